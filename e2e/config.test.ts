@@ -1,0 +1,99 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { bundleOptions } from '../scripts/bundle.mjs';
+import { buildScript } from './support/runScript.ts';
+
+let root: string;
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(path.join(tmpdir(), 'tarn-config-')));
+  mkdirSync(path.join(root, 'home'));
+  mkdirSync(path.join(root, 'project/.git'), { recursive: true });
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+function write(file: string, content: object | string): void {
+  mkdirSync(path.dirname(path.join(root, file)), { recursive: true });
+  const text = typeof content === 'string' ? content : JSON.stringify(content);
+  writeFileSync(path.join(root, file), text);
+}
+
+async function run(...args: string[]): Promise<{ seen: Record<string, unknown>; endedAt: number }> {
+  const home = path.join(root, 'home');
+  const { PATH } = process.env;
+  const { stdout } = await promisify(execFile)(
+    process.execPath,
+    [await buildScript('e2e/support/config.ts'), ...args],
+    { cwd: path.join(root, 'project'), env: { PATH, HOME: home, USERPROFILE: home } },
+  );
+  return { seen: JSON.parse(stdout), endedAt: Date.now() };
+}
+
+test('slow tool servers hold up no start', async () => {
+  write('project/servers.json', '{ /* mine */ "mcpServers": { "files": { "command": "x" } } }');
+  const { seen } = await run('slow-servers', '--max-wall-time=90s', '--mcp-config=servers.json');
+  expect(seen).toMatchObject({
+    maxWallTimeSeconds: 90,
+    mcpServers: ['files'],
+    third: 'Config was already initialized',
+    before: ['client'],
+    after: ['client', 'discovered', 'tools'],
+  });
+  expect(seen['startTook']).toBeLessThan(1_000);
+});
+
+test('a service that fails to start leaves nothing running', async () => {
+  const { seen, endedAt } = await run('failing-service');
+  expect(seen).toMatchObject({
+    failures: ['hooks are broken', 'hooks are broken'],
+    isInitialized: false,
+  });
+  expect(endedAt - Number(seen['endedAt'])).toBeLessThan(500);
+});
+
+test('a project has a say only once its folder is trusted', async () => {
+  const hooks = { Stop: [{ hooks: [{ type: 'command', command: 'x' }] }] };
+  write('project/.tarn/settings.json', {
+    hooks,
+    context: { includeDirectories: ['more', 'gone'] },
+  });
+  write('home/.tarn/settings.json', { tools: { approvalMode: 'yolo' } });
+  mkdirSync(path.join(root, 'project/more'));
+  const project = path.join(root, 'project');
+
+  expect((await run('state')).seen).toMatchObject({
+    trusted: null,
+    approvalMode: 'yolo',
+    projectHooks: null,
+    directories: [project],
+  });
+  write('home/.tarn/trusted-folders.json', { [project]: 'TRUST' });
+  const trusted = (await run('state')).seen;
+  expect(trusted).toMatchObject({
+    trusted: true,
+    projectHooks: hooks,
+    directories: [project, path.join(project, 'more')],
+  });
+  expect(String(trusted['warnings'])).toContain(`does not exist: ${path.join(project, 'gone')}`);
+  write('home/.tarn/trusted-folders.json', { [project]: 'DO_NOT_TRUST' });
+  expect((await run('state')).seen).toMatchObject({ trusted: false, approvalMode: 'default' });
+});
+
+test('building the configuration loads no engine', async () => {
+  const entry = 'packages/cli/src/config/cliConfig.ts';
+  const { metafile } = await build({ ...bundleOptions(), entryPoints: [entry], outdir: root });
+  const loaded = new Set([entry]);
+  for (const file of loaded) {
+    for (const { path: imported, kind } of metafile.inputs[file]?.imports ?? []) {
+      if (kind !== 'dynamic-import') loaded.add(imported);
+    }
+  }
+  const engine =
+    /core\/src\/(tools\/(?!base\/)|hooks|permissions|sessions\/(?!sessionId)|agents|memory|core\/(client|chat|scheduler|sideRequests|retry|prompts|\w+ContentGenerator)\b)|node_modules\/(openai|undici|@opentelemetry)/;
+  expect(loaded.size).toBeGreaterThan(20);
+  expect([...loaded].filter(file => engine.test(file))).toEqual([]);
+});

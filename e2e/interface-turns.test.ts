@@ -1,0 +1,100 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+  // The server refuses, as providers do, a conversation that is not in order.
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+async function start(...options: string[]): Promise<void> {
+  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+}
+
+/** Keys that arrive with the box were meant for the prompt. */
+async function approve(question: string): Promise<void> {
+  await terminal.waitForText(question);
+  await wait(400);
+  terminal.press('enter');
+}
+
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+
+test('a change is approved, a busy provider waited for, and the answer stands', async () => {
+  server.addSteps(
+    call('write_file', { file_path: 'made.txt', content: 'It is here.\n' }),
+    { status: 429, headers: { 'retry-after': '2' }, error: { message: 'Slow down.' } },
+    { text: 'The file is written.' },
+  );
+  await start();
+  await terminal.type('write a file\n');
+  await approve('made.txt?');
+  await terminal.waitForText(/Retrying in [12] seconds/);
+  expect(home.read('made.txt')).toBe('It is here.\n');
+  await terminal.waitForText('The file is written.');
+  expect(terminal.screen().lines.join('\n')).not.toContain('Retrying');
+});
+
+test('Escape ends a command, its processes and the turn', async () => {
+  server.addSteps(call('run_shell_command', { command: 'echo started; tail -f /dev/null' }));
+  await start('--approval-mode', 'yolo');
+  const idleProcesses = terminal.childProcesses();
+  await terminal.type('wait\n');
+  await terminal.waitForText(/^\W*started/m);
+  terminal.press('escape');
+  await terminal.waitForText('User cancelled the request.');
+  await wait(2000);
+  expect(server.requests).toHaveLength(1);
+  expect(terminal.childProcesses()).toEqual(idleProcesses);
+  const text = terminal.screen().lines.join('\n');
+  expect(text.split('tail -f')).toHaveLength(2);
+  server.addSteps({ text: 'Here I am.' });
+  await terminal.type('still there?\n');
+  await terminal.waitForText('Here I am.');
+});
+
+test('no text from outside acts on the terminal', async () => {
+  // A title, a screen that is cleared, a clipboard that is filled.
+  const evil = 'a\x1b]0;EVIL\x07b\x1b[2J\x1b]52;c;RVZJTA==\x07c\x9b2Jd\u202e';
+  home.write('.git/HEAD', `ref: refs/heads/${evil}\n`);
+  home.write('evil.txt', `${evil}\n`);
+  server.addSteps(
+    call(`tool ${evil}`, { path: evil }),
+    call('read_file', { file_path: 'evil.txt' }),
+    call('run_shell_command', { command: 'cat evil.txt; printf "last line"' }),
+    call('edit', { file_path: 'evil.txt', old_string: 'a', new_string: `new ${evil}` }),
+    { thoughts: evil, text: `Text ${evil}` },
+    { status: 400, error: { message: `Refused ${evil}` } },
+  );
+  await start();
+  await terminal.type('go\n');
+  await approve('evil.txt?');
+  await terminal.waitForText('Text a');
+  await terminal.type('again\n');
+  await terminal.waitForText('Refused a');
+  const output = terminal.output().toString('latin1');
+  expect(output).not.toMatch(/\x1b\]0;EVIL|\x1b\]52|\x9b2J|\x1b\[2J/);
+});

@@ -1,0 +1,279 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { getColorCode } from '@tarn-code/cli/ui/markdown/colorCarry';
+import { TarnLight } from '@tarn-code/cli/ui/themes/builtin/lightThemes';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import {
+  type ExitReport,
+  startTerminal,
+  type TerminalDriver,
+  type TerminalOptions,
+} from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { buildScript } from './support/runScript.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+});
+
+const PROMPT = 'Type a prompt';
+
+async function start(options: string[] = [], size: TerminalOptions = {}): Promise<void> {
+  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 30, ...size });
+  await terminal.waitForText(PROMPT);
+}
+
+/** With all that has left the screen at its top. */
+const getText = () => {
+  const { scrollback, lines } = terminal.screen();
+  return [...scrollback, ...lines].join('\n').trimEnd();
+};
+
+/** Nothing is left of the interface but the way back to the session. */
+function expectCleanEnd({ modesLeft, childrenLeft }: ExitReport): string {
+  expect(modesLeft).toEqual([]);
+  expect(childrenLeft).toEqual([]);
+  const command = /tarn --resume (\S+)$/.exec(getText())?.[1] ?? '';
+  expect(command).toMatch(/^[\da-f-]{36}$/);
+  expect(getText()).not.toContain(PROMPT);
+  return command;
+}
+
+test('the terminal comes back as it was, with the way back to the session', async () => {
+  server.addSteps({ text: 'The answer is 42.' });
+  await start();
+  await terminal.type('what is it?\n');
+  await terminal.waitForText('The answer is 42.');
+  await terminal.type('/quit\n');
+  const ended = await terminal.exit();
+  expect(ended.code).toBe(0);
+  const sessionId = expectCleanEnd(ended);
+
+  await start(['--resume', sessionId]);
+  await terminal.waitForText('The answer is 42.');
+  expect(getText()).toContain('> what is it?');
+});
+
+test.each(['SIGTERM', 'SIGHUP'] as const)('%s leaves the terminal as it was', async signal => {
+  // A pipe that nobody reads must not keep the terminal either.
+  const pipe = `${home.project}/side`;
+  const { execFileSync } = await import('node:child_process');
+  execFileSync('mkfifo', [pipe]);
+  server.addSteps({ text: 'Here.' });
+  await start(['--side-output', pipe]);
+  await terminal.type('hello\n');
+  await terminal.waitForText('Here.');
+  terminal.kill(signal);
+  expectCleanEnd(await terminal.exit(10_000));
+});
+
+test('an interface that can not be drawn gives the terminal back and says why', async () => {
+  const program = await buildScript('e2e/support/failingScreen.tsx');
+  terminal = startTerminal(process.execPath, [program], {
+    env: { ...home.env, NODE_ENV: 'production' },
+  });
+  await terminal.waitForText('ready');
+  terminal.press('x');
+  expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
+  expect(getText()).toMatch(/^Rendering error.*: Nothing can be drawn\.$/m);
+});
+
+test('an exception that nobody caught gives the terminal back before it is reported', async () => {
+  const accident = `${home.home}/accident.mjs`;
+  home.write(accident, "process.on('SIGUSR2', () => { throw new Error('lost'); });");
+  const env = { ...server.env, NODE_OPTIONS: `--import=${accident}`, TARN_CODE_NO_RELAUNCH: '1' };
+  await start([], { env });
+  terminal.kill('SIGUSR2');
+  expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
+  expect(getText()).toMatch(/Fatal: uncaught exception.*\nError: lost/);
+  expect(getText()).not.toContain(PROMPT);
+});
+
+function readTranscript(sessionId: string): string {
+  const names = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
+  const name = names.find(each => each.endsWith(`${sessionId}.jsonl`));
+  return name ? readFileSync(join(home.tarnHome, name), 'utf8') : '';
+}
+
+test('a prompt that was never answered is sent again with one key after a resume', async () => {
+  const sessionId = randomUUID();
+  server.addSteps({ text: 'Never.', hold: 'silence' }, { text: 'Late, but here.' });
+  await start(['--session-id', sessionId]);
+  await terminal.type('are you there?\n');
+  await terminal.waitUntil(() => readTranscript(sessionId).includes('are you there?'));
+  // Power goes, and comes back.
+  terminal.kill('SIGKILL');
+  await terminal.close();
+
+  await start(['--resume', sessionId]);
+  await terminal.waitForText('Press Ctrl+Y to retry');
+  expect(getText()).toContain('> are you there?');
+  terminal.press('ctrl+y');
+  await terminal.waitForText('Late, but here.');
+  expect(server.requests.at(-1)?.lastMessage).toContain('are you there?');
+  expect(getText().split('> are you there?')).toHaveLength(2);
+  expect(readTranscript(sessionId).split('"real_user"')).toHaveLength(2);
+});
+
+test('a long answer keeps what was on the terminal before, and the cost of a line', async () => {
+  const lines = Array.from({ length: 2000 }, (_, index) => `Line ${index} of the answer.\n\n`);
+  const toPieces = (texts: readonly string[]) => texts.map(text => ({ text }));
+  server.addSteps({
+    pieces: [...toPieces(lines.slice(0, 400)), { hold: 'rest' }, ...toPieces(lines.slice(400))],
+  });
+  terminal = startTerminal(
+    'sh',
+    ['-c', 'echo before; exec "$0" "$1"', process.execPath, tarnProgram],
+    { cwd: home.project, env: { ...home.env, ...server.env }, rows: 24 },
+  );
+  await terminal.waitForText(PROMPT);
+  await terminal.type('tell me\n');
+  await terminal.waitForText('Line 399 ');
+  const early = terminal.output().length;
+  server.release('rest');
+  await terminal.waitForText('Line 1999 ', 30_000);
+
+  const output = terminal.output();
+  expect(output.includes('\x1b[3J')).toBe(false);
+  // Four times as many lines have followed.
+  expect(output.length).toBeLessThan(early * 6);
+  expect(terminal.screen().scrollback[0]).toBe('before');
+  const shown = [...getText().matchAll(/Line (\d+) of the answer/g)].map(([, at]) => Number(at));
+  expect(shown).toEqual(lines.map((_, index) => index));
+});
+
+test('a terminal that changes its width while text comes keeps one prompt', async () => {
+  const pieces = Array.from({ length: 200 }, (_, index) => [
+    { text: `word${index} ` },
+    { waitMs: 15 },
+  ]);
+  server.addSteps({ pieces: pieces.flat() }, { text: 'Second.' });
+  await start([], { columns: 120 });
+  await terminal.type('go\n');
+  for (const [columns, word] of [
+    [40, 'word10 '],
+    [120, 'word60 '],
+    [60, 'word90 '],
+    [120, 'word199'],
+  ] as const) {
+    await terminal.waitForText(word);
+    terminal.resize(columns, 30);
+  }
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
+  await terminal.type('again\n');
+  await terminal.waitForText('Second.');
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
+  const { lines } = terminal.screen();
+  expect(lines.filter(line => line.includes(PROMPT))).toHaveLength(1);
+  expect(lines.filter(line => line.startsWith('───'))).toHaveLength(2);
+  expect(getText().split('esc to cancel')).toHaveLength(1);
+});
+
+test('a terminal that changes its size keeps the conversation, and no copies of it', async () => {
+  const names = Array.from({ length: 60 }, (_, index) => `item ${index}.`);
+  server.addSteps({ text: names.map(name => `- ${name}\n`).join('') });
+  await start();
+  await terminal.type('list them\n');
+  await terminal.waitForText('item 59.');
+  for (const [columns, rows] of [
+    [60, 30],
+    [100, 12],
+    [100, 30],
+  ] as const) {
+    terminal.resize(columns, rows);
+    // The interface waits until nobody drags the edge of the window any more.
+    await wait(600);
+  }
+  const { lines } = terminal.screen();
+  expect(lines.filter(line => line.includes(PROMPT))).toHaveLength(1);
+  expect(lines.filter(line => line.startsWith('───'))).toHaveLength(2);
+  const shown = getText().match(/item \d+\./g) ?? [];
+  expect([...new Set(shown)]).toEqual(names);
+  expect(shown.length).toBeLessThan(names.length + 30);
+});
+
+test.each([
+  ['enter', 'started'],
+  ['escape', undefined],
+])('after %s at the trust question the hook of the project has %s', async (key, expected) => {
+  home.remove();
+  home = createTestHome();
+  const command = 'echo started > hook.txt';
+  const hooks = { SessionStart: [{ hooks: [{ type: 'command', command }] }] };
+  home.write('.tarn/settings.json', { hooks });
+  const readHook = () => {
+    try {
+      return home.read('hook.txt').trim();
+    } catch {
+      return undefined;
+    }
+  };
+  server.addSteps({ text: 'First.' });
+  terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Do you trust this folder?');
+  expect(readHook()).toBeUndefined();
+  terminal.press(key);
+  await terminal.waitForText(PROMPT);
+  // The first request waits for the hooks of the start.
+  await terminal.type('hello\n');
+  await terminal.waitForText('First.');
+  expect(readHook()).toBe(expected);
+});
+
+test('the trust question fits a light terminal, and what was typed before does not answer it', async () => {
+  home.remove();
+  home = createTestHome();
+  server.addSteps({ text: 'First.' });
+  const traits = { columns: 100, rows: 30, terminal: { background: '#ffffff' } } as const;
+  terminal = startTarn([], { home, env: server.env, ...traits });
+  await terminal.type('hello\n');
+  await terminal.waitForText('Do you trust this folder?');
+  expect(terminal.output().toString()).toContain(getColorCode(TarnLight.colors.AccentYellow));
+  terminal.press('escape');
+  await terminal.waitForText('First.');
+  expect(server.requests.at(-1)?.lastMessage).toContain('hello');
+});
+
+test('the prompt takes text while the provider is silent', async () => {
+  server.addSteps({ text: 'Never.', hold: 'silence' });
+  await start(['-i', 'begin']);
+  await terminal.waitForText('esc to cancel');
+  await terminal.type('more');
+  await terminal.waitForText('> more');
+  terminal.press('escape');
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
+});
+
+test('without a model the prompt is kept, and the user learns what is missing', async () => {
+  terminal = startTarn([], { home, columns: 100, rows: 30 });
+  await terminal.waitForText('No model is set up.');
+  terminal.press('escape');
+  await terminal.waitForText(PROMPT);
+  await terminal.type('hello\n');
+  await terminal.waitForText('No model is set up.');
+  terminal.press('escape');
+  await terminal.waitForText('> hello');
+  // The first press empties the input.
+  for (const _ of ['clear', 'ask', 'leave']) terminal.press('ctrl+c');
+  expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [] });
+});

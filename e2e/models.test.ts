@@ -1,0 +1,173 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ModelCommand, ModelReport } from './support/models.ts';
+import { buildScript } from './support/runScript.ts';
+
+// Each server accepts its own key only, and answers with its name.
+let servers: Record<'A' | 'B' | 'C', ModelServer>;
+let home: TestHome;
+
+beforeEach(async () => {
+  const [A, B, C] = await Promise.all(['A', 'B', 'C'].map(startNamedServer));
+  servers = { A: A!, B: B!, C: C! };
+  home = createTestHome({ git: false });
+  const models = [
+    { id: 'm', baseUrl: servers.A.baseUrl, envKey: 'KA' },
+    { id: 'm', baseUrl: servers.B.baseUrl, envKey: 'KB' },
+    { id: 'n', baseUrl: servers.C.baseUrl, envKey: 'KC' },
+  ];
+  home.write(`${home.tarnHome}/settings.json`, { modelProviders: { openai: models } });
+});
+
+afterEach(async () => {
+  await Promise.all(Object.values(servers).map(server => server.close()));
+  home.remove();
+});
+
+const SIGN_IN: ModelCommand = { do: 'signIn', authType: 'openai' };
+const ASK: ModelCommand = { do: 'ask' };
+
+test('each question goes to the chosen endpoint with its own key', async () => {
+  const reports = await runSession([
+    SIGN_IN,
+    ASK,
+    { do: 'switch', id: 'm', baseUrl: servers.B.baseUrl },
+    ASK,
+    { do: 'set', id: 'm' },
+    ASK,
+    { do: 'set', id: 'm(openai)' },
+    ASK,
+  ]);
+  expect(answers(reports)).toEqual(['A', 'B', 'B', 'A']);
+  const { A, B, C } = servers;
+  expect(reports[0]?.listed).toEqual([`m ${A.baseUrl}`, `m ${B.baseUrl}`, `n ${C.baseUrl}`]);
+});
+
+test('a switch that fails changes nothing', async () => {
+  const reports = await runSession([
+    SIGN_IN,
+    { do: 'effort', tier: 'high' },
+    { do: 'switch', id: 'n' },
+    ASK,
+    { do: 'askBeside', id: 'n' },
+    { do: 'signIn', authType: 'anthropic' },
+  ]);
+  const [, before, failed, asked, beside, elsewhere] = reports;
+  expect(failed?.error).toContain("'KC'");
+  expect(beside?.error).toContain("'KC'");
+  expect(elsewhere?.error).toContain('ANTHROPIC_API_KEY');
+  expect(asked?.result).toBe('A');
+  for (const after of [failed, asked, elsewhere]) {
+    expect(after).toMatchObject({ model: 'm', effort: 'high', listed: before?.listed });
+  }
+  expect([...servers.C.requests, ...servers.C.otherRequests]).toEqual([]);
+});
+
+test('a model of the environment stays within reach', async () => {
+  const runtimeModel = { OPENAI_MODEL: 'x', OPENAI_BASE_URL: servers.A.baseUrl };
+  const reports = await runSession(
+    [
+      SIGN_IN,
+      ASK,
+      { do: 'switch', id: 'm', baseUrl: servers.B.baseUrl },
+      { do: 'switch', id: 'n' },
+      ASK,
+      { do: 'switch', id: '$runtime|openai|x' },
+      { do: 'switch', id: 'n' },
+      ASK,
+    ],
+    { ...runtimeModel, OPENAI_API_KEY: 'key-A' },
+  );
+  expect(answers(reports)).toEqual(['A', 'B', 'A']);
+  expect(reports.map(report => report.model)).toEqual(['x', 'x', 'm', 'm', 'm', 'x', 'x', 'x']);
+  expect(reports.map(report => report.listed[0] === 'x')).toEqual([
+    ...[true, true],
+    ...[false, false, false],
+    ...[true, true, true],
+  ]);
+});
+
+test('a changed list of models reaches the model in use', async () => {
+  const { A, C } = servers;
+  const reports = await runSession(
+    [
+      SIGN_IN,
+      { do: 'reload', models: [{ id: 'm', baseUrl: C.baseUrl, envKey: 'KX' }] },
+      ASK,
+      { do: 'reload', models: [{ id: 'other', baseUrl: A.baseUrl, envKey: 'KA' }] },
+      ASK,
+    ],
+    { KX: 'key-C' },
+  );
+  expect(answers(reports)).toEqual(['C', 'C']);
+  expect(reports.at(-1)?.listed).toEqual(['m', `other ${A.baseUrl}`]);
+});
+
+test('an effort counts from the next request on, unless thinking is off', async () => {
+  const reports = await runSession([
+    SIGN_IN,
+    { do: 'effort', tier: 'high' },
+    ASK,
+    { do: 'stopThinking' },
+    { do: 'effort', tier: 'high' },
+    ASK,
+  ]);
+  expect(reports.map(report => report.result)).toEqual([
+    undefined,
+    true,
+    'A',
+    undefined,
+    false,
+    'A',
+  ]);
+  const sent = servers.A.requests.map(request => request.bodyText.includes('high'));
+  expect(sent).toEqual([true, false]);
+});
+
+test('of two switches started together the second one counts', async () => {
+  const { A, B } = servers;
+  const reports = await runSession([
+    SIGN_IN,
+    {
+      do: 'together',
+      commands: [
+        { do: 'switch', id: 'm', baseUrl: A.baseUrl },
+        ASK,
+        { do: 'switch', id: 'm', baseUrl: B.baseUrl },
+        ASK,
+      ],
+    },
+    ASK,
+  ]);
+  expect(reports.at(-1)?.result).toBe('B');
+  expect([...A.requests, ...B.requests].filter(request => request.refusal)).toEqual([]);
+});
+
+function startNamedServer(name: string): Promise<ModelServer> {
+  return startModelServer({ apiKey: `key-${name}`, steps: [{ text: name, times: 'always' }] });
+}
+
+/** The session is a process of its own, with the settings of the temporary home and nothing else. */
+async function runSession(
+  commands: ModelCommand[],
+  env: Record<string, string> = {},
+): Promise<ModelReport[]> {
+  const script = await buildScript('e2e/support/models.ts');
+  const keys = { OPENAI_API_KEY: 'key-of-nobody', KA: 'key-A', KB: 'key-B' };
+  const { stdout } = await promisify(execFile)(
+    process.execPath,
+    [script, JSON.stringify(commands)],
+    { cwd: home.project, env: { ...home.env, ...keys, ...env } },
+  );
+  return JSON.parse(stdout);
+}
+
+function answers(reports: ModelReport[]): unknown[] {
+  return reports.map(report => report.result).filter(result => typeof result === 'string');
+}

@@ -1,0 +1,43 @@
+import { chmodSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+/** Stands in for the program that draws diagrams. Only the header of its picture is ever read. */
+const RENDERER = `#!${process.execPath}
+const header = Buffer.from('89504e470d0a1a0a0000000d49484452000002800000014000', 'hex');
+const output = process.argv[process.argv.indexOf('-o') + 1];
+setTimeout(() => require('fs').writeFileSync(output, header), 500);
+`;
+
+test('a diagram becomes a picture, though its text is printed already', async () => {
+  const home = createTestHome();
+  const server = await startModelServer();
+  home.trustProject();
+  const renderer = join(home.home, 'mmdc');
+  writeFileSync(renderer, RENDERER);
+  chmodSync(renderer, 0o755);
+  server.addSteps({ text: 'Look:\n\n```mermaid\nflowchart TD\nA[Start]-->B\n```\n\nDone.' });
+  const env = { ...server.env, KITTY_WINDOW_ID: '1', TARN_CODE_MERMAID_MMD_CLI: renderer };
+  const terminal = startTarn([], { home, env, columns: 60, rows: 40 });
+  onTestFinished(async () => {
+    await terminal.close();
+    await server.close();
+    home.remove();
+  });
+
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('draw\n');
+  await terminal.waitForText('│ Start │');
+  const countPictures = () => terminal.output().toString().split('\x1b_Ga=T,U=1').length - 1;
+  await terminal.waitUntil(({ lines }) => lines.some(line => line.includes('\u{10eeee}')));
+  expect(terminal.screen().lines.join('\n')).not.toContain('│ Start │');
+
+  // A terminal that clears its screen forgets the pictures too.
+  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(0), { timeout: 10_000 });
+  const before = countPictures();
+  await terminal.type('\x0c');
+  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(before), { timeout: 10_000 });
+});

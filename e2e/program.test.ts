@@ -1,0 +1,323 @@
+import { execFile, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { describe, expect, test } from 'vitest';
+import { buildScript } from './support/runScript.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+/** A user whose model plays the steps. */
+async function withModel(
+  steps: ModelStep[],
+  use: (home: TestHome, model: ModelServer) => Promise<void>,
+): Promise<void> {
+  const home = createTestHome();
+  const model = await startModelServer(steps);
+  Object.assign(home.env, model.env);
+  try {
+    await use(home, model);
+  } finally {
+    await model.close();
+    home.remove();
+  }
+}
+
+const SLOW: ModelStep = { text: 'late', hold: 'never' };
+
+describe.concurrent('without a session', () => {
+  test('version and help load neither engine nor interface', async () => {
+    const home = createTestHome();
+    const log = join(home.home, 'modules.txt');
+    home.write(join(home.home, 'log.mjs'), LOADED_MODULES);
+    const env = { NODE_OPTIONS: `--import=${join(home.home, 'log.mjs')}`, MODULE_LOG: log };
+
+    const { version } = JSON.parse(readFileSync('packages/cli/package.json', 'utf8'));
+    for (const option of ['-v', '--version']) {
+      expect(await runTarn([option], { home, env })).toMatchObject({
+        code: 0,
+        stdout: `${version}\n`,
+        stderr: '',
+      });
+    }
+    expect(await runTarn(['--debug', '--version'], { home, env })).toMatchObject({ code: 0 });
+    const help = await runTarn(['--help'], { home, env });
+    expect(help).toMatchObject({ code: 0, stderr: '' });
+    expect(help.stdout).toContain('--approval-mode');
+
+    // The bundler names in each file the sources it is made of.
+    const sources = readFileSync(log, 'utf8')
+      .split('\n')
+      .filter(url => url.startsWith('file:') && url.includes('/package/'))
+      .flatMap(
+        url => readFileSync(fileURLToPath(url), 'utf8').match(/^\/\/ packages\/.+$/gm) ?? [],
+      );
+    expect(sources).toContain('// packages/cli/src/config/options/topLevelHelp.ts');
+    const foreign = sources.filter(
+      source =>
+        !/packages\/cli\/src\/(?:cli\.ts|entry|commands|config\/options|utils)/.test(source) &&
+        !/packages\/core\/src\/(?:utils|config\/(?:approvalMode|storage\/homeFolder))/.test(source),
+    );
+    expect(foreign).toEqual([]);
+    home.remove();
+  });
+
+  test.each([
+    [['--nosuch'], /--approval-mode[\s\S]*Unknown argument: nosuch\n$/],
+    [['-p', 'a', 'b'], /^Give the prompt once[^\n]*\n$/],
+    [['-y', '--approval-mode', 'plan', '-p', 'a'], /^--yolo and --approval-mode plan[^\n]*\n$/],
+    [['--max-tool-calls', '1.5', '-p', 'a'], /^--max-tool-calls: [^\n]*\n$/],
+    [['--sandbox', '-p', 'a'], /^A sandbox was asked for[^\n]*\n$/],
+    [['-p', 'a'], /^No model is set up[^\n]*\n$/],
+    [[], /^There is no prompt[^\n]*\n$/],
+    [['mcp', 'list'], /^This version of tarn has no command "mcp"\.\n$/],
+    [['serve'], /^This version of tarn has no command "serve"\.\n$/],
+  ])('%j is refused', async (args, message) => {
+    const home = createTestHome({ git: false });
+    const result = await runTarn(args, { home, env: { NO_COLOR: '1' } });
+    expect(result).toMatchObject({ code: 78, stdout: '', stderr: expect.stringMatching(message) });
+    home.remove();
+  });
+
+  test.runIf(process.platform === 'linux')(
+    'a folder that is gone is named as the reason',
+    async () => {
+      const home = createTestHome({ git: false });
+      const command = 'mkdir gone && cd gone && rmdir ../gone && exec "$@"';
+      const program = [process.execPath, tarnProgram, '-p', 'hi'];
+      const { status, stderr } = spawnSync('sh', ['-c', command, 'sh', ...program], {
+        ...{ cwd: home.project, env: { ...home.env, NO_COLOR: '1' }, encoding: 'utf8' },
+      });
+      expect(stderr).toMatch(/^The current folder does not exist[^\n]*\n$/);
+      expect(status).toBe(78);
+      home.remove();
+    },
+  );
+
+  test('a program that asks for it is started again', async () => {
+    const home = createTestHome({ git: false });
+    const script = await buildScript('e2e/support/restarts.ts');
+    const run = (file: string, code: number, times: number) =>
+      spawnSync(process.execPath, [script, file, String(code), String(times)], {
+        cwd: home.project,
+        env: home.env,
+      }).status;
+    expect(run('restarts', 90, 3)).toBe(0);
+    expect(home.read('restarts')).toBe('clean\n'.repeat(4));
+    // Nobody is there who could update.
+    expect(run('updates', 91, 1)).toBe(91);
+    expect(home.read('updates')).toBe('clean\n');
+    home.remove();
+  });
+});
+
+describe.concurrent('tarn -p', () => {
+  test('prints the answer and one line feed', () =>
+    withModel([{ text: ['Hello ', 'you.\n'] }], async home => {
+      const result = await runTarn(['-p', 'hi'], { home });
+      expect(result).toEqual({ code: 0, signal: null, stdout: 'Hello you.\n', stderr: '' });
+    }));
+
+  test('puts what is piped in before the prompt', () =>
+    withModel([{ text: 'two' }], async (home, model) => {
+      await runTarn(['-p', '- count\n- say'], { home, input: 'a\nb\n' });
+      expect(model.requests[0]?.lastMessage).toContain('a\nb\n\n- count\n- say');
+    }));
+
+  test('does not wait for a pipe that stays open', () =>
+    withModel([{ text: 'ok' }], async home => {
+      const result = await runTarn(['-p', 'hi'], { home, input: null });
+      expect(result).toMatchObject({ code: 0, stdout: 'ok\n' });
+    }));
+
+  test.runIf(process.platform !== 'win32')(
+    'says so when a command is too slow for the prompt',
+    () =>
+      withModel([{ text: 'ok' }], async home => {
+        const program = [process.execPath, tarnProgram, '-p', 'hi'];
+        const command = '(sleep 4; echo late) | "$@"';
+        const { stdout, stderr } = await promisify(execFile)(
+          'sh',
+          ['-c', command, 'sh', ...program],
+          {
+            ...{ cwd: home.project, env: home.env },
+          },
+        );
+        expect(stdout).toBe('ok\n');
+        expect(stderr).toMatch(/^Nothing has come through the pipe in time[^\n]*\n$/);
+      }),
+  );
+
+  test('an answer of 1 MB arrives whole', () =>
+    withModel([{ text: countTo(200_000) }], async home => {
+      const { stdout } = await runTarn(['-p', 'hi'], { home });
+      expect(stdout === `${countTo(200_000)}\n`).toBe(true);
+    }));
+
+  test('ends quietly when nobody reads on', () =>
+    withModel([{ text: countTo(50_000) }], async home => {
+      const { process: child, ended } = startPipedTarn(['-p', 'hi'], { home });
+      child.stdout.once('data', () => child.stdout.destroy());
+      expect(await ended).toMatchObject({ code: 0, stderr: '' });
+    }));
+
+  test('runs tools until the model has its answer', () =>
+    withModel(
+      [
+        {
+          text: 'Let me look.',
+          toolCalls: [
+            { name: 'read_file', arguments: { file_path: 'a.txt' } },
+            { name: 'run_shell_command', arguments: { command: 'touch b.txt' } },
+          ],
+        },
+        { text: 'It says: moss.' },
+      ],
+      async (home, model) => {
+        home.write('a.txt', 'moss');
+        const result = await runTarn(['-p', 'read a.txt'], { home });
+        expect(result).toMatchObject({ code: 0, stdout: 'It says: moss.\n' });
+        expect(JSON.stringify(model.requests[1]?.body.messages)).toContain('moss');
+        expect(result.stderr).toContain('Tool "run_shell_command" requires user approval');
+        expect(existsSync(join(home.project, 'b.txt'))).toBe(false);
+      },
+    ));
+
+  test('stops at its limits', () => {
+    const call = { toolCalls: [{ name: 'read_file', arguments: { file_path: 'a.txt' } }] };
+    return withModel([{ ...call, times: 'always' }], async home => {
+      home.write('a.txt', 'moss');
+      const [calls, turns] = await Promise.all([
+        runTarn(['-p', 'go', '--max-tool-calls', '1'], { home }),
+        runTarn(['-p', 'go', '--max-session-turns', '2'], { home }),
+      ]);
+      expect(calls).toMatchObject({ code: 81, stdout: '' });
+      expect(turns).toMatchObject({ code: 80, stdout: '' });
+    });
+  });
+
+  test.each([
+    [{ status: 401, error: { message: 'Wrong key' } }, /^[^\n]*Wrong key[^\n]*\n$/],
+    [{ status: 400, error: { message: 'Bad thing' } }, /^[^\n]*Bad thing[^\n]*\n$/],
+  ])('reports a refusal once: %j', (step, message) =>
+    withModel([{ ...step, times: 'always' }], async home => {
+      const result = await runTarn(['-p', 'hi'], { home });
+      expect(result).toMatchObject({ code: 1, stdout: '' });
+      expect(result.stderr).toMatch(message);
+    }),
+  );
+
+  test('says so when the model can not be reached', () =>
+    withModel([], async (home, model) => {
+      await model.close();
+      const result = await runTarn(['-p', 'hi'], { home });
+      expect(result).toMatchObject({ code: 1, stdout: '' });
+      expect(result.stderr).toMatch(/^[^\n]*ECONNREFUSED[^\n]*\n$/);
+    }));
+
+  test.each([
+    [
+      "Promise.reject(new Error('lost'))",
+      { stdout: 'ok\n' },
+      /CRITICAL: Unhandled Promise Rejection![\s\S]*Reason: Error: lost/,
+    ],
+    // Not even a text can be made of it.
+    ['Promise.reject(Object.create(null))', { stdout: 'ok\n' }, /CRITICAL: Unhandled Promise/],
+    ['throw Object.create(null)', { stdout: '' }, /^\nFatal: uncaught exception/],
+    [
+      "throw new Error('lost')",
+      { stdout: '' },
+      /^\nFatal: uncaught exception \(logged to debug file\)\nError: lost\n/,
+    ],
+  ])('ends as a failure after: %s', (accident, output, report) =>
+    withModel([{ text: 'ok' }], async home => {
+      home.write(join(home.home, 'accident.mjs'), happenInSession(accident));
+      const env = {
+        NODE_OPTIONS: `--import=${join(home.home, 'accident.mjs')}`,
+        TARN_CODE_NO_RELAUNCH: '1',
+      };
+      const result = await runTarn(['-p', 'hi'], { home, env });
+      expect(result).toMatchObject({ code: 1, ...output });
+      expect(result.stderr).toMatch(report);
+    }),
+  );
+});
+
+describe.concurrent('both processes', () => {
+  test('end with SIGTERM', () =>
+    withModel([SLOW], async (home, model) => {
+      const run = startPipedTarn(['-p', 'hi'], { home });
+      await model.waitForRequest(1);
+      run.process.kill('SIGTERM');
+      expect(await run.ended).toMatchObject({ code: 143, stdout: '' });
+      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined, 2_000);
+    }));
+
+  test('end when the parent is killed', () =>
+    withModel([SLOW], async (home, model) => {
+      const run = startPipedTarn(['-p', 'hi'], { home });
+      await model.waitForRequest(1);
+      run.process.kill('SIGKILL');
+      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined, 2_000);
+      // The pipes close when the last process that holds them has ended.
+      await run.ended;
+    }));
+
+  test('end with Ctrl-C and leave the terminal as it was', () =>
+    withModel([SLOW], async (home, model) => {
+      const terminal = startTarn(['-p', 'hi'], { home });
+      await model.waitForRequest(1);
+      terminal.press('ctrl+c');
+      expect(await terminal.exit()).toEqual({
+        code: 130,
+        signal: 0,
+        modesLeft: [],
+        childrenLeft: [],
+      });
+      expect(terminal.screen().lines.join('\n')).toContain('Operation cancelled.');
+      await terminal.close();
+    }));
+
+  test.runIf(process.platform === 'linux')('end when the child is killed', () =>
+    withModel([SLOW], async (home, model) => {
+      const terminal = startTarn(['-p', 'hi'], { home });
+      await model.waitForRequest(1);
+      const child = terminal.childProcesses().find(({ command }) => command.includes(' -p hi'));
+      process.kill(child!.pid, 'SIGKILL');
+      expect(await terminal.exit()).toMatchObject({ code: 137, modesLeft: [] });
+      await terminal.close();
+    }),
+  );
+});
+
+/** Long, and no text that goes in circles. */
+function countTo(end: number): string {
+  return Array.from({ length: end }, (_, index) => index + 1).join('\n');
+}
+
+/** Writes down the address of each module that the program loads. */
+const LOADED_MODULES = `import { register } from 'node:module';
+const hook = \`import { appendFileSync } from 'node:fs';
+export function load(url, context, next) {
+  appendFileSync(process.env.MODULE_LOG, url + '\\\\n');
+  return next(url, context);
+}\`;
+register('data:text/javascript,' + encodeURIComponent(hook));
+`;
+
+/** Waits until the handlers of a session are there. */
+function happenInSession(accident: string): string {
+  return `const timer = setInterval(() => {
+    if (process.listenerCount('unhandledRejection') === 0) return;
+    clearInterval(timer);
+    ${accident};
+  }, 1);`;
+}

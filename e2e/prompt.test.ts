@@ -1,0 +1,223 @@
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let home: TestHome;
+let server: ModelServer;
+const terminals: TerminalDriver[] = [];
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await Promise.all(terminals.splice(0).map(terminal => terminal.close()));
+  await server.close();
+  home.remove();
+});
+
+const DONE: ModelStep = { text: 'Done.' };
+
+async function start(columns = 100, ...options: string[]): Promise<TerminalDriver> {
+  const terminal = startTarn(['--approval-mode', 'yolo', ...options], {
+    ...{ home, columns, rows: 40, env: server.env },
+  });
+  terminals.push(terminal);
+  await terminal.waitForText('Type a', 20_000);
+  return terminal;
+}
+
+/** What a request says last. */
+async function waitForRequest(count: number): Promise<string> {
+  const end = Date.now() + 20_000;
+  while (server.requests.length < count && Date.now() < end) {
+    await new Promise(resolve => setTimeout(resolve, 10));
+  }
+  const request = server.requests[count - 1];
+  if (!request) throw new Error(`There were only ${server.requests.length} requests.`);
+  return request.lastMessage;
+}
+
+test('in a large repository a file is found while its name is typed', async () => {
+  for (let folder = 0; folder < 1_000; folder++) {
+    const target = path.join(home.project, `packages/part${folder % 40}/folder${folder}`);
+    mkdirSync(target, { recursive: true });
+    for (let file = 0; file < 100; file++) writeFileSync(path.join(target, `file${file}.ts`), '');
+  }
+  home.write('src/utils.ts', 'export const ANSWER = 42;');
+  home.git('add', '.');
+  const terminal = await start();
+  await terminal.type('explain @');
+  await terminal.waitForText('packages/', 20_000);
+  const delays = { letter: 0, row: 0 };
+  let typed = '@';
+  for (const key of 'uti') {
+    typed += key;
+    const startedAt = performance.now();
+    terminal.press(key);
+    await terminal.waitForText(typed);
+    delays.letter = Math.max(delays.letter, performance.now() - startedAt);
+    await terminal.waitForText('> src/utils.ts');
+    delays.row = Math.max(delays.row, performance.now() - startedAt);
+  }
+  // A frame takes up to 33 ms; the rest is for a machine that does other things too.
+  expect(delays.letter).toBeLessThan(250);
+  expect(delays.row).toBeLessThan(1_000);
+  server.addSteps(DONE);
+  terminal.press('tab');
+  await terminal.waitForText('@src/utils');
+  terminal.press('enter');
+  expect(await waitForRequest(1)).toContain('ANSWER = 42');
+});
+
+test('what lies outside, is hidden or was replaced is not sent', async () => {
+  home.write('../outside.txt', 'SECRET');
+  home.write('hidden.key', 'SECRET');
+  home.write('.tarnignore', '*.key');
+  home.write('notes.txt', 'harmless');
+  symlinkSync(path.join(home.project, '../outside.txt'), path.join(home.project, 'link.txt'));
+  const terminal = await start();
+  await terminal.type('see @notes');
+  await terminal.waitForText('> notes.txt');
+  terminal.press('tab');
+  await terminal.waitForText('@notes.txt');
+  renameSync(path.join(home.project, 'link.txt'), path.join(home.project, 'notes.txt'));
+  symlinkSync(path.join(home.project, '../outside.txt'), path.join(home.project, 'link.txt'));
+  server.addSteps(DONE);
+  terminal.paste('@../outside.txt @link.txt @hidden.key');
+  terminal.press('enter');
+  const request = await waitForRequest(1);
+  expect(request).not.toContain('SECRET');
+  expect(request.match(/Error reading/g)).toHaveLength(4);
+});
+
+test('a long paste is one placeholder on the screen and whole in the request', async () => {
+  const lines = Array.from({ length: 200 }, (_, row) => `@@ -${row},3 +${row},4 @@ line ${row}`);
+  const terminal = await start();
+  terminal.paste(lines.join('\n'));
+  await terminal.waitForText('[Pasted text #1, 200 lines]');
+  server.addSteps(DONE);
+  terminal.press('enter');
+  const request = await waitForRequest(1);
+  expect(request.slice(request.indexOf('@@'))).toBe(lines.join('\n'));
+});
+
+test.each([20, 40, 80])(
+  'Chinese text with emoji is edited by words in %i columns',
+  async columns => {
+    const terminal = await start(columns);
+    terminal.paste('我们喜欢编程 😀 和音乐\n第二行有👨‍👩‍👧家人\n最后一行 end');
+    await terminal.waitForText('end');
+    terminal.press('ctrl+w');
+    terminal.press('up');
+    terminal.press('ctrl+e');
+    terminal.press('alt+b');
+    terminal.press('ctrl+w');
+    await terminal.type('X');
+    terminal.press('up');
+    terminal.press('ctrl+a');
+    terminal.press('alt+f');
+    await terminal.type('Y');
+    await terminal.waitForText('Y');
+    server.addSteps(DONE);
+    terminal.press('enter');
+    const request = await waitForRequest(1);
+    expect(request.split('</system-reminder>\n').at(-1)).toBe(
+      '我们Y喜欢编程 😀 和音乐\n第二行X家人\n最后一行 ',
+    );
+  },
+);
+
+test('the model knows a command of the user, and Escape ends one with its children', async () => {
+  const terminal = await start();
+  await terminal.type('!printf o; printf k\n');
+  await terminal.waitForText(/^\W+ok$/m);
+  await terminal.type('sleep 100\n');
+  await terminal.waitUntil(() =>
+    terminal.childProcesses().some(it => it.command.includes('sleep')),
+  );
+  terminal.press('escape');
+  await terminal.waitUntil(
+    () => !terminal.childProcesses().some(it => it.command.includes('sleep')),
+  );
+  terminal.press('backspace');
+  await terminal.waitForText('Type a prompt');
+  server.addSteps(DONE);
+  await terminal.type('what was it?\n');
+  expect(await waitForRequest(1)).toMatch(
+    /printf o; printf k[\s\S]*ok[\s\S]*context, not a request/,
+  );
+});
+
+test('a prompt joins the running turn, one sent with Ctrl+Q opens the next', async () => {
+  const call = { name: 'run_shell_command', arguments: { command: 'sleep 2' } };
+  server.addSteps({ toolCalls: [call] }, DONE, DONE);
+  const terminal = await start();
+  await terminal.type('go\n');
+  await waitForRequest(1);
+  await terminal.type('second');
+  terminal.press('ctrl+q');
+  await terminal.type('first\n');
+  await terminal.waitForText('Waiting.');
+  const next = await waitForRequest(2);
+  expect(next).toContain('first');
+  expect(next).not.toContain('second');
+  expect(await waitForRequest(3)).toContain('second');
+});
+
+test('a draft survives the end of the program, and Up finds what other sessions asked', async () => {
+  const first = await start();
+  server.addSteps(DONE);
+  await first.type('an earlier question\n');
+  await first.waitForText('Done.');
+  await first.type('half a thought');
+  await first.waitForText('half a thought');
+  first.kill('SIGTERM');
+  await first.exit();
+
+  const second = startTarn([], { home, env: server.env });
+  terminals.push(second);
+  await second.waitForText('half a thought');
+  second.press('ctrl+u');
+  await second.waitForText('Type a prompt');
+  // The earlier prompts are read behind the first frame, and until then the key does nothing.
+  const retry = setInterval(() => second.press('up'), 200);
+  await second.waitForText('an earlier question').finally(() => clearInterval(retry));
+});
+
+test('the draft goes to the editor of the user and back', async () => {
+  const programs = createFakePrograms();
+  programs.add('my-editor', { writesFile: 'written with care\n', delayMs: 200 });
+  const env = { ...server.env, PATH: programs.path, EDITOR: 'my-editor' };
+  const terminal = startTarn([], { home, env });
+  terminals.push(terminal);
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('draft');
+  await terminal.waitForText('draft');
+  terminal.press('ctrl+x');
+  await terminal.waitForText('written with care');
+  server.addSteps(DONE);
+  terminal.press('enter');
+  expect(await waitForRequest(1)).toContain('written with care');
+  programs.remove();
+});
+
+test('a run without a screen sends what is mentioned too', async () => {
+  home.write('README.md', 'Read me carefully.');
+  server.addSteps(DONE);
+  const run = await runTarn(['-p', 'sum up @README.md'], { home, env: server.env });
+  expect(run).toMatchObject({ code: 0, stdout: expect.stringContaining('Done.') });
+  expect(await waitForRequest(1)).toMatch(/sum up @README\.md[\s\S]*Read me carefully\./);
+});

@@ -1,0 +1,259 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
+import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProviderCommand, ProviderReport } from './support/providers.ts';
+import { buildScript } from './support/runScript.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+let home: TestHome;
+const endings: Array<() => unknown> = [];
+
+beforeEach(() => {
+  home = createTestHome({ git: false });
+});
+afterEach(async () => {
+  for (const end of endings.splice(0).reverse()) await end();
+  home.remove();
+});
+
+async function startModel(...given: Parameters<typeof startModelServer>): Promise<ModelServer> {
+  const model = await startModelServer(...given);
+  endings.push(model.close);
+  return model;
+}
+
+test('a conversation goes on with a model of another protocol', async () => {
+  home.write('a.txt', 'moss');
+  const read = (id: string) => ({ name: 'read_file', id, arguments: { file_path: 'a.txt' } });
+  const command = 'touch started; tail -f /dev/null';
+  const model = await startModel([
+    {
+      thoughts: 'Three files.',
+      toolCalls: [read('functions.read_file:0'), read('b'), read('c')],
+    },
+    {
+      thoughts: 'Now wait.',
+      text: 'Waiting.',
+      toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
+    },
+  ]);
+  const proxy = await startConnectProxy(Number(new URL(model.url).port));
+  endings.push(proxy.close);
+  // Anthropic's own endpoint is the strictest.
+  const env = {
+    ...model.env,
+    ...model.vururiEnv,
+    ...model.anthropicEnv,
+    ANTHROPIC_BASE_URL: 'http://api.anthropic.com',
+    HTTP_PROXY: proxy.url,
+    TARN_CODE_SUPPRESS_YOLO_WARNING: '1',
+    // The signal goes to the process that was started.
+    TARN_CODE_NO_RELAUNCH: '1',
+  };
+  const id = randomUUID();
+  const first = startPipedTarn(['-y', '-p', 'look', '--session-id', id, '--auth-type', 'openai'], {
+    home,
+    env,
+  });
+  endings.push(() => first.process.kill('SIGKILL'));
+  await vi.waitFor(() => expect(existsSync(join(home.project, 'started'))).toBe(true), 20_000);
+  first.process.kill('SIGINT');
+  expect((await first.ended).code).toBe(130);
+
+  for (const authType of ['anthropic', 'vururi', 'anthropic', 'openai', 'vururi']) {
+    model.addSteps(
+      { thoughts: 'One more.', text: 'Let me see.', toolCalls: [read('b')] },
+      { text: `Moss, says ${authType}.` },
+    );
+    const args = ['-y', '-p', 'and now?', '--resume', id, '--auth-type', authType];
+    expect(await runTarn(args, { home, env })).toMatchObject({
+      stdout: expect.stringContaining(`Moss, says ${authType}.`),
+      stderr: expect.stringMatching(/^(Previous session appears to have stopped .*\n)?$/),
+      code: 0,
+    });
+  }
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+async function startSignInService(...options: Parameters<typeof startOAuthServer>) {
+  const service = await startOAuthServer(...options);
+  endings.push(service.close);
+  const model = await startModel([{ text: 'Hello.', times: 'always' }]);
+  const env = {
+    ...service.env,
+    TARN_OAUTH: '1',
+    TARN_LUMERI_BASE_URL: model.baseUrl,
+    // The process that is killed has to be the one that refreshes.
+    TARN_CODE_NO_RELAUNCH: '1',
+  };
+  return { service, model, env };
+}
+
+const credentialsPath = () => join(home.tarnHome, 'oauth-credentials.json');
+
+test.each(['all live on', 'the refreshing one is killed'])(
+  'five programs share one sign-in: %s',
+  async fate => {
+    const { service, model, env } = await startSignInService();
+    home.write(credentialsPath(), service.issueExpired());
+    service.refreshDelayMs = 1_000;
+    const runs = Array.from({ length: 5 }, () => startPipedTarn(['-p', 'hi'], { home, env }));
+    let survivors = runs;
+    if (fate !== 'all live on') {
+      await service.waitForLog('refresh-asked');
+      const { pid } = JSON.parse(readFileSync(`${credentialsPath()}.lock`, 'utf8'));
+      const victim = runs.find(run => run.process.pid === pid);
+      expect(victim?.process.kill('SIGKILL')).toBe(true);
+      survivors = runs.filter(run => run !== victim);
+    }
+    const startedAt = Date.now();
+    const results = await Promise.all(survivors.map(run => run.ended));
+    expect(results.map(({ stdout, stderr }) => stdout + stderr)).toEqual(
+      survivors.map(() => 'Hello.\n'),
+    );
+    expect(Date.now() - startedAt).toBeLessThan(15_000);
+    const refreshed = service.log.filter(entry => entry.kind === 'refreshed');
+    expect(refreshed).toHaveLength(1);
+    expect(service.tokensUsedTwice).toEqual([]);
+    for (const { headers } of model.requests) {
+      expect(headers['authorization']).toBe(`Bearer ${refreshed[0]?.accessToken}`);
+    }
+  },
+);
+
+test.each(['SIGTERM', 'throw'] as const)(
+  'a process that ends by %s leaves the lock of another alone',
+  async end => {
+    const lock = `${credentialsPath()}.lock`;
+    home.write(lock, { pid: process.pid, token: 'of another', place: '' });
+    const script = await buildScript('e2e/support/tokenCleanup.ts');
+    const child = spawn(process.execPath, [script, end], { env: home.env });
+    child.stdout.once('data', () => child.kill('SIGTERM'));
+    expect(await once(child, 'close')).toEqual(end === 'throw' ? [1, null] : [null, end]);
+    expect(existsSync(lock)).toBe(true);
+  },
+);
+
+test('a token that the service refuses is renewed once', async () => {
+  const { service, model, env } = await startSignInService();
+  const credentials = { ...service.issueExpired(), expiry_date: Date.now() + 3_600_000 };
+  home.write(credentialsPath(), credentials);
+  const isOld = { when: { stream: true }, status: 401, error: { message: 'Token revoked' } };
+  model.addSteps(isOld);
+  expect(await runTarn(['-p', 'hi'], { home, env })).toMatchObject({ stdout: 'Hello.\n', code: 0 });
+  expect(model.requests).toHaveLength(2);
+  expect(service.log.map(({ kind }) => kind)).toEqual(['refresh-asked', 'refreshed']);
+});
+
+test('signing in opens the browser; signing out reaches the other sessions', async () => {
+  // Two seconds remain when the last minute is not used.
+  const { service, env } = await startSignInService({ tokenLife: 62 });
+  const programs = createFakePrograms();
+  endings.push(programs.remove);
+  programs.add('browser');
+  const seeing = { ...env, PATH: programs.path, BROWSER: 'browser', DISPLAY: ':0' };
+  expect(await runTarn(['-p', 'hi'], { home, env })).toMatchObject({
+    code: 78,
+    stderr: expect.stringContaining('Please sign in again'),
+  });
+
+  const one = await startSession(
+    [{ do: 'signIn' }, { do: 'ask' }, { do: 'wait' }, { do: 'ask' }],
+    seeing,
+  );
+  await service.waitForLog('poll');
+  service.confirm();
+  expect(await one.report(0)).toEqual({ result: 'MOSS-FERN' });
+  expect(await one.report(1)).toEqual({ result: 'Hello.' });
+  expect(programs.calls('browser')[0]?.arguments[0]).toContain('user_code=MOSS-FERN');
+  expect(statSync(credentialsPath()).mode & 0o777).toBe(0o600);
+
+  const two = await startSession([{ do: 'signOut' }], env);
+  await two.report(0);
+  await new Promise(resolve => setTimeout(resolve, 2_000));
+  one.child.stdin.write('\n');
+  expect((await one.report(3)).error).toContain('Please sign in again');
+  expect(existsSync(credentialsPath())).toBe(false);
+});
+
+test('a custom provider is connected in one step, or not at all', async () => {
+  const old = await startModel([{ text: 'Old.', times: 'always' }]);
+  const fresh = await startModel({
+    apiKey: 'new-key',
+    models: ['found-1', 'found-2'],
+    steps: [{ text: 'New.', times: 'always' }],
+  });
+  const userFile = join(home.tarnHome, 'settings.json');
+  const workspaceFile = join(home.project, '.tarn', 'settings.json');
+  home.trustProject();
+  home.write(userFile, '{\n   // Mine.\n   "general": { "vimMode": true },\n}\n');
+  home.write(workspaceFile, '{ "modelProviders": { "openai": [ ] } }');
+  const before = [home.read(userFile), home.read(workspaceFile)];
+
+  const failed = await startSession(
+    [{ do: 'ask' }, { do: 'connect', baseUrl: fresh.baseUrl, apiKey: 'wrong-key' }, { do: 'ask' }],
+    old.env,
+  );
+  expect(await failed.report(1)).toEqual({ error: expect.stringContaining('Incorrect API key') });
+  expect(await failed.report(2)).toEqual({ result: 'Old.' });
+  expect([home.read(userFile), home.read(workspaceFile)]).toEqual(before);
+
+  const session = await startSession(
+    [{ do: 'connect', baseUrl: fresh.baseUrl, apiKey: 'new-key' }, { do: 'ask' }],
+    old.env,
+  );
+  expect(await session.report(0)).toEqual({ result: 'found-1' });
+  expect(await session.report(1)).toEqual({ result: 'New.' });
+  expect(home.read(userFile)).toContain('new-key');
+  expect(home.read(userFile)).toContain('// Mine.');
+  expect(statSync(userFile).mode & 0o777).toBe(0o600);
+  expect(home.read(workspaceFile)).not.toContain('new-key');
+  expect(home.read(workspaceFile)).toContain('found-2');
+  // The next session knows the provider too.
+  expect(await runTarn(['-p', 'hi'], { home })).toMatchObject({ stdout: 'New.\n', code: 0 });
+});
+
+interface Session {
+  child: ChildProcessWithoutNullStreams;
+  /** What came of a command, as soon as it is done. */
+  report(index: number): Promise<ProviderReport>;
+}
+
+async function startSession(
+  commands: ProviderCommand[],
+  env: Record<string, string>,
+): Promise<Session> {
+  const script = await buildScript('e2e/support/providers.ts');
+  const child = spawn(process.execPath, [script, JSON.stringify(commands)], {
+    cwd: home.project,
+    env: { ...home.env, ...env },
+  });
+  endings.push(() => child.kill('SIGKILL'));
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  const report = (index: number) =>
+    vi.waitFor(
+      () => {
+        const lines = output.split('\n').slice(0, -1);
+        if (lines.length <= index) throw new Error(`The session said only: ${output}`);
+        return JSON.parse(lines[index] ?? '');
+      },
+      { timeout: 20_000 },
+    );
+  return { child, report };
+}

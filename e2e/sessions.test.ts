@@ -1,0 +1,299 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
+import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { buildScript } from './support/runScript.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+let script: string;
+let home: TestHome;
+let model: ModelServer;
+let store: SessionService;
+let running: ChildProcessWithoutNullStreams[];
+
+beforeAll(async () => {
+  script = await buildScript('e2e/support/sessions.ts');
+});
+
+beforeEach(async () => {
+  home = createTestHome();
+  home.trustProject();
+  model = await startModelServer();
+  Object.assign(home.env, model.env, { TARN_CODE_NO_RELAUNCH: '1' });
+  Object.assign(home.env, { TARN_CODE_SUPPRESS_YOLO_WARNING: '1' });
+  store = new SessionService(home.project, { runtimeBaseDir: home.tarnHome });
+  running = [];
+});
+
+afterEach(async () => {
+  for (const child of running) child.kill('SIGKILL');
+  await model.close();
+  home.remove();
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const ask = (prompt: string, ...options: string[]) =>
+  runTarn(['-y', '-p', prompt, ...options], { home });
+
+function start(...task: string[]): ChildProcessWithoutNullStreams {
+  const child = spawn(process.execPath, [script, ...task], { cwd: home.project, env: home.env });
+  running.push(child);
+  return child;
+}
+
+async function run(...task: string[]): Promise<string> {
+  const child = start(...task);
+  const output = { stdout: '', stderr: '' };
+  child.stdout.setEncoding('utf8').on('data', (text: string) => (output.stdout += text));
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (output.stderr += text));
+  const code = await new Promise(resolve => child.once('close', resolve));
+  expect({ code, stderr: output.stderr }).toEqual({ code: 0, stderr: '' });
+  return output.stdout;
+}
+
+test('thousands of sessions are listed at once, and a very long one is read in pieces', async () => {
+  mkdirSync(store.getChatsDir(), { recursive: true });
+  for (let n = 0; n < 3000; n++) {
+    const path = new TestTranscript(home.project).turn(`prompt ${n}`, 'x'.repeat(500)).write(store);
+    utimesSync(path, n + 1, n + 1);
+  }
+  const long = new TestTranscript(home.project);
+  for (let n = 0; n < 400; n++) {
+    long.say({ text: `ä ${n}` });
+    for (let call = 0; call < (n === 200 ? 700 : 12); call++) {
+      long.useTool(`${n}-${call}`, 'ö'.repeat(18_500));
+    }
+    long.answer({ text: 'done' });
+  }
+  const path = store.getSessionTranscriptPath(long.sessionId);
+  for (let at = 0; at < long.records.length; at += 1000) {
+    const lines = long.records.slice(at, at + 1000).map(record => JSON.stringify(record));
+    appendFileSync(path, `${lines.join('\n')}\n`);
+  }
+
+  const times: number[] = [];
+  for (let attempt = 0; attempt < 3; attempt++) {
+    const begin = performance.now();
+    const { code, stdout, stderr } = await runTarn(
+      ['sessions', 'list', '--json', '--limit', '50'],
+      {
+        home,
+      },
+    );
+    times.push(performance.now() - begin);
+    expect({ code, stderr }).toEqual({
+      ...{
+        code: 0,
+        stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
+      },
+    });
+    const items = stdout
+      .trimEnd()
+      .split('\n')
+      .map(line => JSON.parse(line));
+    expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 2999']);
+    expect(items).toHaveLength(50);
+  }
+  expect(Math.min(...times)).toBeLessThan(1000);
+
+  const ids = new Set<string>();
+  let count = 0;
+  let cursor: number | undefined;
+  do {
+    const page = await store.listSessions({ size: 700, ...(cursor !== undefined && { cursor }) });
+    for (const { sessionId } of page.items) ids.add(sessionId);
+    count += page.items.length;
+    cursor = page.nextCursor;
+  } while (cursor !== undefined);
+  expect([ids.size, count]).toEqual([3001, 3001]);
+
+  const added = JSON.stringify(new TestTranscript(home.project).say({ text: 'later' }).records[0]);
+  const result = JSON.parse(await run('page', long.sessionId, added));
+  expect(result.ids).toEqual(long.records.map(({ uuid }) => uuid));
+  expect(result.firstTypes).not.toContain('tool_result');
+  expect(result.memory).toBeLessThan(300 * 1024 * 1024);
+}, 120_000);
+
+test.each([
+  ['at once', []],
+  ['after another prompt', ['between']],
+])('what was rewound does not come back %s', async (_name, between) => {
+  const id = randomUUID();
+  const answers = ['ONE', 'TWO', 'THREE', ...between.map(() => 'BETWEEN'), 'MORE'];
+  model.addSteps(...answers.map(text => ({ text })));
+  await ask('first', '--session-id', id);
+  await ask('second', '--resume', id);
+  await ask('third', '--resume', id);
+  await run('rewind', id, '1');
+  for (const prompt of between) await ask(prompt, '--resume', id);
+  expect(await ask('more', '--resume', id)).toMatchObject({ code: 0, stderr: '' });
+  expect(getDialog()).toEqual([
+    ...['first', 'ONE', ...between.flatMap(text => [text, 'BETWEEN']), 'more'],
+  ]);
+});
+
+/** What the model was told last, without the words of the engine. */
+function getDialog(): string[] {
+  const [, ...messages] = model.requests.at(-1)?.body.messages ?? [];
+  return messages.map(({ content }) =>
+    (typeof content === 'string' ? content : (content ?? []).map(({ text }) => text).join('\n'))
+      .replace(/<system-reminder>.*?<\/system-reminder>/gs, '')
+      .trim(),
+  );
+}
+
+test('a session that was killed while a tool ran says so once', async () => {
+  const id = randomUUID();
+  // Nobody is left to end it, so it ends with its parent.
+  const command = { command: 'tail --pid=$PPID -f /dev/null', is_background: false };
+  model.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] });
+  const cut = startPipedTarn(['-y', '-p', 'begin', '--session-id', id], { home });
+  const isRecorded = async () =>
+    (await store.loadSession(id))?.conversation.messages.some(({ type }) => type === 'assistant');
+  await expect.poll(isRecorded, { timeout: 10_000 }).toBe(true);
+  cut.process.kill('SIGKILL');
+  await cut.ended;
+
+  model.addSteps({ text: 'ONE' }, { text: 'TWO' });
+  expect(await ask('go on', '--resume', id)).toEqual({
+    ...{ code: 0, signal: null, stdout: 'ONE\n' },
+    stderr:
+      'Previous session appears to have stopped during tool execution. Synthesized 1 failed tool result(s) so the history can continue safely.\n',
+  });
+  expect(model.requests.at(-1)?.bodyText).toContain('The tool call was interrupted');
+  expect(await ask('and now?', '--resume', id)).toMatchObject({ stdout: 'TWO\n', stderr: '' });
+});
+
+test('a prompt without an answer makes room for another one', async () => {
+  const id = randomUUID();
+  model.addSteps({ text: 'ONE' }, { text: 'half', ending: 'silence' }, { text: 'TWO' });
+  await ask('first', '--session-id', id);
+  const cut = startPipedTarn(['-y', '-p', 'forget this', '--resume', id], { home });
+  const isRecorded = async () =>
+    JSON.stringify(await store.loadSession(id)).includes('forget this');
+  await expect.poll(isRecorded, { timeout: 10_000 }).toBe(true);
+  cut.process.kill('SIGKILL');
+  await cut.ended;
+  const { stderr } = await ask('something else', '--resume', id);
+  expect(stderr).toMatch(/^Previous session appears to have stopped after user input .*\n$/);
+  expect(getDialog()).toEqual(['first', 'ONE', 'something else']);
+  // And does not come back.
+  model.addSteps({ text: 'THREE' });
+  expect(await ask('more', '--resume', id)).toMatchObject({ stdout: 'THREE\n', stderr: '' });
+  expect(getDialog()).toEqual(['first', 'ONE', 'something else', 'TWO', 'more']);
+});
+
+test('a fork can rewind files when the other session is gone', async () => {
+  home.write('a.txt', 'OLD');
+  const id = randomUUID();
+  const write = { file_path: `${home.project}/a.txt`, content: 'NEW' };
+  const read = { file_path: `${home.project}/a.txt` };
+  model.addSteps(
+    { toolCalls: [{ name: 'read_file', arguments: read }] },
+    { toolCalls: [{ name: 'write_file', arguments: write }] },
+    { text: 'Done.' },
+  );
+  await ask('change it', '--session-id', id);
+  expect(home.read('a.txt')).toBe('NEW');
+  const { sessionId, title } = JSON.parse(await run('fork', id));
+  expect(title).toBe('change it(1)');
+  expect(await run('remove', id)).toBe('true\n');
+  await run('rewind-files', sessionId, '1');
+  expect(home.read('a.txt')).toBe('OLD');
+  model.addSteps({ text: 'Again.' });
+  expect(await ask('go on', '--resume', sessionId)).toMatchObject({ code: 0, stdout: 'Again.\n' });
+});
+
+test('sessions that are archived meanwhile are neither lost nor doubled', async () => {
+  const ids = Array.from({ length: 100 }, () => {
+    const transcript = new TestTranscript(home.project).turn('a', 'b');
+    transcript.write(store);
+    return transcript.sessionId;
+  });
+  const watcher = start('watch');
+  const lists: string[][][] = [];
+  createInterface({ input: watcher.stdout }).on('line', line => lists.push(JSON.parse(line)));
+  await expect.poll(() => lists.length, { timeout: 10_000 }).toBeGreaterThan(1);
+  expect((await store.archiveSessions(ids)).errors).toEqual([]);
+  expect((await store.unarchiveSessions(ids)).errors).toEqual([]);
+  const seen = lists.length;
+  await expect.poll(() => lists.length, { timeout: 10_000 }).toBeGreaterThan(seen + 1);
+  watcher.kill('SIGKILL');
+
+  let missing = new Set<string>();
+  for (const states of lists) {
+    for (const state of states) expect(new Set(state).size).toBe(state.length);
+    const found = new Set(states.flat());
+    const gone = ids.filter(id => !found.has(id));
+    expect(gone.filter(id => missing.has(id))).toEqual([]);
+    missing = new Set(gone);
+  }
+}, 120_000);
+
+test('processes that log prompts or need a key at once agree', async () => {
+  await Promise.all(['a', 'b'].map(id => run('log', id, '200')));
+  const folder = `${home.tarnHome}/tmp/${readdirSync(`${home.tarnHome}/tmp`)[0]}`;
+  expect(JSON.parse(home.read(`${folder}/prompt-log.json`))).toHaveLength(400);
+  const keys = await Promise.all(Array.from({ length: 20 }, () => run('key')));
+  expect(new Set(keys).size).toBe(1);
+}, 120_000);
+
+test('a session gets a title after its second answer', async () => {
+  const id = randomUUID();
+  home.write(`${home.tarnHome}/settings.json`, { fastModel: model.env['OPENAI_MODEL'] });
+  model.addSteps(
+    { text: 'ONE' },
+    { text: 'TWO' },
+    { text: '"Fix the parser."', when: { body: 'Write a title for the session' } },
+  );
+  await run('talk', id, 'first second');
+  expect(await store.getSessionListItem(id)).toMatchObject({
+    ...{ customTitle: 'Fix the parser', titleSource: 'auto', prompt: 'first' },
+  });
+});
+
+test('the commands show what there is and what runs', async () => {
+  expect(await runTarn(['sessions'], { home })).toMatchObject({ stdout: 'No sessions found.\n' });
+  expect(await runTarn(['ps', '--json'], { home })).toMatchObject({ code: 0, stdout: '' });
+  new TestTranscript(home.project)
+    .note('custom_title', { customTitle: `\u001b[31m${'漢'.repeat(20)}` })
+    .turn('x'.repeat(200), '')
+    .write(store);
+  const { stdout } = await runTarn(['sessions', 'list'], { home });
+  const [heading, row] = stdout.split('\n');
+  expect(heading).toMatch(/^SESSION ID {27}STARTED {10}TITLE {20}BRANCH {9}PROMPT$/);
+  expect(row).toMatch(/ 漢{10}\.\.\. {2}- {14}x{17}\.\.\.$/);
+  expect(await runTarn(['sessions', 'list', '--limit', '0'], { home })).toMatchObject({ code: 1 });
+
+  const terminals = [1, 2].map(() => startTarn([], { home, columns: 100, rows: 30 }));
+  try {
+    await Promise.all(terminals.map(terminal => terminal.waitForText('Type a prompt')));
+    const list = async () =>
+      (await runTarn(['ps'], { home })).stdout.trimEnd().split('\n').slice(1);
+    await expect.poll(list, { timeout: 10_000 }).toHaveLength(2);
+    const [first, second] = terminals;
+    const getPids = async () => (await list()).map(line => Number(line.split(/ +/)[1]));
+    expect(new Set(await getPids())).toEqual(new Set([first?.pid, second?.pid]));
+    first?.kill('SIGKILL');
+    await first?.exit();
+    expect(await getPids()).toEqual([second?.pid]);
+    const { stdout: json } = await runTarn(['sessions', 'ps', '--json'], { home });
+    expect(JSON.parse(json)).toMatchObject({ cwd: home.project, pid: second?.pid });
+    expect(json).not.toContain('ipcToken');
+    await second?.type('/cd ..\n');
+    await expect
+      .poll(list, { timeout: 10_000 })
+      .toEqual([expect.not.stringContaining(home.project)]);
+  } finally {
+    await Promise.all(terminals.map(terminal => terminal.close()));
+  }
+});

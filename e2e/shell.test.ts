@@ -1,0 +1,101 @@
+import { execFile } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { promisify } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { buildScript } from './support/runScript.ts';
+import type { ShellPlan, ShellReport } from './support/shell.ts';
+
+let home: TestHome;
+let server: ModelServer;
+
+beforeEach(async () => {
+  home = createTestHome();
+  server = await startModelServer();
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+});
+
+const shell = (command: string, args: object = {}): ModelStep => ({
+  toolCalls: [{ name: 'run_shell_command', arguments: { command, ...args } }],
+});
+const DONE: ModelStep = { text: 'Done.' };
+
+describe.each([
+  ['in a terminal', true],
+  ['without a terminal', false],
+])('%s', (_name, hasTerminal) => {
+  async function work(steps: ModelStep[], plan: ShellPlan = {}): Promise<ShellReport> {
+    server.addSteps(...steps, DONE);
+    const script = await buildScript('e2e/support/shell.ts');
+    const whole = { ...plan, parameters: { interactive: true, ...plan.parameters } };
+    const { stdout } = await promisify(execFile)(
+      process.execPath,
+      ['--expose-gc', script, JSON.stringify(whole)],
+      {
+        cwd: home.project,
+        env: { ...home.env, ...server.env, TARN_CODE_NO_TERMINAL: hasTerminal ? '' : '1' },
+        timeout: 50_000,
+      },
+    );
+    return JSON.parse(stdout);
+  }
+
+  const allowed = { parameters: { approvalMode: 'yolo' } } as const;
+  const lastAnswer = () => server.requests.at(-1)?.lastMessage ?? '';
+
+  test('what is certain to read only runs unasked, and nothing else', async () => {
+    const steps = [shell("bash -c 'ls' ; touch pwned"), shell('git status')];
+    const { calls } = await work(steps);
+    expect(calls).toMatchObject([
+      { status: 'cancelled', wasAsked: true },
+      { status: 'success', wasAsked: false },
+    ]);
+    expect(existsSync(`${home.project}/pwned`)).toBe(false);
+    expect(lastAnswer()).toContain('On branch main');
+  });
+
+  test('a command moved to the background answers at once and loses nothing', async () => {
+    const command = 'for i in 1 2 3 4 5 6; do echo "line $i"; sleep 0.5; done';
+    const plan = { ...allowed, moveAt: 'line 3' };
+    const { notices, stillRunning } = await work([shell(command)], plan);
+    expect(stillRunning).toBe(1);
+    expect(notices).toEqual([expect.stringContaining('<status>completed</status>')]);
+    const [, file = ''] = /^output file: (.*\.output)$/m.exec(lastAnswer()) ?? [];
+    expect(readFileSync(file, 'utf8')).toBe('line 1\nline 2\nline 3\nline 4\nline 5\nline 6\n');
+    expect(readFileSync(file.replace(/output$/, 'status'), 'utf8')).toContain('completed');
+  });
+
+  test('much output takes little memory', async () => {
+    // Terminals are slow: they pass on a few megabytes a second.
+    const bytes = hasTerminal ? 100_000_000 : 200_000_000;
+    const command = `yes 'a line of some length, again and again' | head -c ${bytes}`;
+    // The first call also loads the parser of commands.
+    const { calls, grownBytes } = await work([shell('true'), shell(command)], allowed);
+    expect(calls[1]?.status).toBe('success');
+    expect(grownBytes / 1024 / 1024).toBeLessThan(90);
+    const [, file = ''] = /(\/\S+\.output);/.exec(lastAnswer()) ?? [];
+    expect(readFileSync(file, 'utf8')).toMatch(
+      /captured the first 10\.0 MB of \d+\.\d MB and discarded the rest .*\]$/,
+    );
+  });
+
+  test('a session leaves no command behind', async () => {
+    const command = `echo $$ >> pids; trap '' TERM; while :; do sleep 0.1; done`;
+    const steps = [shell(command, { timeout: 1000 }), shell(command, { is_background: true })];
+    const { calls } = await work(steps, { ...allowed, leavesEarly: true });
+    expect(calls.map(({ status }) => status)).toEqual(['error', 'success']);
+    expect(server.requests.at(-2)?.lastMessage).toContain('ran longer than 1s');
+    const pids = home.read('pids').trim().split('\n').map(Number);
+    expect(pids).toHaveLength(2);
+    for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  });
+});

@@ -1,0 +1,58 @@
+import { BUILTIN_COMMANDS } from '@tarn-code/cli/ui/commands/registry/builtinCommands';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome({ git: false });
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+});
+
+const ask = (prompt: string, env: Record<string, string> = {}) =>
+  runTarn(['-p', prompt], { home, env });
+
+test('a command answers without a key and asks no model', async () => {
+  home.write(`${home.tarnHome}/settings.json`, { model: { name: 'own-model' } });
+  const result = await ask('/about', { OPENAI_BASE_URL: server.env.OPENAI_BASE_URL });
+  expect(result).toMatchObject({ code: 0, stderr: '' });
+  expect(result.stdout).toMatch(/^Tarn Code v\d+\.\d+\.\d+.*\n/);
+  expect(result.stdout).toContain('\nModel: own-model\n');
+  expect(result.stdout).toContain(`\nPlatform: ${process.platform} ${process.arch} (`);
+  expect(result.stdout).toMatch(/[^\n]\n$/);
+  expect(server.requests).toEqual([]);
+});
+
+test('an unknown command is refused in the language of the user', async () => {
+  const german = { code: 1, stdout: '', stderr: 'Unbekannter Befehl: /nosuch\n' };
+  expect(await ask('/nosuch', { TARN_CODE_LANG: 'de' })).toEqual({ ...german, signal: null });
+  home.write(`${home.tarnHome}/settings.json`, { general: { language: 'de' } });
+  expect(await ask('/nosuch', { TARN_CODE_LANG: 'fr' })).toMatchObject(german);
+});
+
+test('a text that begins with a folder reaches the model as typed', async () => {
+  server.addSteps({ text: 'Clean it up.' });
+  const result = await ask('/tmp is full, why?', server.env);
+  expect(result).toMatchObject({ code: 0, stdout: 'Clean it up.\n' });
+  expect(server.requests[0]?.bodyText).toContain('/tmp is full, why?');
+});
+
+test.each(BUILTIN_COMMANDS.map(({ name }) => name))(
+  '/%s has an answer without a screen',
+  async name => {
+    const { code, stdout, stderr } = await ask(`/${name}`);
+    expect(stdout + stderr).not.toMatch(/^\s*$|\n\s+at |unknown/i);
+    expect(code).toBe(stderr ? 1 : 0);
+  },
+);

@@ -1,0 +1,355 @@
+import { execFile, execFileSync, spawn } from 'node:child_process';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { buildScript } from './support/runScript.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { type Line, StreamDriver } from './support/streamDriver.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let drivers: StreamDriver[] = [];
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  Object.assign(home.env, server.env);
+});
+
+afterEach(async () => {
+  for (const { child, ended } of drivers) {
+    child.kill('SIGTERM');
+    await ended;
+  }
+  drivers = [];
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const DONE: ModelStep = { text: 'Done.' };
+const run = (command: string): ModelStep => ({
+  toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
+});
+const isQuestion = (line: Line) => line['request']?.subtype === 'can_use_tool';
+
+function drive(...programArguments: string[]): StreamDriver {
+  const driver = new StreamDriver(home, programArguments);
+  drivers.push(driver);
+  return driver;
+}
+
+test('a program asks, refuses, approves, interrupts and switches the model', async () => {
+  const tarn = drive();
+  const { payload } = await tarn.ask('initialize');
+  expect(payload.capabilities).toMatchObject({ can_set_model: true });
+
+  server.addSteps(run('touch refused'), DONE);
+  tarn.prompt('one');
+  const first = await tarn.next(isQuestion);
+  expect(first['request']).toMatchObject({
+    tool_name: 'run_shell_command',
+    input: { command: 'touch refused' },
+    blocked_path: null,
+  });
+  tarn.answer(first, { decision: 'deny', message: 'Not that.' });
+  expect(await tarn.result()).toMatchObject({
+    ...{ is_error: false, result: 'Done.', num_turns: 2 },
+    permission_denials: [{ tool_name: 'run_shell_command' }],
+  });
+  expect(server.requests[1]!.lastMessage).toContain('Not that.');
+
+  server.addSteps(run('touch asked'), DONE);
+  tarn.prompt('two');
+  const second = await tarn.next(isQuestion);
+  tarn.answer(second, { decision: 'allow', updatedInput: { command: 'touch changed' } });
+  expect(await tarn.result()).toMatchObject({ is_error: false, permission_denials: [] });
+  const files = ['refused', 'asked', 'changed'].map(name => existsSync(join(home.project, name)));
+  expect(files).toEqual([false, false, true]);
+
+  server.addSteps({ text: 'never', hold: 'never' });
+  tarn.prompt('three');
+  await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(5);
+  expect(await tarn.ask('interrupt')).toMatchObject({ subtype: 'success' });
+  expect(await tarn.result()).toMatchObject({
+    ...{ is_error: true, error: { message: 'Operation cancelled.' } },
+  });
+
+  expect(await tarn.ask('continue_last_turn')).toMatchObject({
+    payload: { accepted: true, interruption: 'interrupted_prompt' },
+  });
+  server.addSteps({ text: 'Gone on.' });
+  expect(await tarn.result()).toMatchObject({ result: 'Gone on.' });
+  expect(server.requests.at(-1)!.lastMessage).toContain('three');
+
+  expect(await tarn.ask('set_model', { model: 'other-model' })).toMatchObject({
+    payload: { subtype: 'set_model', model: 'other-model' },
+  });
+  server.addSteps(DONE);
+  tarn.prompt('four');
+  expect(await tarn.result()).toMatchObject({ is_error: false });
+  expect(server.requests.at(-1)!.body.model).toBe('other-model');
+
+  expect(await tarn.close()).toEqual({ code: 0, signal: null });
+  expect(tarn.lines.filter(({ type }) => type === 'result')).toHaveLength(5);
+  const answered = tarn.lines.flatMap(line => line['response']?.request_id ?? []);
+  expect(answered).toEqual(['r1', 'r2', 'r3', 'r4']);
+});
+
+test('a turn that fails ends, and the session goes on', async () => {
+  // As often as a request is tried.
+  server.addSteps({ status: 400, error: { message: 'Bad thing' } });
+  server.addSteps(run('echo moss'), DONE);
+  const tarn = drive('-y');
+  tarn.prompt('one');
+  tarn.prompt('two');
+  const failed = await tarn.result();
+  expect(failed).toMatchObject({ subtype: 'error_during_execution', is_error: true });
+  expect(failed['error'].message).toContain('Bad thing');
+  expect(await tarn.result()).toMatchObject({ subtype: 'success', result: 'Done.' });
+  expect(await tarn.close()).toEqual({ code: 0, signal: null });
+
+  const id = tarn.lines[0]!['session_id'];
+  server.addSteps(DONE);
+  await runTarn(['-p', 'and now?', '--resume', id], { home });
+  expect(server.requests.at(-1)!.bodyText).toContain('moss');
+});
+
+test('a rule that somebody writes into the settings counts in the running session', async () => {
+  const settingsFile = join(home.tarnHome, 'settings.json');
+  home.write(settingsFile, { permissions: { allow: ['Bash(touch *)'] } });
+  const tarn = drive();
+  const isRefused = async () => {
+    server.addSteps(run('touch made'), DONE);
+    tarn.prompt('go on');
+    const { permission_denials: denials } = await tarn.result();
+    return denials.length > 0;
+  };
+  expect(await isRefused()).toBe(false);
+  home.write(settingsFile, { permissions: { deny: ['Bash(touch *)'] } });
+  await expect.poll(isRefused, { timeout: 20_000, interval: 200 }).toBe(true);
+  expect(await tarn.close()).toEqual({ code: 0, signal: null });
+});
+
+test('nobody who could approve: calls are refused at once, also when the input closes', async () => {
+  const direct = drive();
+  server.addSteps(run('touch a'), DONE);
+  direct.prompt('go');
+  expect(await direct.result()).toMatchObject({
+    ...{ result: 'Done.', permission_denials: [{ tool_input: { command: 'touch a' } }] },
+  });
+
+  const controlled = drive();
+  await controlled.ask('initialize');
+  server.addSteps(run('touch a'), DONE);
+  controlled.prompt('go');
+  await controlled.next(isQuestion);
+  expect(await controlled.close()).toEqual({ code: 0, signal: null });
+  expect(controlled.lines.at(-1)).toMatchObject({ result: 'Done.' });
+  expect(existsSync(join(home.project, 'a'))).toBe(false);
+});
+
+test('what an interrupted tool has done is known when the turn goes on', async () => {
+  server.addSteps(run('echo moss; sleep 60'));
+  const tarn = drive();
+  await tarn.ask('initialize');
+  await tarn.ask('set_permission_mode', { mode: 'yolo' });
+  tarn.prompt('go');
+  await tarn.next(line => line['message']?.stop_reason === 'tool_use');
+  await tarn.ask('interrupt');
+  const cancelled = await tarn.next(line => line['message']?.content[0]?.type === 'tool_result');
+  expect(cancelled['message'].content[0].is_error).toBe(true);
+  expect(await tarn.result()).toMatchObject({ is_error: true, permission_denials: [] });
+  server.addSteps(DONE);
+  expect((await tarn.ask('continue_last_turn'))['payload'].accepted).toBe(true);
+  expect(await tarn.result()).toMatchObject({ result: 'Done.' });
+  expect(server.requests.at(-1)!.body.messages!.at(-1)!.role).toBe('tool');
+});
+
+test.each([
+  ['SIGINT', 130],
+  ['SIGTERM', 143],
+] as const)(
+  '%s ends a run for one prompt, which still leaves its result',
+  async (signal, status) => {
+    server.addSteps({ text: 'never', hold: 'never' });
+    const { process: tarn, ended } = startPipedTarn(['-p', 'hi', '-o', 'json'], { home });
+    await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(1);
+    tarn.kill(signal);
+    const { code, stdout } = await ended;
+    expect(code).toBe(status);
+    expect(JSON.parse(stdout).at(-1)).toMatchObject({ error: { message: 'Operation cancelled.' } });
+  },
+);
+
+test('the model learns which commands have ended in the background', async () => {
+  const command = { command: 'echo built', is_background: true };
+  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE, DONE);
+  const tarn = drive('-y');
+  tarn.prompt('one');
+  await tarn.result();
+  const folder = join(home.tarnHome, 'tmp');
+  const hasEnded = () =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter(name => name.endsWith('.status'))
+      .some(name => home.read(join(folder, name)).includes('status: completed'));
+  await expect.poll(hasEnded, { timeout: 20_000 }).toBe(true);
+  tarn.prompt('two');
+  await tarn.result();
+  expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
+});
+
+test('fifty prompts at once are answered in their order', async () => {
+  const prompts = Array.from({ length: 50 }, (_, at) => `prompt ${at}.`);
+  server.addSteps(...prompts.map(text => ({ text: `to ${text}` })));
+  const tarn = drive('the first one');
+  server.addSteps({ text: 'last' });
+  for (const text of prompts) tarn.prompt(text);
+  expect(await tarn.close()).toEqual({ code: 0, signal: null });
+  const results = tarn.lines.filter(({ type }) => type === 'result').map(({ result }) => result);
+  expect(results).toEqual([...prompts.map(text => `to ${text}`), 'last']);
+  expect(server.requests.slice(1).map(({ lastMessage }) => lastMessage)).toEqual(
+    prompts.map(text => expect.stringContaining(text)),
+  );
+  expect(tarn.lines.filter(({ subtype }) => subtype === 'init')).toHaveLength(1);
+  // Listeners that pile up are reported here.
+  expect(tarn.stderr).toBe('');
+});
+
+test('a line that is no message ends the input, not the work', async () => {
+  server.addSteps(DONE);
+  const tarn = drive();
+  tarn.prompt('go');
+  tarn.child.stdin.write('no JSON\n');
+  expect(await tarn.ended).toEqual({ code: 1, signal: null });
+  expect(tarn.lines.filter(({ type }) => type === 'result')).toEqual([
+    expect.objectContaining({ result: 'Done.' }),
+    expect.objectContaining({
+      error: { message: expect.stringContaining('Failed to parse stream-json line') },
+    }),
+  ]);
+});
+
+test('a session that can not start says so for each prompt', async () => {
+  home.env['OPENAI_API_KEY'] = '';
+  const tarn = drive();
+  tarn.prompt('one');
+  tarn.prompt('two');
+  const messages = [await tarn.result(), await tarn.result()].map(({ error }) => error.message);
+  expect(new Set(messages).size).toBe(1);
+  expect((await tarn.close()).code).toBe(78);
+});
+
+test('who is told to end ends the turn and keeps what was said', async () => {
+  server.addSteps(DONE, { text: 'never', hold: 'never' });
+  const tarn = drive();
+  tarn.prompt('one');
+  const { session_id: id } = await tarn.result();
+  tarn.prompt('two');
+  await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(2);
+  tarn.child.kill('SIGTERM');
+  expect((await tarn.ended).code).toBe(143);
+  expect(tarn.lines.at(-1)).toMatchObject({ error: { message: 'Operation cancelled.' } });
+  server.addSteps(DONE);
+  expect(await runTarn(['-p', 'three', '--resume', id], { home })).toMatchObject({ code: 0 });
+  expect(server.requests.at(-1)!.bodyText).toContain('one');
+});
+
+test('the first line names the commands that /help lists', async () => {
+  const run = (prompt: string) => runTarn(['-o', 'stream-json', '-p', prompt], { home });
+  const lines = (await run('/help')).stdout
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line));
+  expect(lines.map(({ type }) => type)).toEqual(['system', 'assistant', 'result']);
+  const listed = [...lines[2].result.matchAll(/^\s*\/([\w:-]+)/gm)].map(([, name]) => name);
+  expect(lines[0].slash_commands).toEqual(listed.sort());
+  expect(lines[0].slash_commands).toContain('help');
+});
+
+test('the pieces of an answer, and one that was cut off', async () => {
+  const partial = ['-y', '-o', 'stream-json', '--include-partial-messages', '-p', 'x'];
+  server.addSteps({ ...run('echo moss'), thoughts: 'Hm.', text: ['Let me', ' look.'] }, DONE);
+  const { stdout } = await runTarn(partial, { home });
+  const lines: Line[] = stdout
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line));
+  const first = lines.slice(
+    0,
+    lines.findIndex(({ type }) => type === 'user'),
+  );
+  const count = (fits: (line: Line) => boolean) => first.filter(fits).length;
+  expect(count(({ type }) => type === 'assistant')).toBe(3);
+  expect(count(({ event }) => event?.type === 'message_start')).toBe(1);
+  expect(count(({ event }) => event?.type === 'message_stop')).toBe(1);
+
+  server.addSteps({ ...run('echo a'), text: 'Half', ending: 'close' }, run('echo b'), DONE);
+  const again = (await runTarn(partial, { home })).stdout.trim().split('\n');
+  const cut: Line[] = again.map(line => JSON.parse(line));
+  expect(cut.some(({ subtype }) => subtype === 'retry')).toBe(true);
+  const blocks = cut.flatMap(({ message }) => message?.content ?? []);
+  const asked = blocks.flatMap(({ type, id }) => (type === 'tool_use' ? id : []));
+  expect(blocks.flatMap(block => block.tool_use_id ?? [])).toEqual(asked);
+});
+
+test('the document is whole, also when the run failed', async () => {
+  server.addSteps(DONE);
+  const good = await runTarn(['-p', 'hi', '-o', 'json'], { home });
+  expect(JSON.parse(good.stdout).at(-1)).toMatchObject({
+    ...{ is_error: false, result: 'Done.', usage: { input_tokens: expect.any(Number) } },
+    stats: { tools: { totalCalls: 0 } },
+  });
+  home.write(join(home.tarnHome, 'settings.json'), {
+    hooks: { StopFailure: [{ hooks: [{ type: 'command', command: 'cat > failure' }] }] },
+  });
+  server.addSteps({ status: 401, error: { message: 'Wrong key' }, times: 'always' });
+  const bad = await runTarn(['-p', 'hi', '-o', 'json'], { home });
+  expect(bad.code).toBe(1);
+  expect(JSON.parse(bad.stdout).at(-1)).toMatchObject({ is_error: true });
+  expect(JSON.parse(bad.stderr)).toMatchObject({
+    error: { message: expect.stringContaining('Wrong key') },
+  });
+  expect(JSON.parse(home.read('failure'))).toMatchObject({ error: 'authentication_failed' });
+});
+
+test.each(['text', 'json', 'stream-json'])('a slow reader gets 3 MB as %s', async format => {
+  // A text that repeats itself would be stopped.
+  const text = Array.from({ length: 450_000 }, (_, at) => at).join(' ');
+  server.addSteps({ text });
+  const command = '"$@" | (sleep 1; cat)';
+  const program = [process.execPath, tarnProgram, '-p', 'hi', '-o', format];
+  const { stdout } = await promisify(execFile)('sh', ['-c', command, 'sh', ...program], {
+    ...{ cwd: home.project, env: home.env, maxBuffer: 100_000_000 },
+  });
+  const messages = format === 'json' ? JSON.parse(stdout) : stdout.trimEnd().split('\n');
+  const last = format === 'stream-json' ? JSON.parse(messages.at(-1)) : messages.at(-1);
+  expect((last.result ?? last) === text).toBe(true);
+});
+
+test('a side stream gets everything, and a reader that has stopped holds nobody up', async () => {
+  const script = await buildScript('e2e/support/sideStream.ts');
+  const mirror = (target: string) =>
+    promisify(execFile)(process.execPath, [script, target], { cwd: home.project, env: home.env });
+  await mirror('side.jsonl');
+  const lines = home.read('side.jsonl').trimEnd().split('\n');
+  expect(lines.map(line => JSON.parse(line).subtype).at(-1)).toBe('session_end');
+  expect(statSync(join(home.project, 'side.jsonl')).mode & 0o777).toBe(0o600);
+
+  const pipe = join(home.project, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  const ended = mirror(pipe);
+  // Nobody reads yet. Then somebody opens the pipe and does nothing with it.
+  const reader = spawn('sh', ['-c', 'exec sleep 60 < pipe'], { cwd: home.project });
+  expect(Number((await ended).stdout)).toBeLessThan(3_000);
+  reader.kill();
+});

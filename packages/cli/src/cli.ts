@@ -1,0 +1,78 @@
+import { chmodSync, statSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+import {
+  writeStderrLineSafe,
+  writeStdoutLine,
+} from '@tarn-code/core/utils/process/standardStreams';
+import { normalizeServeFastPathArgv, resolveBootstrapRoute } from './entry/bootstrapRoute.ts';
+import { describeThrown, handleCriticalError } from './entry/criticalError.ts';
+import { handleUncaughtException } from './entry/earlyCrashHandler.ts';
+import { getCliVersion } from './utils/version.ts';
+
+/** The program. Importing this file alone starts nothing. */
+export async function runCliEntryPoint(
+  run: () => Promise<void> = runCliEntry,
+  handleError: (error: unknown) => Promise<void> = handleCriticalError,
+): Promise<void> {
+  stampCliEntryEnv();
+  process.on('uncaughtException', handleUncaughtException);
+  try {
+    await run();
+  } catch (error) {
+    try {
+      await handleError(error);
+    } catch (handlerError) {
+      writeStderrLineSafe('An unexpected critical error occurred:');
+      writeStderrLineSafe(`Original error:\n${describeThrown(error)}`);
+      writeStderrLineSafe(`Error handler failed:\n${describeThrown(handlerError)}`);
+      process.exit(1);
+    }
+  }
+}
+
+/** Each route loads what it needs and nothing else. */
+export async function runCliEntry(): Promise<void> {
+  const argv = normalizeServeFastPathArgv(process.argv.slice(2));
+  switch (resolveBootstrapRoute(argv)) {
+    case 'version':
+      return writeStdoutLine(getCliVersion());
+    case 'help': {
+      const { getTopLevelHelp } = await import('./config/options/topLevelHelp.ts');
+      return writeStdoutLine(await getTopLevelHelp());
+    }
+    case 'serve': {
+      const { runSubcommand } = await import('./entry/runSubcommand.ts');
+      return runSubcommand('serve', argv);
+    }
+    case 'mcp': {
+      const { runMcpFastPath } = await import('./entry/mcpFastPath.ts');
+      return runMcpFastPath(argv);
+    }
+    case 'default': {
+      const { runDefaultRoute } = await import('./entry/defaultRoute.ts');
+      return runDefaultRoute(argv);
+    }
+  }
+}
+
+/** Tells child processes how to call this program. */
+export function stampCliEntryEnv(entryPath: string | undefined = findEntryScript()): void {
+  if (process.env['TARN_CODE_CLI'] || entryPath === undefined) return;
+  const mode = statSync(entryPath, { throwIfNoEntry: false })?.mode;
+  if (mode === undefined) return;
+  try {
+    if ((mode & EXECUTABLE) !== EXECUTABLE) chmodSync(entryPath, mode | EXECUTABLE);
+  } catch {
+    // Installed by somebody else. Those who call it may still start it with `node`.
+  }
+  process.env['TARN_CODE_CLI'] = entryPath;
+}
+
+const EXECUTABLE = 0o111;
+
+/** The package's top-level script lies one folder above this one. */
+function findEntryScript(): string | undefined {
+  return import.meta.url.startsWith('file:')
+    ? fileURLToPath(new URL('../index.js', import.meta.url))
+    : undefined;
+}

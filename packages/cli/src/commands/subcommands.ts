@@ -1,0 +1,27 @@
+import type { CommandModule } from 'yargs';
+
+/** What `tarn <name>` runs. */
+export interface Subcommand {
+  name: string;
+  description: string;
+  /** Loaded only when the command is called. */
+  load: () => Promise<CommandModule>;
+}
+
+/** In the order of the help. */
+export const SUBCOMMANDS: readonly Subcommand[] = [
+  {
+    name: 'sessions',
+    description: 'List and manage recorded sessions',
+    load: async () => (await import('./sessionsCommand.ts')).sessionsCommand,
+  },
+  {
+    name: 'ps',
+    description: 'List the sessions that are running on this machine',
+    load: async () => (await import('./psCommand.ts')).psCommand,
+  },
+];
+
+export function findSubcommand(name: string | undefined): Subcommand | undefined {
+  return SUBCOMMANDS.find(subcommand => subcommand.name === name);
+}

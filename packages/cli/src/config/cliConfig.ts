@@ -1,0 +1,205 @@
+import { randomUUID } from 'node:crypto';
+import { Config } from '@tarn-code/core/config/config';
+import {
+  normalizeConfigOutputFormat,
+  normalizeMaxSubagentDepth,
+  validateMaxSessionTurns,
+} from '@tarn-code/core/config/normalisers';
+import type { ConfigParameters } from '@tarn-code/core/config/parameters';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { WorkspaceContext } from '@tarn-code/core/files/workspaceContext';
+import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
+import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
+import { isSafeModeEnv } from '@tarn-code/core/runtime/envKeys';
+import { loadMemoryPressureConfig } from '@tarn-code/core/runtime/memoryPressure/memoryPressureConfig';
+import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
+import { isDebugEnv } from '../utils/debugMode.ts';
+import { chooseApprovalMode } from './approvalModeChoice.ts';
+import { type LanguageServersFactory, startLanguageServers } from './languageServerStartup.ts';
+import { parseMcpConfig } from './mcpConfigArgument.ts';
+import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
+import type { CliArgs } from './options/parseArguments.ts';
+import { createPermissionRuleWriter } from './permissionRuleWriter.ts';
+import {
+  resolveGoalCheckpointTimeoutSeconds,
+  resolveMaxSubagentDepth,
+  resolveMaxToolCalls,
+  resolveMaxWallTimeSeconds,
+  validateGoalTokenBudget,
+} from './runLimits.ts';
+import { applyRuntimeFolder } from './runtimeFolder.ts';
+import { readHookDeclarations } from './settings/hookDeclarations.ts';
+import type { LoadedSettings } from './settings/settings.ts';
+import { readPlainParameters } from './settingsParameters.ts';
+import type { Settings } from './settingsSchema/settingsSchema.ts';
+import { isFolderTrustEnabled, isWorkspaceTrusted } from './trust/trustedFolders.ts';
+import { resolveWebSearchSettings } from './webSearchSettings.ts';
+
+/** What the front end knows beside settings and arguments. Its parameters win over both. */
+export interface CliHost {
+  parameters?: ConfigParameters;
+  env?: NodeJS.ProcessEnv;
+  onModelChange?: (change: ModelChange) => void;
+  /** Language servers are started only when there is one. */
+  createLanguageServers?: LanguageServersFactory;
+}
+
+/** Makes one `Config` of settings, arguments and environment. Asks no network, starts no program. */
+export async function loadCliConfig(
+  settings: LoadedSettings,
+  argv: CliArgs,
+  host: CliHost = {},
+): Promise<Config> {
+  const { merged } = settings;
+  const { env = process.env } = host;
+  const targetDir = host.parameters?.targetDir ?? process.cwd();
+  applyRuntimeFolder(merged, targetDir);
+
+  const readFolderTrust = (folder: string) =>
+    isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  const approvalMode = chooseApprovalMode(argv, merged, readFolderTrust(targetDir));
+  const models = createModelsConfig(settings, argv, host);
+  const config: Config = new Config({
+    ...readPlainParameters(merged),
+    ...readFrontEnd(argv),
+    targetDir,
+    readFolderTrust,
+    folderTrustFeature: isFolderTrustEnabled(merged),
+    warnings: [...settings.migrationWarnings, ...approvalMode.warnings, ...models.warnings],
+    approvalMode: approvalMode.mode,
+    modelsConfig: models.modelsConfig,
+    proxy: resolveProxyUrl(argv.proxy, merged.proxy),
+
+    maxWallTimeSeconds: resolveMaxWallTimeSeconds(argv, merged),
+    maxToolCalls: resolveMaxToolCalls(argv, merged),
+    maxSubagentDepth: normalizeMaxSubagentDepth(resolveMaxSubagentDepth(argv, merged)),
+    maxSessionTurns: validateMaxSessionTurns(argv.maxSessionTurns ?? -1),
+    goalCheckpointTimeoutSeconds: resolveGoalCheckpointTimeoutSeconds(merged),
+    goalTokenBudget: validateGoalTokenBudget(merged.model?.goalTokenBudget ?? -1),
+    webSearchSettings: resolveWebSearchSettings(merged, env),
+
+    ...readPermissionRules(merged, argv),
+    persistPermissionRule: createPermissionRuleWriter(settings, () => config.getTargetDir()),
+    ...readHookDeclarations(settings),
+
+    lspEnabled: host.createLanguageServers !== undefined,
+    memoryPressureConfig: loadMemoryPressureConfig(env),
+    ...readRestrictedModes(settings, argv, env),
+    // A run for one prompt is over before anybody asks for it.
+    runtimeStatusEnabled:
+      host.parameters?.interactive || argv.acp || argv.inputFormat === 'stream-json',
+    ...host.parameters,
+  });
+  addIncludedDirectories(config, merged.context?.includeDirectories);
+  if (host.createLanguageServers) await startLanguageServers(config, host.createLanguageServers);
+  return config;
+}
+
+function createModelsConfig(
+  settings: LoadedSettings,
+  argv: CliArgs,
+  { env, onModelChange }: CliHost,
+): { modelsConfig: ModelsConfig; warnings: string[] } {
+  const { merged } = settings;
+  assertModelEntriesHaveIds(settings);
+  const start = resolveCliGenerationConfig({ argv, settings: merged, env });
+  const modelsConfig = new ModelsConfig({
+    modelProvidersConfig: merged.modelProviders,
+    providerProtocolConfig: merged.providerProtocol,
+    generationConfig: start.generationConfig,
+    generationConfigSources: start.sources,
+    initialAuthType: start.authType,
+    initialRegistryBaseUrl: start.registryBaseUrl,
+    getModelSettings: () => settings.merged,
+    onModelChange,
+  });
+  return { modelsConfig, warnings: start.warnings };
+}
+
+export interface PermissionRules {
+  permissionsAllow: readonly string[];
+  permissionsAsk: readonly string[];
+  permissionsDeny: readonly string[];
+}
+
+/** Those of the settings and of the command line. */
+export function readPermissionRules(
+  { permissions, excludeTools = [] }: Settings,
+  argv: Pick<CliArgs, 'allowTools' | 'excludeTools'>,
+): PermissionRules {
+  return {
+    permissionsAllow: [...(permissions?.allow ?? []), ...(argv.allowTools ?? [])],
+    permissionsAsk: permissions?.ask ?? [],
+    permissionsDeny: [...(permissions?.deny ?? []), ...excludeTools, ...(argv.excludeTools ?? [])],
+  };
+}
+
+function readFrontEnd(argv: CliArgs): ConfigParameters {
+  return {
+    ...chooseSession(argv),
+    experimentalZedIntegration: argv.acp,
+    sdkMode: argv.inputFormat === 'stream-json',
+    inputFormat: argv.inputFormat,
+    outputFormat: normalizeConfigOutputFormat(argv.outputFormat),
+    includePartialMessages: argv.includePartialMessages,
+    screenReader: argv.screenReader,
+    restoreAskUserQuestion: argv.restoreAskUserQuestion,
+    overrideExtensions: argv.extensions,
+  };
+}
+
+function chooseSession({
+  resume,
+  sessionId,
+}: CliArgs): Pick<ConfigParameters, 'sessionId' | 'sessionOrigin'> {
+  if (resume !== undefined && sessionId !== undefined) {
+    throw new FatalConfigError(
+      '--resume goes on with a session and --session-id begins one. Use one of them.',
+    );
+  }
+  const given = parseCallerSuppliedSessionId(resume ?? sessionId);
+  if (given.kind === 'absent') return { sessionId: randomUUID(), sessionOrigin: 'new' };
+  if (given.kind === 'valid') {
+    const sessionOrigin = resume === undefined ? 'chosen' : 'resumed';
+    return { sessionId: given.sessionId, sessionOrigin };
+  }
+  const option = resume === undefined ? '--session-id' : '--resume';
+  throw new FatalConfigError(
+    `${option} needs the id of a session, like 1b4e28ba-2fa1-41d2-883f-0016d3cca427.${resume === undefined ? '' : '\nChoose one from: tarn sessions list'}`,
+  );
+}
+
+/** Servers of the command line are the user's word of the moment: they count even in safe mode. */
+function readRestrictedModes(
+  settings: LoadedSettings,
+  argv: CliArgs,
+  env: NodeJS.ProcessEnv,
+): ConfigParameters {
+  const { merged } = settings;
+  const safeMode = argv.safeMode ?? isSafeModeEnv(env);
+  const topTierMcpServers = parseMcpConfig(argv.mcpConfig) ?? {};
+  return {
+    debugMode: argv.debug ?? isDebugEnv(env),
+    safeMode,
+    bareMode: argv.bare,
+    topTierMcpServers,
+    mcpServers: safeMode ? topTierMcpServers : { ...merged.mcpServers, ...topTierMcpServers },
+    ...(argv.bare ? { enableTeamMemorySync: false } : {}),
+    ...(argv.bare || safeMode ? { userHooks: undefined, projectHooks: undefined } : {}),
+  };
+}
+
+function addIncludedDirectories(config: Config, directories: readonly string[] = []): void {
+  for (const directory of directories) {
+    const absolute = Storage.resolvePath(directory, config.getTargetDir());
+    try {
+      WorkspaceContext.resolveAndValidateDir(absolute);
+      config.getWorkspaceContext().addDirectory(absolute);
+    } catch (error) {
+      config.warnings.push(`context.includeDirectories: ${getErrorMessage(error)}`);
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { loadSettings } from '../settings/settingsLoader.ts';
+import { isFileSourcedEnvKey } from './environment.ts';
+import { reloadEnvironment } from './environmentFiles.ts';
+
+const files = useTestHome();
+
+test('a reload takes back deleted lines and leaves everything else alone', () => {
+  const userEnv = join(files.home, '.env');
+  process.env['REAL'] = 'real';
+  files.write(userEnv, 'REAL=file\nGONE=1\nCHANGED=1\nTAKEN_OVER=1\nEDITOR=vi\n');
+  files.write(files.userFile, { env: { BLOCK: '1' } });
+  const settings = loadSettings(files.project);
+  process.env['TAKEN_OVER'] = 'by the program';
+  expect(['GONE', 'BLOCK', 'REAL'].map(key => isFileSourcedEnvKey(key))).toEqual([
+    true,
+    true,
+    false,
+  ]);
+
+  files.write(userEnv, 'REAL=file\nCHANGED=2\nNEW=1\nEDITOR=emacs\n');
+  settings.setValue('User', 'env', { BLOCK: undefined });
+  reloadEnvironment(settings.merged, files.project);
+
+  const names = ['REAL', 'GONE', 'CHANGED', 'TAKEN_OVER', 'EDITOR', 'NEW', 'BLOCK'];
+  expect(names.map(name => process.env[name])).toEqual([
+    'real',
+    undefined,
+    '2',
+    'by the program',
+    'vi',
+    '1',
+    undefined,
+  ]);
+  expect(isFileSourcedEnvKey('GONE')).toBe(false);
+});

@@ -1,0 +1,127 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { resolveEnvVarsInString } from '../settings/envReferences.ts';
+import { isPlainObject } from '../settings/nestedSettings.ts';
+import { getDefaultValue, type Settings } from '../settingsSchema/settingsSchema.ts';
+import { isWorkspaceTrusted } from '../trust/trustedFolders.ts';
+import {
+  canApplyParsedEnvKey,
+  dotEnvSourcedKeys,
+  getUserLevelEnvPaths,
+  isReloadExcludedKey,
+  type ParsedEnvFile,
+  parseEnvFiles,
+  reportRejectedLoaderKeys,
+  settingsEnvSourcedKeys,
+  setUpCloudShellEnvironment,
+} from './environment.ts';
+
+const logger = createDebugLogger('ENVIRONMENT');
+
+/**
+ * Fills the process environment. The first value wins: what is there already, the project's files,
+ * the user's files, the `env` block of the settings.
+ */
+export function loadEnvironment(merged: Settings, folder: string, isTrusted: boolean): void {
+  applyEnvironment(merged, folder, isTrusted, false);
+}
+
+/** Takes back what files gave before, so that a deleted line disappears, and reads them again. */
+export function reloadEnvironment(
+  merged: Settings,
+  folder: string,
+  isTrusted: boolean = mayRunProjectCode(isWorkspaceTrusted(merged, undefined, folder).isTrusted),
+): void {
+  for (const [key, value] of appliedValues) {
+    if (isReloadExcludedKey(key)) continue;
+    // Whoever has changed the value since then owns it.
+    if (process.env[key] === value) delete process.env[key];
+    dotEnvSourcedKeys.delete(key);
+    settingsEnvSourcedKeys.delete(key);
+    appliedValues.delete(key);
+  }
+  applyEnvironment(merged, folder, isTrusted, true);
+}
+
+/** What came from files, as it was written into the environment. */
+const appliedValues = new Map<string, string>();
+
+/** They say which files an administrator trusts, so no file may set them. */
+const NEVER_FROM_FILES: ReadonlySet<string> = new Set([
+  'TARN_SYSTEM_SETTINGS_PATH',
+  'TARN_SYSTEM_DEFAULTS_PATH',
+]);
+
+function applyEnvironment(
+  merged: Settings,
+  folder: string,
+  isTrusted: boolean,
+  reload: boolean,
+): void {
+  const projectFiles = isTrusted ? findProjectEnvFiles(folder) : [];
+  if (process.env['CLOUD_SHELL'] === 'true') setUpCloudShellEnvironment(projectFiles[0]);
+
+  const userFiles = [join(Storage.getGlobalTarnDir(), '.env'), join(homedir(), '.env')];
+  const paths = [...new Set([...projectFiles, ...userFiles])].filter(path => existsSync(path));
+  const { files, readFailures } = parseEnvFiles(paths, getUserLevelEnvPaths());
+  for (const { path, message } of readFailures) logger.warn(`Cannot read ${path}: ${message}`);
+
+  const excluded = merged.advanced?.excludedEnvVars ?? getDefaultValue('advanced.excludedEnvVars');
+  for (const file of files) {
+    applyEnvFile(file, excluded, reload, dotEnvSourcedKeys);
+  }
+  applyEnvFile(settingsAsEnvFile(merged), excluded, reload, settingsEnvSourcedKeys);
+}
+
+function applyEnvFile(
+  file: ParsedEnvFile,
+  excluded: readonly string[],
+  reload: boolean,
+  sourcedKeys: Set<string>,
+): void {
+  reportRejectedLoaderKeys(file.path, Object.keys(file.parsedEnv));
+  for (const [key, value] of Object.entries(file.parsedEnv)) {
+    if (process.env[key] !== undefined || NEVER_FROM_FILES.has(key.toUpperCase())) continue;
+    if (!canApplyParsedEnvKey(file, key, excluded, { reload })) continue;
+    process.env[key] = value;
+    appliedValues.set(key, value);
+    sourcedKeys.add(key);
+  }
+}
+
+/** No workspace can set this block, so it counts like a file of the user's own. */
+function settingsAsEnvFile(merged: Settings): ParsedEnvFile {
+  const block = isPlainObject(merged.env) ? Object.entries(merged.env) : [];
+  const values = block
+    .filter(([, value]) => ['string', 'number', 'boolean'].includes(typeof value))
+    .map(([key, value]) => [key, resolveEnvVarsInString(String(value))]);
+  return {
+    path: 'settings.json',
+    parsedEnv: Object.fromEntries(values),
+    isHomeScopedEnvFile: true,
+    isTarnScopedEnvFile: true,
+  };
+}
+
+/** The nearest `.tarn/.env` and the nearest `.env`, up to the root of the repository. */
+function findProjectEnvFiles(folder: string): string[] {
+  const folders = foldersUpToRepositoryRoot(resolve(folder));
+  return ['.tarn/.env', '.env'].flatMap(name => {
+    const found = folders.map(parent => join(parent, name)).find(path => existsSync(path));
+    return found === undefined ? [] : [found];
+  });
+}
+
+/** Only the folder itself when it lies in no repository. */
+function foldersUpToRepositoryRoot(folder: string): string[] {
+  const folders: string[] = [];
+  for (let current = folder; ; current = dirname(current)) {
+    folders.push(current);
+    if (existsSync(join(current, '.git'))) return folders;
+    if (dirname(current) === current) return [folder];
+  }
+}

@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+
+export const SETTINGS_FILE_NAME = 'settings.json';
+
+export function getUserSettingsPath(): string {
+  return join(Storage.getGlobalTarnDir(), SETTINGS_FILE_NAME);
+}
+
+export function getWorkspaceSettingsPath(workspaceDir: string): string {
+  return join(workspaceDir, '.tarn', SETTINGS_FILE_NAME);
+}
+
+export function getSystemSettingsPath(): string {
+  return process.env['TARN_SYSTEM_SETTINGS_PATH'] || join(getSystemConfigDir(), SETTINGS_FILE_NAME);
+}
+
+export function getSystemDefaultsPath(): string {
+  return (
+    process.env['TARN_SYSTEM_DEFAULTS_PATH'] || join(getSystemConfigDir(), 'system-defaults.json')
+  );
+}
+
+function getSystemConfigDir(): string {
+  switch (process.platform) {
+    case 'win32':
+      return join(process.env['ProgramData'] || 'C:\\ProgramData', 'tarn');
+    case 'darwin':
+      return '/Library/Application Support/tarn';
+    case 'android':
+      return join(process.env['PREFIX'] || '/data/data/com.termux/files/usr', 'etc', 'tarn');
+    default:
+      return '/etc/tarn';
+  }
+}

@@ -1,0 +1,134 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
+import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import {
+  applyUpdates,
+  type JsonRecord,
+  parseJsoncObject,
+  updateJsoncContent,
+} from '../../utils/jsoncEditor.ts';
+import { migrateSettings, needsMigration } from '../migration/migrateSettings.ts';
+import { getFlattenedSchema } from '../settingsSchema/settingsSchema.ts';
+import { getNestedProperty } from './nestedSettings.ts';
+import type { SettingsFile } from './settings.ts';
+import { getUserSettingsPath } from './settingsPaths.ts';
+
+const logger = createDebugLogger('SETTINGS');
+
+export interface SaveOptions {
+  throwOnWriteFailure?: boolean;
+  /** Bring a file in an old format to the current one on the way. */
+  migrate?: boolean;
+}
+
+/** False when the write was refused, which leaves the file as it was. */
+export function saveSettings(
+  file: SettingsFile,
+  updates: JsonRecord = file.originalSettings,
+  replacePath?: readonly string[],
+  options: SaveOptions = {},
+): boolean {
+  try {
+    mkdirSync(dirname(file.path), { recursive: true });
+    const isWritten = updateSettingsFilePreservingFormat(file.path, updates, replacePath, options);
+    if (isWritten) return true;
+    const message = `saveSettings: updateSettingsFilePreservingFormat returned false for ${file.path}`;
+    if (options.throwOnWriteFailure) throw new Error(message);
+    logger.error(message);
+    return false;
+  } catch (error) {
+    logger.error('Error saving user settings file.', getErrorMessage(error));
+    throw error;
+  }
+}
+
+/** Changes only what the updates say, and writes nothing that it cannot verify. */
+export function updateSettingsFilePreservingFormat(
+  path: string,
+  updates: JsonRecord,
+  replacePath?: readonly string[],
+  options: Pick<SaveOptions, 'migrate'> = {},
+): boolean {
+  // Two sessions may write the same file.
+  return withFileLockSync(path, () => {
+    if (!existsSync(path)) {
+      writeWithBackupSync(path, JSON.stringify(applyUpdates({}, updates), null, 2));
+      return true;
+    }
+    const text = readFileSync(path, 'utf8');
+    let current: JsonRecord;
+    try {
+      current = parseJsoncObject(text);
+    } catch (error) {
+      writeStderrLine('Error parsing settings file.');
+      writeStderrLine(`Settings file may be corrupted: ${getErrorMessage(error)}`);
+      return false;
+    }
+
+    let edited: string;
+    try {
+      edited =
+        options.migrate && needsMigration(current)
+          ? updateJsoncContent(
+              text,
+              applyUpdates(migrateSettings(current), updates, replacePath),
+              true,
+            )
+          : updateJsoncContent(text, updates, false, replacePath);
+    } catch (error) {
+      writeStderrLine(
+        'Error: Refusing to write settings file — the result would not be valid JSON.',
+      );
+      writeStderrLine(getErrorMessage(error));
+      return false;
+    }
+    if (edited !== text) writeWithBackupSync(path, edited, text);
+    return true;
+  });
+}
+
+/** Puts the backup that the last write left in the file's place. */
+export function restoreSettingsFromBackup(path: string): boolean {
+  const backup = backupPathOf(path);
+  if (!existsSync(backup)) return false;
+  try {
+    copyFileSync(backup, path);
+    rmSync(backup);
+    return true;
+  } catch (error) {
+    writeStderrLine(
+      `[settingsUtils] restoreSettingsFromBackup(${path}) failed: ${getErrorMessage(error)}`,
+    );
+    return false;
+  }
+}
+
+/** `replaced` is the text that was in the file; it parsed, so it is worth keeping. */
+function writeWithBackupSync(path: string, content: string, replaced?: string): void {
+  if (replaced !== undefined) writeSettingsText(path, backupPathOf(path), replaced);
+  writeSettingsText(path, path, content);
+}
+
+function writeSettingsText(settingsPath: string, target: string, text: string): void {
+  const isPrivate = settingsPath === getUserSettingsPath() && holdsSecret(parseJsoncObject(text));
+  atomicWriteFileSync(target, text, {
+    flush: true,
+    ...(isPrivate && { mode: 0o600, forceMode: true }),
+  });
+}
+
+export function backupPathOf(path: string): string {
+  return `${path}.orig`;
+}
+
+function holdsSecret(settings: JsonRecord): boolean {
+  return Object.entries(getFlattenedSchema()).some(([key, { secret }]) => {
+    if (secret === undefined || secret === false) return false;
+    const value = getNestedProperty(settings, key);
+    return value !== undefined && (secret === true || secret(value));
+  });
+}

@@ -1,0 +1,88 @@
+import { choice, flag, list, mixed, number, section } from '../settingDefinition.ts';
+
+export const contextSettings = section('Context', 'What the model knows of the project.', {
+  fileNames: mixed<string | string[], string>(
+    'Context files',
+    'Names of the files with instructions for the model.',
+    { default: 'TARN.md', accepts: isTextOrTexts },
+  ),
+  importFormat: choice<'tree' | 'flat', 'tree'>(
+    'Import format',
+    'How imported files are put into the context.',
+    [
+      { value: 'tree', label: 'Tree' },
+      { value: 'flat', label: 'Flat' },
+    ],
+    { default: 'tree' },
+  ),
+  ruleExcludes: list('Excluded rules', 'Rule files that are not loaded.'),
+  includeDirectories: list('Further folders', 'Folders that belong to the workspace as well.', {
+    mergeStrategy: 'union',
+  }),
+  customIgnoreFiles: list('Ignore files', 'Further files that name what to ignore.'),
+  respectGitIgnore: flag('Respect .gitignore', 'Skip what git ignores.', {
+    default: true,
+    showInDialog: true,
+  }),
+  respectTarnIgnore: flag('Respect .tarnignore', 'Skip what .tarnignore names.', {
+    default: true,
+    showInDialog: true,
+  }),
+  autoCompactThreshold: number(
+    'Compaction threshold',
+    'Share of the context window at which the conversation is compacted.',
+    { default: 0.8 },
+  ),
+  toolResultsThresholdMinutes: number(
+    'Old tool results',
+    'Minutes without a request after which old tool results are dropped.',
+    { default: 60 },
+  ),
+  toolResultsKeepRecent: number('Kept tool results', 'Recent tool results that always stay.', {
+    default: 5,
+  }),
+  compaction: section('Compaction', 'What is put back beside the summary.', {
+    maxRecentFilesToRetain: number(
+      'Recent files',
+      'Files to put back after compacting; 0 for none.',
+      { default: 5 },
+    ),
+    maxRecentImagesToRetain: number(
+      'Recent images',
+      'Images to put back after compacting; 0 for none.',
+      { default: 3 },
+    ),
+    enableScreenshotTrigger: flag('Compact on screenshots', 'Compact when screenshots pile up.', {
+      default: true,
+    }),
+    screenshotTriggerThreshold: number('Screenshots', 'Screenshots at which that happens.', {
+      default: 20,
+    }),
+    imagePayloadThreshold: number(
+      'Image payload',
+      'Characters of encoded images at which that happens, too.',
+      { default: 12_000_000 },
+    ),
+  }),
+});
+
+export const memorySettings = section(
+  'Memory',
+  'What the agent remembers by itself.',
+  {
+    enableManagedAutoMemory: flag('Automatic memory', 'Remember facts from conversations.'),
+    enableManagedAutoDream: flag('Memory upkeep', 'Tidy the memory now and then.'),
+    enableAutoSkill: flag('Automatic skills', 'Turn repeated work into skills.'),
+    autoSkillConfirm: flag('Confirm skills', 'Ask before an automatic skill is kept.'),
+    enableTeamMemory: flag('Team memory', 'Share a memory through the repository.'),
+    enableTeamMemorySync: flag('Team memory sync', 'Push and pull the team memory by itself.', {
+      default: false,
+      workspaceRestricted: true,
+    }),
+  },
+  { undocumented: true },
+);
+
+function isTextOrTexts(value: unknown): boolean {
+  return [value].flat().every(name => typeof name === 'string');
+}

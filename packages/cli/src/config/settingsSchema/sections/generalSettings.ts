@@ -1,0 +1,50 @@
+import { getLanguageSettingsOptions } from '../../../i18n/detectLanguage.ts';
+import { choice, flag, mixed, section, text } from '../settingDefinition.ts';
+
+/** Which texts name the agent as co-author. */
+export type CoAuthorSetting = boolean | { commit?: boolean; pr?: boolean };
+
+export const generalSettings = section('General', 'Languages, editor and voice input.', {
+  language: choice<string>(
+    'Language',
+    'The language of the interface.',
+    getLanguageSettingsOptions(),
+    { showInDialog: true },
+  ),
+  outputLanguage: text(
+    'Output language',
+    'The language in which the model answers, such as German; "auto" follows your prompts.',
+    {
+      default: 'auto',
+      showInDialog: true,
+    },
+  ),
+  outputStyle: text('Output style', 'How the model phrases its answers.', {
+    default: 'default',
+    showInDialog: true,
+  }),
+  preferredEditor: text('Preferred editor', 'The editor that opens files and long prompts.', {
+    terminalOnly: true,
+    showInDialog: true,
+  }),
+  vimMode: flag('Vim mode', 'Edit prompts with the keys of vim.', {
+    default: false,
+    terminalOnly: true,
+    showInDialog: true,
+  }),
+  gitCoAuthor: mixed<CoAuthorSetting, true>(
+    'Git co-author',
+    'Name the agent as co-author in commits and pull requests.',
+    { default: true, undocumented: true },
+  ),
+  voice: section(
+    'Voice input',
+    'Speaking a prompt instead of typing it.',
+    {
+      enabled: flag('Voice input', 'Allow dictation.'),
+      mode: text('Voice mode', 'How a dictation starts and ends.'),
+      language: text('Voice language', 'The language that is spoken.'),
+    },
+    { undocumented: true },
+  ),
+});

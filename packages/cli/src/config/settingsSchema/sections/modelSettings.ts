@@ -1,0 +1,116 @@
+import type { AuthType } from '@tarn-code/core/models/authType';
+import type { ModelGenerationConfig } from '@tarn-code/core/models/generationConfig';
+import type { ModelConfig } from '@tarn-code/core/models/modelRegistry';
+import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
+import {
+  checkedByReader,
+  choice,
+  flag,
+  list,
+  map,
+  mixed,
+  number,
+  section,
+  text,
+} from '../settingDefinition.ts';
+
+/** What is remembered of a provider that was installed from the catalogue. */
+export interface ProviderMetadataSetting {
+  /** Fingerprint of the installed model list. */
+  version?: string;
+  baseUrl?: string;
+  ignoredVersion?: string;
+  postponedVersion?: string;
+  /** Milliseconds since the epoch. */
+  postponedAt?: number;
+}
+
+export const modelSettings = section('Model', 'The main model and its limits.', {
+  name: text('Model', 'The model that answers.'),
+  baseUrl: text('Model endpoint', 'Tells models of the same name apart.'),
+  generationConfig: mixed<ModelGenerationConfig>(
+    'Generation settings',
+    'Time-outs, sampling, headers and the like, for models that have none of their own.',
+    { secret: holdsHeaders },
+  ),
+  reasoningEffort: choice<ReasoningSelection>(
+    'Reasoning effort',
+    'How much the model thinks before it answers.',
+    [
+      { value: 'default', label: "The model's own" },
+      { value: 'none', label: 'Off' },
+      { value: 'low', label: 'Low' },
+      { value: 'medium', label: 'Medium' },
+      { value: 'high', label: 'High' },
+      { value: 'xhigh', label: 'Extra high' },
+      { value: 'max', label: 'Maximum' },
+    ],
+  ),
+  fallbacks: list('Fallback models', 'Models to try when the main one is not available.'),
+  maxWallTimeSeconds: number('Time budget', 'Seconds that a run may take; -1 for no limit.', {
+    default: -1,
+  }),
+  maxToolCalls: number('Tool call budget', 'Tool calls in one run; -1 for no limit.', {
+    default: -1,
+  }),
+  maxToolCallsPerTurn: number('Tool calls per turn', 'Tool calls in one turn; 0 for no limit.', {
+    default: 200,
+  }),
+  maxSubagentDepth: number('Subagent depth', 'How deep subagents may start further ones.', {
+    undocumented: true,
+  }),
+  skipLoopDetection: flag('Skip loop detection', 'Let the model repeat itself.', {
+    showInDialog: true,
+  }),
+  goalCheckpointTimeoutSeconds: number(
+    'Goal checkpoint time-out',
+    'Seconds that checking a goal may take.',
+    { accepts: checkedByReader, undocumented: true },
+  ),
+  goalTokenBudget: number('Goal token budget', 'Tokens a goal may use; -1 for no limit.', {
+    default: -1,
+    accepts: checkedByReader,
+    undocumented: true,
+  }),
+  openAILoggingDir: text(
+    'Request log folder',
+    'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".',
+  ),
+  openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
+    default: 7,
+    undocumented: true,
+  }),
+});
+
+/** These stand beside the sections. */
+export const modelChoiceSettings = {
+  fastModel: text('Fast model', 'For small side tasks, such as titles.'),
+  compactionModel: text('Compaction model', 'Writes the summary of a long conversation.'),
+  visionModel: text('Vision model', 'Describes images to models that see none.'),
+  voiceModel: text('Voice model', 'Turns speech into text.', { undocumented: true }),
+  advisorModel: text('Advisor model', 'Gives the main model a second opinion.', {
+    undocumented: true,
+  }),
+  imageGenerationModel: text('Image model', 'Draws images.', { undocumented: true }),
+  modelProviders: map<ModelConfig[]>('Model providers', 'Your models, by provider.', {
+    mergeStrategy: 'models',
+    secret: holdsHeaders,
+  }),
+  providerProtocol: map<AuthType>(
+    'Provider protocols',
+    'The protocol that each provider of your own speaks.',
+  ),
+  providerMetadata: map<ProviderMetadataSetting>(
+    'Installed providers',
+    'Which model lists are installed. Kept by the program.',
+    { undocumented: true },
+  ),
+} as const;
+
+/** Headers of one's own are how many gateways take their key. */
+function holdsHeaders(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return Object.entries(value).some(
+    ([key, inner]) => (key === 'customHeaders' && inner !== undefined) || holdsHeaders(inner),
+  );
+}

@@ -1,0 +1,140 @@
+import {
+  checkedByReader,
+  choice,
+  flag,
+  list,
+  map,
+  mixed,
+  number,
+  section,
+  text,
+} from '../settingDefinition.ts';
+
+/** An entry of `channels`; its further fields belong to the channel's type. */
+export interface ChannelSetting {
+  type: string;
+  [field: string]: unknown;
+}
+
+export const DEFAULT_EXCLUDED_ENV_VARS = ['DEBUG', 'DEBUG_MODE'];
+
+export const advancedSettings = section('Advanced', 'Rarely needed.', {
+  runtimeOutputDir: text('Output folder', 'Where sessions and logs are kept.'),
+  dnsResolutionOrder: choice<'ipv4first' | 'verbatim', 'ipv4first'>(
+    'DNS order',
+    'Which address of a name is tried first.',
+    [
+      { value: 'ipv4first', label: 'IPv4 first' },
+      { value: 'verbatim', label: 'As answered' },
+    ],
+    { default: 'ipv4first' },
+  ),
+  excludedEnvVars: list('Excluded variables', "Variables that a project's .env file may not set.", {
+    default: DEFAULT_EXCLUDED_ENV_VARS,
+  }),
+  bugCommand: mixed<{ urlTemplate?: string }>('Bug reports', 'Where bug reports go.', {
+    undocumented: true,
+  }),
+});
+
+export const artifactSettings = section(
+  'Artifacts',
+  'Where pages that the model makes are put.',
+  {
+    publisher: choice<'local' | 'host' | 'kelvo', 'local'>(
+      'Publisher',
+      'Where pages are published.',
+      [
+        { value: 'local', label: 'This machine' },
+        { value: 'host', label: 'Your own host' },
+        { value: 'kelvo', label: 'Kelvo' },
+      ],
+      { default: 'local' },
+    ),
+    host: section(
+      'Your own host',
+      'A command that uploads a page.',
+      {
+        uploadCommand: text('Upload command', 'Uploads one page.'),
+        urlTemplate: text('Address', 'The address of an uploaded page.'),
+        keyPrefix: text('Prefix', 'Stands before the name of each page.'),
+      },
+      { workspaceRestricted: true },
+    ),
+    kelvo: section(
+      'Kelvo',
+      'A bucket for pages.',
+      {
+        bucket: text('Bucket', 'The name of the bucket.'),
+        endpoint: text('Endpoint', 'The address of the service.'),
+        keyPrefix: text('Prefix', 'Stands before the name of each page.'),
+      },
+      { workspaceRestricted: true },
+    ),
+  },
+  { undocumented: true },
+);
+
+export const experimentalSettings = section(
+  'Experimental',
+  'May change or go away.',
+  {
+    sessionWorkflow: flag('Session workflow', 'Plan a session as a workflow.', {
+      default: false,
+      webShell: 'always',
+    }),
+    liveVoice: section('Live voice', 'Talk with the agent.', {
+      enabled: flag('Live voice', 'Allow spoken conversations.', { webShell: 'liveVoice' }),
+      model: text('Model', 'The model that listens and speaks.', { webShell: 'liveVoice' }),
+      endpoint: text('Endpoint', 'The address of the service.', { webShell: 'liveVoice' }),
+      voice: text('Voice', 'The voice of the model.', { webShell: 'liveVoice' }),
+      shortcut: text('Shortcut', 'The key that starts a conversation.', { webShell: 'liveVoice' }),
+      apiKey: text('API key', 'The key of the service.', { secret: true }),
+    }),
+  },
+  { undocumented: true },
+);
+
+/** These stand beside the sections. */
+export const otherSettings = {
+  env: map<string>('Environment', 'Variables for this program and what it starts.', {
+    workspaceRestricted: true,
+    secret: true,
+  }),
+  proxy: text('Proxy', 'Address of the proxy.', { workspaceRestricted: true, secret: true }),
+  plansDirectory: text('Plans folder', 'Where plans are saved, inside the project.', {
+    undocumented: true,
+  }),
+  cronRecurringMaxAgeDays: number('Repeated tasks', 'Days after which a repeated task ends.', {
+    accepts: checkedByReader,
+    undocumented: true,
+  }),
+  skipWorkflowUsageWarning: flag('No workflow warning', 'Start workflows without a warning.', {
+    undocumented: true,
+  }),
+  todoStopGuardQueuedPromptPriority: flag(
+    'Queued prompts first',
+    'A waiting prompt goes before unfinished todo items.',
+    { undocumented: true },
+  ),
+  skills: section(
+    'Skills',
+    'Instructions for certain kinds of work.',
+    {
+      disabled: list('Disabled skills', 'Skills that are not offered.', { mergeStrategy: 'union' }),
+    },
+    { undocumented: true },
+  ),
+  serve: section(
+    'Daemon',
+    'The local daemon.',
+    {
+      channels: list('Channels', 'Chat channels that start with the daemon; "all" for every one.'),
+    },
+    { undocumented: true },
+  ),
+  channels: map<ChannelSetting>('Channels', 'Chat channels of this workspace.', {
+    secret: true,
+    undocumented: true,
+  }),
+} as const;

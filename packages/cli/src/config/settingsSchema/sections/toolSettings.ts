@@ -1,0 +1,88 @@
+import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import { APPROVAL_MODES, readApprovalMode } from '@tarn-code/core/config/approvalMode';
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { choice, flag, list, map, mixed, number, section, text } from '../settingDefinition.ts';
+
+export const toolSettings = section('Tools', 'Which tools exist and what they may do unasked.', {
+  approvalMode: choice<ApprovalMode, 'default'>(
+    'Approval mode',
+    'What the agent may do without asking.',
+    [
+      { value: 'plan', label: 'Plan' },
+      { value: 'default', label: 'Ask before changes' },
+      { value: 'auto-edit', label: 'Edit files without asking' },
+      { value: 'auto', label: 'Auto' },
+      { value: 'yolo', label: 'YOLO' },
+    ],
+    { default: 'default', strictness: approvalStrictness, showInDialog: true },
+  ),
+  sandbox: mixed<boolean | string>('Sandbox', 'Run in a container, or the command to start it.', {
+    workspaceRestricted: true,
+    undocumented: true,
+  }),
+  sandboxImage: text('Sandbox image', 'The image of the container.', {
+    workspaceRestricted: true,
+    undocumented: true,
+  }),
+  disabled: list('Disabled tools', 'Tools that the model does not get.', {
+    mergeStrategy: 'union',
+  }),
+  eager: list('Eager tools', 'Tools that the model sees from the start.', { undocumented: true }),
+  webSearch: section(
+    'Web search',
+    'How the model searches the web.',
+    {
+      enabled: flag('Web search', 'Let the model search the web.'),
+      model: text('Search model', 'The model that searches.'),
+      webExtractor: flag('Read pages', 'Let the search read the pages that it finds.'),
+    },
+    { undocumented: true },
+  ),
+  shell: section('Shell', 'How commands run.', {
+    defaultTimeoutMs: number('Time-out', 'Milliseconds that a command may take.', {
+      default: 120_000,
+    }),
+  }),
+  useBuiltinRipgrep: flag('Built-in search', 'Search with the program that comes along.', {
+    default: true,
+  }),
+  recordArtifact: flag('Record artifacts', 'Let the model list the files that it made for you.'),
+});
+
+/** These stand beside the sections. */
+export const toolAccessSettings = {
+  coreTools: list('Core tools', 'Only these tools exist.', { mergeStrategy: 'commonTools' }),
+  excludeTools: list('Excluded tools', 'Tools that do not exist.', { mergeStrategy: 'union' }),
+  mcpServers: map<MCPServerConfig>('MCP servers', 'Servers that bring further tools.', {
+    secret: anyServerHoldsSecret,
+    undocumented: true,
+    webShell: 'always',
+  }),
+} as const;
+
+export const mcpSettings = section(
+  'MCP',
+  'Which tool servers may be used.',
+  {
+    allowed: list('Allowed servers', 'Only these servers are used.', {
+      mergeStrategy: 'commonNames',
+    }),
+    excluded: list('Excluded servers', 'These servers are not used.', { mergeStrategy: 'union' }),
+  },
+  { undocumented: true },
+);
+
+/** A word that is no mode makes a session start in the default mode, so it ranks like that. */
+function approvalStrictness(value: unknown): number {
+  return -APPROVAL_MODES.indexOf(readApprovalMode(value) ?? 'default');
+}
+
+function anyServerHoldsSecret(servers: unknown): boolean {
+  if (typeof servers !== 'object' || servers === null) return false;
+  return Object.values(servers).some(
+    server =>
+      typeof server === 'object' &&
+      server !== null &&
+      ('env' in server || 'headers' in server || 'oauth' in server),
+  );
+}

@@ -1,0 +1,71 @@
+import { flag, map, mixed, number, section, text } from '../settingDefinition.ts';
+
+export type StatusLineSetting =
+  | null
+  | {
+      type: 'command';
+      command: string;
+      /** Seconds. */
+      refreshInterval?: number;
+      respectUserColors?: boolean;
+      hideContextIndicator?: boolean;
+    }
+  | {
+      type: 'preset';
+      useThemeColors?: boolean;
+      items?: string[];
+      hideContextIndicator?: boolean;
+    };
+
+/** Colours by their name in the theme's table; what is missing comes from the default theme. */
+export interface CustomThemeSetting {
+  name?: string;
+  type?: string;
+  GradientColors?: string[];
+  [color: string]: string | string[] | undefined;
+}
+
+/** The art itself, or a file beside the settings file that holds it. */
+export type BannerArt = string | { path: string };
+
+export const uiSettings = section(
+  'Interface',
+  'What the terminal interface shows.',
+  {
+    renderer: text('Renderer', 'Which terminal interface starts.', { undocumented: true }),
+    theme: text('Theme', 'The colour theme.', { showInDialog: true }),
+    customThemes: map<CustomThemeSetting>('Custom themes', 'Colour themes of your own.'),
+    statusLine: mixed<StatusLineSetting>('Status line', 'A line below the prompt.', {
+      undocumented: true,
+    }),
+    hideBanner: flag('Hide banner', 'Start without the banner.', { showInDialog: true }),
+    hideTips: flag('Hide tips', 'Show no tips.', { showInDialog: true }),
+    hideWindowTitle: flag('Hide window title', "Leave the terminal window's title alone.", {
+      showInDialog: true,
+    }),
+    // The older way to say the same as `hideWindowTitle`.
+    showStatusInTitle: flag('Window title', "Off: leave the terminal window's title alone.", {
+      undocumented: true,
+    }),
+    showToolCallArgs: flag('Show tool arguments', 'Show the arguments of each tool call.', {
+      showInDialog: true,
+    }),
+    customAsciiArt: mixed<BannerArt | { small?: BannerArt; large?: BannerArt }>(
+      'Banner art',
+      'A drawing of your own for the banner.',
+    ),
+    customBannerTitle: text('Banner title', 'The title in the banner.'),
+    customBannerSubtitle: text('Banner subtitle', "The line below the banner's title."),
+    history: section('History', 'How a resumed session is shown.', {
+      collapseOnResume: flag('Collapse on resume', 'Fold the old history of a resumed session.', {
+        default: false,
+        showInDialog: true,
+      }),
+      collapsePreviewCount: number('Preview entries', 'Entries that stay visible when folded.', {
+        default: 0,
+        showInDialog: true,
+      }),
+    }),
+  },
+  { terminalOnly: true },
+);

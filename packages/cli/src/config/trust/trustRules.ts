@@ -1,0 +1,60 @@
+import { dirname } from 'node:path';
+import { getPathComparisonVariants, isWithinRoot } from './pathComparison.ts';
+
+export const TrustLevel = {
+  /** The folder and everything below. */
+  TRUST: 'TRUST',
+  /** The folder's parent and everything below. */
+  TRUST_SIBLINGS: 'TRUST_SIBLINGS',
+  /** The folder and everything below. */
+  DO_NOT_TRUST: 'DO_NOT_TRUST',
+} as const;
+export type TrustLevel = (typeof TrustLevel)[keyof typeof TrustLevel];
+
+export function isTrustLevel(value: unknown): value is TrustLevel {
+  return Object.values(TrustLevel).some(level => level === value);
+}
+
+/** From folder to level. */
+export type TrustConfig = Readonly<Record<string, TrustLevel>>;
+
+/** Undefined when no rule covers the path. */
+export function resolveTrustDecision(config: TrustConfig, path: string): boolean | undefined {
+  const level = getExplicitTrustLevel(config, path);
+  return level === null ? undefined : level !== TrustLevel.DO_NOT_TRUST;
+}
+
+/** The level of the rule that governs the path, or null. */
+export function getExplicitTrustLevel(config: TrustConfig, path: string): TrustLevel | null {
+  return resolveTrustRule(buildTrustPrecedenceRules(config), path)?.trustLevel ?? null;
+}
+
+/** One spelling of a folder that a rule covers, with all below it. */
+interface TrustPrecedenceRule {
+  root: string;
+  /** Length of the real folder, so that a long link to a short path doesn't count as closer. */
+  precision: number;
+  trustLevel: TrustLevel;
+}
+
+function buildTrustPrecedenceRules(config: TrustConfig): TrustPrecedenceRule[] {
+  return Object.entries(config).flatMap(([folder, trustLevel]) =>
+    [...getPathComparisonVariants(folder)].map(variant => {
+      const root = trustLevel === TrustLevel.TRUST_SIBLINGS ? dirname(variant) : variant;
+      const realRoot = [...getPathComparisonVariants(root)].at(-1) ?? root;
+      return { root, precision: realRoot.length, trustLevel };
+    }),
+  );
+}
+
+/** The closest folder decides; between equally close ones a no counts more than a yes. */
+function resolveTrustRule(
+  rules: readonly TrustPrecedenceRule[],
+  path: string,
+): TrustPrecedenceRule | undefined {
+  const paths = [...getPathComparisonVariants(path)];
+  const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
+  return rules
+    .filter(({ root }) => paths.some(child => isWithinRoot(child, root)))
+    .sort((a, b) => b.precision - a.precision || Number(isDenial(b)) - Number(isDenial(a)))[0];
+}

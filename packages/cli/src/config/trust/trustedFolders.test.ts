@@ -1,0 +1,112 @@
+import { mkdirSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
+import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { afterEach, describe, expect, test } from 'vitest';
+import { isWithinRoot } from './pathComparison.ts';
+import {
+  getWorkspaceTrustStatus,
+  isWorkspaceTrusted,
+  loadTrustedFolders,
+  onTrustedFoldersChanged,
+} from './trustedFolders.ts';
+import { resolveTrustDecision, type TrustConfig } from './trustRules.ts';
+
+const files = useTestHome();
+afterEach(() => ideContextStore.clear());
+
+test.each<[TrustConfig, string, boolean | undefined]>([
+  [{ '/w': 'TRUST' }, '/w/a/b', true],
+  [{ '/w': 'TRUST' }, '/wide', undefined],
+  [{ '/w': 'TRUST', '/w/a': 'DO_NOT_TRUST' }, '/w/a/b', false],
+  [{ '/w': 'DO_NOT_TRUST', '/w/a': 'TRUST' }, '/w/a', true],
+  [{ '/w/a': 'TRUST_SIBLINGS' }, '/w/b', true],
+  [{ '/w/a': 'TRUST_SIBLINGS' }, '/v', undefined],
+  // A no to one folder means it, also beside a sibling with a longer name.
+  [{ '/w/long-name': 'TRUST_SIBLINGS', '/w/b': 'DO_NOT_TRUST' }, '/w/b', false],
+  [{ '/w/a': 'TRUST_SIBLINGS', '/w': 'DO_NOT_TRUST' }, '/w/b', false],
+])('%j decides for %s: %s', (config, path, expected) => {
+  expect(resolveTrustDecision(config, path)).toBe(expected);
+});
+
+test('a rule counts for the folder and for links to it, either way', () => {
+  const link = join(files.home, 'link');
+  symlinkSync(files.project, link);
+  expect(resolveTrustDecision({ [files.project]: 'DO_NOT_TRUST' }, link)).toBe(false);
+  expect(resolveTrustDecision({ [link]: 'TRUST' }, files.project)).toBe(true);
+  // The link's long name makes its rule no closer than the one for the folder inside.
+  const inner = join(files.project, 'i');
+  mkdirSync(inner);
+  const longLink = join(files.home, 'l'.repeat(200));
+  symlinkSync(files.project, longLink);
+  const rules: TrustConfig = { [longLink]: 'TRUST', [inner]: 'DO_NOT_TRUST' };
+  expect(resolveTrustDecision(rules, join(longLink, 'i'))).toBe(false);
+});
+
+test.each([
+  ['/a/b', '/a/b', true],
+  ['/a/bc', '/a/b', false],
+  ['/a/..cache', '/a', true],
+  ['/a', '/a/b', false],
+])('%s within %s: %s', (child, root, expected) => {
+  expect(isWithinRoot(child, root)).toBe(expected);
+});
+
+describe('trust status', () => {
+  test('without a file nothing is decided; with the feature off everything is trusted', () => {
+    expect(isWorkspaceTrusted({}, undefined, files.project)).toEqual({});
+    files.write(files.trustedFoldersFile, 'broken');
+    const off = { security: { folderTrust: { enabled: false } } };
+    expect(getWorkspaceTrustStatus(off, files.project)).toMatchObject({
+      folderTrustEnabled: false,
+      effective: { state: 'trusted', source: 'disabled' },
+    });
+  });
+
+  test('a broken file stops every decision that needs it', () => {
+    files.write(files.trustedFoldersFile, '[]');
+    const ask = () => isWorkspaceTrusted({}, undefined, files.project);
+    expect(ask).toThrow(FatalConfigError);
+    expect(ask).toThrow(
+      `Error in ${files.trustedFoldersFile}: Trusted folders file is not a valid JSON object.\nPlease fix the configuration file and try again.`,
+    );
+  });
+
+  test('the editor decides for the current folder only', () => {
+    files.trustProject();
+    ideContextStore.set({ workspaceState: { isTrusted: false } });
+    expect(isWorkspaceTrusted({})).toEqual({ isTrusted: false, source: 'ide' });
+    expect(isWorkspaceTrusted({}, undefined, files.project)).toEqual({
+      isTrusted: true,
+      source: 'file',
+    });
+  });
+});
+
+describe('recording a rule', () => {
+  test('keeps comments and what others have written since', () => {
+    const folders = loadTrustedFolders();
+    files.write(files.trustedFoldersFile, '{\n  "/other": "DO_NOT_TRUST" // never\n}\n');
+    let calls = 0;
+    const unsubscribe = onTrustedFoldersChanged(() => {
+      calls += 1;
+    });
+    folders.setValue(files.project, 'TRUST');
+    unsubscribe();
+    folders.setValue('/third', 'TRUST');
+
+    expect(calls).toBe(1);
+    expect(files.read(files.trustedFoldersFile)).toContain('// never');
+    expect(statSync(files.trustedFoldersFile).mode & 0o777).toBe(0o600);
+    expect(folders.rules.map(({ path }) => path)).toEqual(['/other', files.project, '/third']);
+    expect(isWorkspaceTrusted({}, undefined, files.project).isTrusted).toBe(true);
+  });
+
+  test('never overwrites a file that does not parse', () => {
+    const folders = loadTrustedFolders();
+    files.write(files.trustedFoldersFile, '{ "/x": "DO_NOT_TRUST" ');
+    expect(() => folders.setValue('/y', 'TRUST')).toThrow(FatalConfigError);
+    expect(files.read(files.trustedFoldersFile)).toBe('{ "/x": "DO_NOT_TRUST" ');
+  });
+});

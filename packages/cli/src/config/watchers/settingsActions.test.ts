@@ -1,0 +1,112 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Config } from '@tarn-code/core/config/config';
+import { PermissionManager } from '@tarn-code/core/permissions/permissionManager';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { afterEach, expect, test, vi } from 'vitest';
+import { loadCliConfig } from '../cliConfig.ts';
+import { loadSettings } from '../settings/settingsLoader.ts';
+import { startWatchers } from './startWatchers.ts';
+
+const files = useTestHome();
+let config: Config;
+afterEach(() => config.shutdown());
+
+async function start(settings: object): Promise<string[]> {
+  files.write(files.userFile, settings);
+  const loaded = loadSettings(files.project);
+  const args = { allowTools: ['Bash(make)'] };
+  config = await loadCliConfig(loaded, args, { parameters: { targetDir: files.project } });
+  config.permissionManager = new PermissionManager(config);
+  const notices: string[] = [];
+  const notify = (_kind: string, text: string) => void notices.push(text);
+  await startWatchers({ config, settings: loaded, args }, { notify });
+  return notices;
+}
+
+const listRules = () =>
+  config
+    .getPermissionManager()
+    ?.listRules()
+    .map(({ rule, type }) => `${type} ${rule.raw}`);
+
+test('rules follow the file, also those of earlier answers, but not those of the start', async () => {
+  await start({ permissions: { allow: ['Bash(ls)'], deny: ['Bash(rm *)'] } });
+  await config.getPersistPermissionRule()?.('user', 'allow', 'Bash(always)');
+  config.getPermissionManager()?.addPersistentRule('Bash(always)', 'allow');
+  config.getPermissionManager()?.addSessionRule('Bash(today)', 'allow');
+  files.write(files.userFile, { permissions: { allow: ['Bash(new)'], ask: ['Bash(git push)'] } });
+  await vi.waitFor(
+    () =>
+      expect(listRules()).toEqual([
+        ...['ask Bash(git push)', 'allow Bash(today)', 'allow Bash(make)', 'allow Bash(new)'],
+      ]),
+    5_000,
+  );
+});
+
+test('an answer that is written just then hides no change of somebody else', async () => {
+  await start({});
+  files.write(files.userFile, { permissions: { deny: ['Bash(rm *)'] } });
+  await config.getPersistPermissionRule()?.('user', 'allow', 'Bash(always)');
+  await vi.waitFor(() => expect(listRules()).toContain('deny Bash(rm *)'), 5_000);
+  expect(JSON.parse(files.read(files.userFile))).toEqual({
+    permissions: { deny: ['Bash(rm *)'], allow: ['Bash(always)'] },
+  });
+});
+
+test('an answer for the project goes where the session works by then', async () => {
+  const other = join(files.home, 'other');
+  mkdirSync(other);
+  await start({});
+  config.targetDir = other;
+  await config.getPersistPermissionRule()?.('project', 'allow', 'Bash(always)');
+  expect(JSON.parse(files.read(join(other, '.tarn', 'settings.json')))).toEqual({
+    permissions: { allow: ['Bash(always)'] },
+  });
+});
+
+test('what refers to the environment gets its new values', async () => {
+  const headers = { key: '$REFERRED' };
+  await start({ env: { REFERRED: 'old' }, mcpServers: { a: { httpUrl: 'http://a', headers } } });
+  files.write(files.userFile, {
+    env: { REFERRED: 'new' },
+    mcpServers: { a: { httpUrl: 'http://b', headers } },
+  });
+  await vi.waitFor(
+    () =>
+      expect(config.getMcpServers()['a']).toEqual({ httpUrl: 'http://b', headers: { key: 'new' } }),
+    5_000,
+  );
+});
+
+test('folders come and go, but never the first one, nor one that was added by hand', async () => {
+  const folders = ['one', 'two', 'own'].map(name => join(files.project, name));
+  for (const folder of folders) mkdirSync(folder);
+  const [, two, own] = folders;
+  await start({ context: { includeDirectories: ['one', '.'] } });
+  config.getWorkspaceContext().addDirectory(own ?? '');
+  files.write(files.userFile, { context: { includeDirectories: ['two'] } });
+  await vi.waitFor(
+    () => expect(config.getWorkspaceContext().getDirectories()).toEqual([files.project, own, two]),
+    5_000,
+  );
+});
+
+test('the model hears of another language for its answers', async () => {
+  await start({ general: { outputLanguage: 'German' } });
+  files.write(files.userFile, { general: { outputLanguage: 'French' } });
+  await vi.waitFor(() => expect(config.getUserMemory()).toContain('French'), 5_000);
+});
+
+test('an action that fails is shown and stops no other', async () => {
+  const notices = await start({});
+  files.write(files.userFile, {
+    modelProviders: { openai: [{ name: 'Without an id' }] },
+    permissions: { deny: ['Bash(rm *)'] },
+  });
+  await vi.waitFor(() => expect(listRules()).toContain('deny Bash(rm *)'), 5_000);
+  expect(notices).toEqual([
+    `The changed settings "modelProviders, providerProtocol" are not used yet: ${files.userFile}: modelProviders.openai[0] has no "id".`,
+  ]);
+});

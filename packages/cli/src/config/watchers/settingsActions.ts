@@ -1,0 +1,177 @@
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import type { PermissionRuleType } from '@tarn-code/core/config/valueTypes';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { setLanguageAsync, t } from '../../i18n/translate.ts';
+import { readPermissionRules } from '../cliConfig.ts';
+import { reloadEnvironment } from '../environment/environmentFiles.ts';
+import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
+import { readHookDeclarations } from '../settings/hookDeclarations.ts';
+import { initializeLlmOutputLanguage } from '../settings/outputLanguageFile.ts';
+import { readPlainParameters } from '../settingsParameters.ts';
+import type { SettingsChangeEvent } from './settingsWatcher.ts';
+import type { WatchedSession, WatcherFrontEnd } from './startWatchers.ts';
+
+interface ChangedSession extends WatchedSession {
+  /** From which paths in the settings count. */
+  folder: string;
+}
+
+interface SettingsAction {
+  /** A section stands for all of its members. */
+  keys: readonly string[];
+  run(
+    session: ChangedSession,
+    frontEnd: WatcherFrontEnd,
+    events: readonly SettingsChangeEvent[],
+  ): unknown;
+}
+
+/**
+ * What a running session does about changed settings. Everything else is read at its next use, or
+ * needs a restart. The environment comes first, because other settings refer to it.
+ */
+const SETTINGS_ACTIONS: readonly SettingsAction[] = [
+  {
+    keys: ['env'],
+    run: ({ folder, settings }) => {
+      reloadEnvironment(settings.merged, folder);
+      settings.refreshReferences();
+    },
+  },
+  { keys: ['mcpServers', 'mcp'], run: updateToolServers },
+  {
+    keys: ['modelProviders', 'providerProtocol'],
+    run: ({ config, settings }) => {
+      assertModelEntriesHaveIds(settings);
+      const { modelProviders, providerProtocol } = settings.merged;
+      return config.reloadModelProvidersConfig(modelProviders, providerProtocol);
+    },
+  },
+  { keys: ['permissions', 'excludeTools'], run: updatePermissions },
+  { keys: ['hooks'], run: updateHooks },
+  { keys: ['context.includeDirectories'], run: updateFolders },
+  {
+    keys: ['skills.disabled'],
+    run: ({ config, settings }) => {
+      config.disabledSkillNames = settings.merged.skills?.disabled ?? [];
+      return config.getSkillManager()?.refreshCache?.();
+    },
+  },
+  {
+    keys: ['general.outputLanguage'],
+    run: async ({ config, settings }) => {
+      initializeLlmOutputLanguage(settings.merged.general?.outputLanguage, { force: true });
+      // The model gets the language with the context files.
+      await config.refreshHierarchicalMemory();
+      await config.getLlmClient()?.refreshSystemInstruction();
+    },
+  },
+  {
+    keys: ['general.language'],
+    run: async ({ settings }, frontEnd) => {
+      await setLanguageAsync(settings.merged.general?.language);
+      await frontEnd.reloadCommands?.();
+      frontEnd.redraw?.();
+    },
+  },
+  { keys: ['ui'], run: (_session, frontEnd) => frontEnd.redraw?.() },
+];
+
+/** One action that fails is shown, and does not keep the others from running. */
+export async function applySettingsChange(
+  session: ChangedSession,
+  frontEnd: WatcherFrontEnd,
+  events: readonly SettingsChangeEvent[],
+): Promise<void> {
+  const changed = events.flatMap(event => event.changedKeys);
+  for (const { keys, run } of SETTINGS_ACTIONS) {
+    if (!keys.some(key => changed.some(each => each === key || each.startsWith(`${key}.`)))) {
+      continue;
+    }
+    try {
+      await run(session, frontEnd, events);
+    } catch (error) {
+      logger.warn(`Changed settings (${keys.join(', ')}) could not be applied:`, error);
+      frontEnd.notify(
+        'warning',
+        t('The changed settings "{{keys}}" are not used yet: {{message}}', {
+          keys: keys.join(', '),
+          message: getErrorMessage(error),
+        }),
+      );
+    }
+  }
+}
+
+async function updateToolServers({ config, settings: { merged } }: WatchedSession): Promise<void> {
+  config.allowedMcpServers = merged.mcp?.allowed;
+  config.excludedMcpServers = merged.mcp?.excluded;
+  const ofArguments = config.topTierMcpServers;
+  await config.reinitializeMcpServers(
+    config.isSafeMode() ? ofArguments : { ...merged.mcpServers, ...ofArguments },
+  );
+}
+
+function updatePermissions({ config, settings, args }: WatchedSession): void {
+  const before = getRules();
+  const { autoModeSettings = {} } = readPlainParameters(settings.merged);
+  Object.assign(config, readPermissionRules(settings.merged, args), { autoModeSettings });
+  const manager = config.getPermissionManager();
+  if (!manager) return;
+
+  // The answers "always" were added to the manager alone.
+  const known = manager.listRules().filter(({ scope }) => scope === 'user');
+  for (const [type, rules] of Object.entries(getRules())) {
+    if (!isRuleType(type)) continue;
+    const inForce = known.filter(each => each.type === type).map(({ rule }) => rule.raw);
+    for (const rule of rules) if (!inForce.includes(rule)) manager.addPersistentRule(rule, type);
+    for (const rule of new Set([...before[type], ...inForce])) {
+      if (!rules.includes(rule)) manager.removePersistentRule(rule, type);
+    }
+  }
+
+  function getRules(): Record<PermissionRuleType, readonly string[]> {
+    return {
+      allow: config.getPermissionsAllow(),
+      ask: config.getPermissionsAsk(),
+      deny: config.getPermissionsDeny(),
+    };
+  }
+}
+
+function isRuleType(type: string): type is PermissionRuleType {
+  return ['allow', 'ask', 'deny'].includes(type);
+}
+
+async function updateHooks({ config, settings }: WatchedSession): Promise<void> {
+  const { disableAllHooks, allowedHttpHookUrls, allowPrivateNetworkHooks } = readPlainParameters(
+    settings.merged,
+  );
+  config.disableAllHooks = disableAllHooks ?? false;
+  config.allowedHttpHookUrls = allowedHttpHookUrls ?? [];
+  config.allowPrivateNetworkHooks = allowPrivateNetworkHooks ?? false;
+  // These modes run none, whatever the settings say.
+  if (!config.getBareMode() && !config.isSafeMode()) {
+    Object.assign(config, readHookDeclarations(settings));
+  }
+  await config.getHookSystem()?.reload();
+}
+
+/** Folders that the user has added in another way stay. */
+function updateFolders(
+  { config, folder: base, settings }: ChangedSession,
+  _frontEnd: WatcherFrontEnd,
+  events: readonly SettingsChangeEvent[],
+): void {
+  const workspace = config.getWorkspaceContext();
+  const wanted = settings.merged.context?.includeDirectories ?? [];
+  const before = events.flatMap(({ previous }) => previous.context?.includeDirectories ?? []);
+  const resolve = (folder: string) => Storage.resolvePath(folder, base);
+  for (const folder of before) {
+    if (!wanted.includes(folder)) workspace.removeDirectory(resolve(folder));
+  }
+  for (const folder of wanted) workspace.addDirectory(resolve(folder));
+}
+
+const logger = createDebugLogger('WATCHERS');

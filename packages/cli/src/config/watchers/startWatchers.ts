@@ -1,0 +1,105 @@
+/** Lets a running session follow what people write into files. A run for one prompt has no use for it. */
+import type { Config } from '@tarn-code/core/config/config';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { t } from '../../i18n/translate.ts';
+import { setLoaderKeyReporter } from '../environment/environment.ts';
+import type { CliArgs } from '../options/parseArguments.ts';
+import type { LoadedSettings } from '../settings/settings.ts';
+import { ExtensionFileWatcher } from './extensionFileWatcher.ts';
+import { LspConfigWatcher } from './lspConfigWatcher.ts';
+import { applySettingsChange } from './settingsActions.ts';
+import { SettingsWatcher } from './settingsWatcher.ts';
+
+export interface WatchedSession {
+  config: Config;
+  /** Those with which the session began: the ones of another folder don't join it. */
+  settings: LoadedSettings;
+  args: Pick<CliArgs, 'allowTools' | 'excludeTools'>;
+}
+
+/** What a front end does about changes. A program that drives the session needs only the first. */
+export interface WatcherFrontEnd {
+  /** Shows the user a text. */
+  notify(kind: 'info' | 'warning', text: string): void;
+  /** The list of commands has to be made again. */
+  reloadCommands?(): Promise<void>;
+  /** Colours, texts or layout have changed. */
+  redraw?(): void;
+  /** Commands, skills or agents of extensions have changed. */
+  refreshExtensionContent?(): void;
+}
+
+/** Settles when changes are noticed from now on. All of it ends with the session. */
+export async function startWatchers(
+  session: WatchedSession,
+  frontEnd: WatcherFrontEnd,
+): Promise<void> {
+  const { config, settings } = session;
+  setLoaderKeyReporter((source, keys) =>
+    frontEnd.notify(
+      'warning',
+      t('{{source}} may not set {{names}}: these variables change which code programs load.', {
+        source,
+        names: keys.join(', '),
+      }),
+    ),
+  );
+  config.addOwnedResource({
+    name: 'warnings about the environment',
+    release: () => setLoaderKeyReporter(undefined),
+  });
+  const settingsWatcher = new SettingsWatcher(settings);
+  const folder = config.getTargetDir();
+  settingsWatcher.addChangeListener(events =>
+    applySettingsChange({ ...session, folder }, frontEnd, events),
+  );
+  config.addOwnedResource({
+    name: 'settings watcher',
+    release: () => settingsWatcher.stopWatching(),
+  });
+  config.afterStart(() => watchExtensions(config, frontEnd));
+  await Promise.all([settingsWatcher.startWatching(), watchLspConfig(config, frontEnd)]);
+}
+
+async function watchLspConfig(config: Config, frontEnd: WatcherFrontEnd): Promise<void> {
+  if (!config.getLspClient()) return;
+  const watcher = new LspConfigWatcher(config.getTargetDir());
+  config.addOwnedResource({ name: 'LSP config watcher', release: () => watcher.stopWatching() });
+  await watcher.startWatching(async ({ changeType, error }) => {
+    if (changeType === 'invalid') {
+      frontEnd.notify('warning', error ?? '');
+      return;
+    }
+    try {
+      await config.reinitializeLsp();
+    } catch (failure) {
+      frontEnd.notify('warning', getErrorMessage(failure));
+      throw failure;
+    }
+  });
+}
+
+function watchExtensions(config: Config, frontEnd: WatcherFrontEnd): void {
+  if (!config.getExtensionManager()) return;
+  const refreshState = config.getExtensionRefreshState();
+  const watcher = new ExtensionFileWatcher(config, undefined, refreshState);
+  const stopListening = refreshState.onChange(({ kind }) => {
+    if (kind === 'stale') {
+      frontEnd.notify(
+        'info',
+        t('Extensions have changed. Run /reload to use them as they are now.'),
+      );
+    } else if (kind === 'content') frontEnd.refreshExtensionContent?.();
+  });
+  config.addOwnedResource({
+    name: 'extension watcher',
+    release: () => {
+      stopListening();
+      watcher.stopWatching();
+    },
+  });
+  watcher.startWatching().catch(error => logger.warn('The extensions are not watched:', error));
+}
+
+const logger = createDebugLogger('WATCHERS');

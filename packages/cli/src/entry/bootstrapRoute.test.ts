@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { normalizeServeFastPathArgv, resolveBootstrapRoute } from './bootstrapRoute.ts';
+
+test.each([
+  ['--help', 'help'],
+  ['-h --yolo --model x', 'help'],
+  ['--help -- some words', 'help'],
+  ['why --help', 'default'],
+  ['--nosuch --help', 'default'],
+  ['--help=yes', 'default'],
+  ['', 'default'],
+  ['-', 'default'],
+  ['--version serve', 'version'],
+  ['serve -v', 'version'],
+  // It belongs to the program behind the dashes, or is what the user asks.
+  ['mcp add x -- node srv.js -v', 'mcp'],
+  ['-p -v', 'default'],
+  ['serve --help', 'serve'],
+  ['mcp --help', 'mcp'],
+  ['--model x mcp', 'default'],
+  ['C:\\tarn\\dist\\cli.js serve', 'serve'],
+  ['/opt/dist/tarn-cli/cli.js mcp list', 'mcp'],
+  ['/my/cli.js serve', 'default'],
+])('tarn %s -> %s', (line, route) => {
+  expect(resolveBootstrapRoute(line.split(' ').filter(Boolean))).toBe(route);
+});
+
+test('the given arguments stay as they are', () => {
+  const argv = ['/opt/dist/cli.js', 'serve'];
+  expect(normalizeServeFastPathArgv(argv)).toEqual(['serve']);
+  expect(argv).toHaveLength(2);
+});

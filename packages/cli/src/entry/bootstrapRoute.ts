@@ -1,0 +1,69 @@
+// Decides from the bare arguments what has to be loaded at all.
+import {
+  BASE_VALUE_FLAGS,
+  KNOWN_FAST_PATH_FLAGS,
+  skipOptionValues,
+} from '../config/options/topLevelOptions.ts';
+
+export type BootstrapRoute = 'version' | 'help' | 'serve' | 'mcp' | 'default';
+
+export function resolveBootstrapRoute(rawArgv: readonly string[]): BootstrapRoute {
+  const argv = normalizeServeFastPathArgv(rawArgv);
+  if (hasVersionToken(argv)) return 'version';
+  if (
+    argvSafeForFastPath(argv) &&
+    hasFlag(argv, '--help', '-h') &&
+    firstPositionalArg(argv) === undefined
+  ) {
+    return 'help';
+  }
+  return argv[0] === 'serve' || argv[0] === 'mcp' ? argv[0] : 'default';
+}
+
+/** Some launchers leave the path of the program as the first argument. */
+export function normalizeServeFastPathArgv(argv: readonly string[]): string[] {
+  const first = argv[0]?.replaceAll('\\', '/') ?? '';
+  return ENTRY_SCRIPT.test(first) ? argv.slice(1) : [...argv];
+}
+
+const ENTRY_SCRIPT = /\/dist\/(?:tarn-cli\/|cli\/)?cli\.js$/;
+
+export function isServeFastPathArgv(argv: readonly string[]): boolean {
+  return normalizeServeFastPathArgv(argv)[0] === 'serve';
+}
+
+/** Whether there is nothing but top-level options, so that no parser needs to judge them. */
+export function argvSafeForFastPath(argv: readonly string[]): boolean {
+  for (let index = 0; index < argv.length; index++) {
+    const token = argv[index] ?? '';
+    if (token === '--') return true;
+    if (!KNOWN_FAST_PATH_FLAGS.has(token)) return false;
+    index = skipOptionValues(argv, index);
+  }
+  return true;
+}
+
+export function hasFlag(argv: readonly string[], long: string, short: string): boolean {
+  for (let index = 0; index < argv.length; index++) {
+    const token = argv[index] ?? '';
+    if (token === '--') return false;
+    if (!BASE_VALUE_FLAGS.has(token) && (token === long || token === short)) return true;
+    index = skipOptionValues(argv, index);
+  }
+  return false;
+}
+
+export function firstPositionalArg(argv: readonly string[]): string | undefined {
+  for (let index = 0; index < argv.length; index++) {
+    const token = argv[index] ?? '';
+    if (token === '--') return undefined;
+    if (!token.startsWith('-')) return token;
+    index = skipOptionValues(argv, index);
+  }
+  return undefined;
+}
+
+/** What belongs to another program or is an option's value is no question to us. */
+function hasVersionToken(argv: readonly string[]): boolean {
+  return hasFlag(argv, '--version', '-v');
+}

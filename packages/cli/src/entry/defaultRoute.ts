@@ -1,0 +1,77 @@
+// Imports next to nothing at once: the parent that only waits for its child runs this file too.
+import { findSubcommand } from '../commands/subcommands.ts';
+import { isDebugEnv } from '../utils/debugMode.ts';
+import { argvSafeForFastPath, firstPositionalArg, hasFlag } from './bootstrapRoute.ts';
+import {
+  followWaitingParent,
+  getHeapRelaunchArgs,
+  relaunchOnExitCode,
+  runProgramAgain,
+} from './relaunch.ts';
+import { isSandboxWanted } from './sandboxChoice.ts';
+
+/** A subcommand, a help that the short way could not give, or a session. */
+export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
+  const subcommand = findSubcommand(firstPositionalArg(argv));
+  const wantsHelp = hasFlag(argv, '--help', '-h');
+  const isDebug = isDebugEnv() || hasFlag(argv, '--debug', '-d');
+
+  if (!subcommand && !wantsHelp && !getsMemoryOtherwise(argv)) {
+    const heapArguments = getHeapRelaunchArgs(isDebug);
+    if (heapArguments.length > 0) await relaunchOnExitCode(() => runProgramAgain(heapArguments));
+  }
+  followWaitingParent();
+
+  if (wantsHelp && !subcommand) {
+    const [{ getTopLevelHelp }, { writeStdoutLine }] = await Promise.all([
+      import('../config/options/topLevelHelp.ts'),
+      import('@tarn-code/core/utils/process/standardStreams'),
+    ]);
+    return writeStdoutLine(await getTopLevelHelp());
+  }
+  const [{ initStartupProfiler }, { initCpuProfiler }] = await Promise.all([
+    import('../runtime/startupProfiler.ts'),
+    import('../runtime/cpuProfiler.ts'),
+  ]);
+  initStartupProfiler();
+  initCpuProfiler();
+
+  if (subcommand) {
+    const [{ preResolveHomeEnvOverrides }, { runSubcommand }] = await Promise.all([
+      import('../config/environment/environment.ts'),
+      import('./runSubcommand.ts'),
+    ]);
+    preResolveHomeEnvOverrides();
+    return runSubcommand(subcommand.name, argv);
+  }
+  if (opensScreen(argv)) {
+    const { startEarlyInputCapture } = await import('../ui/input/earlyInputCapture.ts');
+    startEarlyInputCapture();
+    // Side by side with the engine it is there sooner. Whoever needs it meets a failure again.
+    import('../ui/startInteractiveUI.tsx').catch(() => {});
+  }
+  const { runSession } = await import('./runSession.ts');
+  await runSession(argv, isDebug);
+}
+
+/** What is typed from now on is for the interface. In doubt the terminal is left as it is. */
+function opensScreen(argv: readonly string[]): boolean {
+  return (
+    process.stdin.isTTY &&
+    process.stdout.isTTY &&
+    argvSafeForFastPath(argv) &&
+    // `hasFlag` finds no option that takes a value.
+    !argv.some(token => ['--', '--prompt', '-p'].includes(token)) &&
+    (Boolean(process.env['SANDBOX']) ||
+      !isSandboxWanted(hasFlag(argv, '--sandbox', '--sandbox') || undefined))
+  );
+}
+
+/** The daemon starts its agents with a heap of their own, and so does whoever starts a container. */
+function getsMemoryOtherwise(argv: readonly string[]): boolean {
+  return (
+    hasFlag(argv, '--acp', '--acp') ||
+    Boolean(process.env['SANDBOX']) ||
+    isSandboxWanted(hasFlag(argv, '--sandbox', '--sandbox') || undefined)
+  );
+}

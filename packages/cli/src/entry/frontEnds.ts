@@ -1,0 +1,70 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import type { CliArgs } from '../config/options/parseArguments.ts';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+
+export interface SessionStart {
+  config: Config;
+  settings: LoadedSettings;
+  args: CliArgs;
+}
+
+export interface FrontEnd {
+  isInteractive: boolean;
+  fits: (args: CliArgs) => boolean;
+  /** Gives what runs the session up to its end and says with which status. */
+  load: (args: CliArgs) => Promise<(session: SessionStart) => Promise<number>>;
+}
+
+/** The first one that fits serves the session. */
+const FRONT_ENDS: readonly FrontEnd[] = [
+  {
+    isInteractive: false,
+    fits: args => args.inputFormat === 'stream-json',
+    load: async args => {
+      const [{ runNonInteractiveStreamJson }, { followSettings }] = await Promise.all([
+        import('../nonInteractive/streamJson/streamJsonSession.ts'),
+        import('../nonInteractive/streamJson/followSettings.ts'),
+      ]);
+      const prompt = args.prompt ?? args.query?.join(' ') ?? '';
+      return session => {
+        const { config, settings } = session;
+        config.afterStart(() => void followSettings(session));
+        return runNonInteractiveStreamJson(config, prompt, settings);
+      };
+    },
+  },
+  {
+    isInteractive: true,
+    fits: args =>
+      args.prompt === undefined &&
+      args.query === undefined &&
+      Boolean(process.stdin.isTTY && process.stdout.isTTY),
+    load: async () => {
+      // The terminal answers while the interface is being loaded.
+      const { askTerminal } = await import('../ui/startupSequence.ts');
+      const answered = askTerminal();
+      const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
+      return async session => {
+        await answered;
+        return startInteractiveUI(session);
+      };
+    },
+  },
+  {
+    isInteractive: false,
+    fits: args => args.promptInteractive === undefined,
+    load: async args => {
+      const { prepareOneShotRun } = await import('../nonInteractive/oneShotRun.ts');
+      return prepareOneShotRun(args);
+    },
+  },
+];
+
+export function chooseFrontEnd(args: CliArgs): FrontEnd {
+  const frontEnd = FRONT_ENDS.find(({ fits }) => fits(args));
+  if (frontEnd) return frontEnd;
+  throw new FatalConfigError(
+    '-i/--prompt-interactive needs a terminal. Ask without one: tarn -p "your question"',
+  );
+}

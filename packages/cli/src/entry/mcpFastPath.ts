@@ -1,0 +1,13 @@
+import type { CommandModule } from 'yargs';
+import { normalizeServeFastPathArgv } from './bootstrapRoute.ts';
+import { runSubcommand } from './runSubcommand.ts';
+
+/** Manages tool servers without loading the engine. `load` gives another command tree. */
+export async function runMcpFastPath(
+  rawArgv: readonly string[],
+  load?: () => Promise<CommandModule>,
+): Promise<void> {
+  const argv = normalizeServeFastPathArgv(rawArgv);
+  const hasSubcommand = argv[1] !== undefined && !argv[1].startsWith('-');
+  await runSubcommand('mcp', hasSubcommand ? argv : ['mcp', '--help'], load);
+}

@@ -1,0 +1,150 @@
+import { setDefaultResultOrder } from 'node:dns';
+import type { Config } from '@tarn-code/core/config/config';
+import { startEarlyStartupPrefetches } from '@tarn-code/core/core/transport/preconnect';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { loadCliConfig } from '../config/cliConfig.ts';
+import { preResolveHomeEnvOverrides } from '../config/environment/environment.ts';
+import { type CliArgs, parseArguments, UsageError } from '../config/options/parseArguments.ts';
+import { initializeLlmOutputLanguage } from '../config/settings/outputLanguageFile.ts';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { getCorruptionHandOver, loadSettings } from '../config/settings/settingsLoader.ts';
+import type { Settings } from '../config/settingsSchema/settingsSchema.ts';
+import {
+  isFolderTrustEnabled,
+  isWorkspaceTrusted,
+  loadTrustedFolders,
+} from '../config/trust/trustedFolders.ts';
+import { setLanguageAsync } from '../i18n/translate.ts';
+import { profileCheckpoint, setStartupInteractiveMode } from '../runtime/startupProfiler.ts';
+import { getCliVersion } from '../utils/version.ts';
+import { setupUncaughtExceptionHandler, setupUnhandledRejectionHandler } from './crashHandlers.ts';
+import { chooseFrontEnd } from './frontEnds.ts';
+import { isSandboxWanted } from './sandboxChoice.ts';
+import { validateDnsResolutionOrder } from './startupNotices.ts';
+import { getStartupWarnings } from './startupWarnings.ts';
+import { initializeWarningHandler } from './warningFilter.ts';
+
+/** Prepares the process for a session, hands it to one front end and ends as that one says. */
+export async function runSession(argv: readonly string[], isDebug: boolean): Promise<never> {
+  profileCheckpoint('engine_loaded');
+  initializeWarningHandler(isDebug);
+  preResolveHomeEnvOverrides();
+  const given = await parseOrShowHelp(argv);
+  const frontEnd = chooseFrontEnd(given);
+  setStartupInteractiveMode(frontEnd.isInteractive);
+  const start = await frontEnd.load(given);
+  profileCheckpoint('front_end_loaded');
+
+  const settings = await loadTrustedSettings(frontEnd.isInteractive);
+  if (!settings) return exitAfterCleanup(0);
+  const { merged } = settings;
+  setDefaultResultOrder(validateDnsResolutionOrder(merged.advanced?.dnsResolutionOrder));
+  const warnings = getStartupWarnings();
+  if (!process.env['SANDBOX'] && isSandboxWanted(given.sandbox, merged.tools?.sandbox)) {
+    // Never without the protection that was asked for.
+    throw new FatalConfigError(
+      'A sandbox was asked for, but this version of tarn can\'t start one. Run it without --sandbox, TARN_SANDBOX and the setting "tools.sandbox", or start tarn in a container yourself.',
+    );
+  }
+  prepareOutputLanguage(merged);
+  profileCheckpoint('settings_loaded');
+
+  const args = await completeArguments(given, merged, frontEnd.isInteractive);
+  if (!args) return exitAfterCleanup(0);
+  const config = await createConfig(settings, args, frontEnd.isInteractive);
+  await resolveProxy(args.proxy, merged.proxy);
+  startEarlyStartupPrefetches(config);
+  setupUncaughtExceptionHandler(config);
+  setupUnhandledRejectionHandler();
+  profileCheckpoint('config_created');
+
+  config.warnings.unshift(...warnings);
+  const code = await start({ config, settings, args });
+  // A failure that nobody handled in between has set the status already.
+  return exitAfterCleanup(code || Number(process.exitCode ?? 0));
+}
+
+/** The model reads from a file in which language to answer. A home that can't be written stops no one. */
+function prepareOutputLanguage({ general }: Settings): void {
+  try {
+    initializeLlmOutputLanguage(general?.outputLanguage);
+  } catch (error) {
+    logger.warn('The file with the language of the answers could not be written:', error);
+  }
+}
+
+/**
+ * Asks whether the folder is trusted when nobody has decided that yet: asked later, the settings and
+ * hooks of the project would be missing until the next start. Nothing when the user leaves instead.
+ */
+async function loadTrustedSettings(isInteractive: boolean): Promise<LoadedSettings | undefined> {
+  const load = () => loadSettings(process.cwd(), { consumeCorruptionEnvVars: true });
+  const settings = load();
+  await setLanguageAsync(settings.merged.general?.language);
+  const isUndecided =
+    isFolderTrustEnabled(settings.merged) &&
+    isWorkspaceTrusted(settings.merged).isTrusted === undefined;
+  if (!isInteractive || !isUndecided) return settings;
+
+  const [{ askFolderTrust }, { prepareTheme }] = await Promise.all([
+    import('../ui/dialogs/small/askFolderTrust.tsx'),
+    import('../ui/themes/prepareTheme.ts'),
+  ]);
+  await prepareTheme(settings.merged);
+  const answer = await askFolderTrust(process.cwd());
+  if (answer === undefined) return undefined;
+  loadTrustedFolders().setValue(process.cwd(), answer);
+  Object.assign(process.env, getCorruptionHandOver(settings));
+  const trusted = load();
+  await setLanguageAsync(trusted.merged.general?.language);
+  return trusted;
+}
+
+/** Nothing when the user does not want to go on. */
+async function completeArguments(
+  args: CliArgs,
+  settings: Settings,
+  isInteractive: boolean,
+): Promise<CliArgs | undefined> {
+  if (args.resume !== '') return args;
+  if (!isInteractive) throw new UsageError('--resume needs the id of a session here.');
+  const { pickResumedSession } = await import('./resumeChoice.ts');
+  const resume = await pickResumedSession(settings);
+  return resume === undefined ? undefined : { ...args, resume };
+}
+
+async function parseOrShowHelp(argv: readonly string[]): Promise<CliArgs> {
+  try {
+    return await parseArguments(argv);
+  } catch (error) {
+    if (error instanceof UsageError) {
+      const { getTopLevelHelp } = await import('../config/options/topLevelHelp.ts');
+      // The message comes last, where it is seen.
+      writeStderrLine(`${await getTopLevelHelp()}\n`);
+    }
+    throw error;
+  }
+}
+
+/** Whatever is refused here was given by the user, who needs the sentence and no stack. */
+async function createConfig(
+  settings: LoadedSettings,
+  args: CliArgs,
+  interactive: boolean,
+): Promise<Config> {
+  try {
+    return await loadCliConfig(settings, args, {
+      parameters: { interactive, cliVersion: getCliVersion() },
+    });
+  } catch (error) {
+    if (error instanceof FatalError) throw error;
+    throw new FatalConfigError(getErrorMessage(error), { cause: error });
+  }
+}
+
+const logger = createDebugLogger('STARTUP');

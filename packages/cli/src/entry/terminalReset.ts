@@ -1,0 +1,49 @@
+import { writeSync } from 'node:fs';
+
+/**
+ * Everything that a program may have switched on and a shell can't live with. Leaving the alternate
+ * screen also moves the cursor to where it was saved last, so its place is saved first: else the
+ * shell's prompt would be drawn over old output when there was no alternate screen.
+ */
+const RESET_SEQUENCES = [
+  '\x1b7',
+  '\x1b[?1049l',
+  '\x1b[?25h',
+  // Mouse reports, focus reports, marked pastes.
+  '\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l',
+  '\x1b[?1004l',
+  '\x1b[?2004l',
+  // Both protocols that report more keys.
+  '\x1b[<u',
+  '\x1b[>4;0m',
+].join('');
+
+/** For whoever has taken the terminal: `release` runs before anything is reported there. */
+export function onTerminalReset(release: () => void): () => void {
+  releases.add(release);
+  return () => releases.delete(release);
+}
+
+const releases = new Set<() => void>();
+
+/** For a process that goes down without having cleaned up. Never fails. */
+export function resetTerminalModes(): void {
+  for (const release of [...releases]) {
+    releases.delete(release);
+    try {
+      release();
+    } catch {
+      // What follows resets the terminal all the same.
+    }
+  }
+  try {
+    if (process.stdout.isTTY) writeSync(process.stdout.fd, RESET_SEQUENCES);
+  } catch {
+    // The terminal may be gone.
+  }
+  try {
+    if (process.stdin.isTTY && process.stdin.isRaw) process.stdin.setRawMode(false);
+  } catch {
+    // The terminal may be gone.
+  }
+}

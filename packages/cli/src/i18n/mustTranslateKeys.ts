@@ -1,0 +1,25 @@
+import { getFlattenedSchema } from '../config/settingsSchema/settingsSchema.ts';
+import {
+  BUILTIN_COMMANDS,
+  type BuiltinCommandRow,
+} from '../ui/commands/registry/builtinCommands.ts';
+import { SOURCE_NAMES } from '../ui/dialogs/mcp/mcpServerList.ts';
+import { getLanguageSettingsOptions } from './detectLanguage.ts';
+
+/** The texts that `t` gets from tables, where the translation check can't see them by itself. */
+export const mustTranslateKeys: readonly string[] = [
+  ...BUILTIN_COMMANDS.flatMap(textsOfCommand),
+  ...labelsOfSettings(),
+  ...Object.values(SOURCE_NAMES),
+];
+
+function textsOfCommand({ description, subCommands = [] }: BuiltinCommandRow): string[] {
+  return [description, ...subCommands.flatMap(textsOfCommand)];
+}
+
+function labelsOfSettings(): string[] {
+  const languages = new Set(getLanguageSettingsOptions().map(({ label }) => label));
+  return Object.values(getFlattenedSchema())
+    .flatMap(({ options = [] }) => options.map(({ label }) => label))
+    .filter(label => label === 'Auto' || !languages.has(label));
+}

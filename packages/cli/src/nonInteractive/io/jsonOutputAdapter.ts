@@ -1,0 +1,71 @@
+import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
+import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import {
+  BaseJsonOutputAdapter,
+  type OutputConfig,
+  type OutputObserver,
+  type ResultOptions,
+} from './baseJsonOutputAdapter.ts';
+import type { CLIMessage } from './outputMessages.ts';
+import { waitUntilWritten } from './waitUntilWritten.ts';
+
+/** Collects the messages of a run and writes them as one array when the result is there. */
+export class JsonOutputAdapter extends BaseJsonOutputAdapter {
+  private readonly observe: OutputObserver | undefined;
+  private messages: CLIMessage[] = [];
+  /** Where the model's current answer begins. */
+  private attemptStart = 0;
+
+  constructor(config: OutputConfig, observe?: OutputObserver) {
+    super(config);
+    this.observe = observe;
+  }
+
+  override waitForOutput(): Promise<void> {
+    return waitUntilWritten();
+  }
+
+  override startAssistantMessage(): void {
+    super.startAssistantMessage();
+    this.attemptStart = this.messages.length;
+  }
+
+  /** Nobody has read it yet, so a discarded answer leaves no trace. */
+  override restartAttempt(preserveText: boolean, discarded: readonly ToolCallRequestInfo[]): void {
+    const ids = new Set(discarded.map(({ callId }) => callId));
+    const attempt = this.messages.splice(this.attemptStart);
+    this.messages.push(...attempt.filter(message => !isDiscarded(message, preserveText, ids)));
+    super.restartAttempt(preserveText, discarded);
+  }
+
+  override emitResult(options: ResultOptions): void {
+    super.emitResult(options);
+    const { messages } = this;
+    this.messages = [];
+    this.attemptStart = 0;
+    const document = JSON.stringify(messages);
+    try {
+      this.observe?.(messages, document);
+    } catch {
+      // Diagnostics must not cost the document.
+    }
+    writeStdoutLine(document);
+  }
+
+  protected override emitMessageImpl(message: CLIMessage): void {
+    this.messages.push(message);
+  }
+
+  /** Nobody could answer while the run goes on. */
+  protected override emitControlMessageImpl(): void {}
+}
+
+function isDiscarded(
+  message: CLIMessage,
+  preserveText: boolean,
+  ids: ReadonlySet<string>,
+): boolean {
+  if (message.type !== 'assistant' || message.parent_tool_use_id !== null) return false;
+  if (!preserveText) return true;
+  return message.message.content.some(block => block.type === 'tool_use' && ids.has(block.id));
+}

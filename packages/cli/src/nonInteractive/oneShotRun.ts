@@ -1,0 +1,119 @@
+import type { Config } from '@tarn-code/core/config/config';
+import {
+  isExitCleanupRunning,
+  registerCleanup,
+  registerSignalHandler,
+} from '@tarn-code/core/runtime/exitCleanup';
+import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
+import {
+  FatalBudgetExceededError,
+  FatalCancellationError,
+  FatalConfigError,
+  FatalTurnLimitedError,
+} from '@tarn-code/core/utils/errors/fatalErrors';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import type { CliArgs } from '../config/options/parseArguments.ts';
+import type { SessionStart } from '../entry/frontEnds.ts';
+import { getHeadlessYoloSafetyWarning } from '../entry/startupNotices.ts';
+import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { isSlashCommand } from '../ui/commands/model/matchSlashCommand.ts';
+import {
+  describeError,
+  handleBudgetExceededError,
+  handleCancellationError,
+  handleError,
+  handleMaxTurnsExceededError,
+} from './errorExits.ts';
+import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
+import {
+  createOutputAdapter,
+  keepStdoutForProtocol,
+  reportChatRecordingFailureToAdapter,
+} from './io/createOutputAdapter.ts';
+import { readPipedInput } from './pipedInput.ts';
+import { runNonInteractive } from './runNonInteractive.ts';
+import { signIn, startSession } from './sessionStart.ts';
+
+/** Answers the one prompt of the command line. Its input is read while the session is still made. */
+export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Promise<number> {
+  const prompt = readPrompt(args);
+  // Whoever waits for it below gets the error; until then nobody does.
+  prompt.catch(() => {});
+  return session => runOneShot(session, prompt);
+}
+
+async function readPrompt(args: CliArgs): Promise<string> {
+  const given = args.prompt ?? args.query?.join(' ') ?? '';
+  const hasPrompt = given.trim() !== '';
+  const piped = await readPipedInput(process.stdin, hasPrompt ? { firstByteMs: 500 } : {});
+  const texts = [piped.replace(/\n+$/, ''), given].filter(text => text.trim());
+  if (texts.length > 0) return texts.join('\n\n');
+  throw new FatalConfigError('There is no prompt. Give one with: tarn -p "your question"');
+}
+
+async function runOneShot(
+  { config, settings }: SessionStart,
+  prompt: Promise<string>,
+): Promise<number> {
+  const abortController = new AbortController();
+  const unregister = registerSignalHandler(signal => {
+    // The second time somebody is in a hurry.
+    if (signal !== 'SIGINT' || abortController.signal.aborted) return false;
+    abortController.abort();
+    return true;
+  });
+  const adapter = await createOutputAdapter(config);
+  if (config.getOutputFormat() !== 'text') {
+    keepStdoutForProtocol();
+    config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
+  }
+  let hasBegun = false;
+  try {
+    const safetyWarning = getHeadlessYoloSafetyWarning(config);
+    if (safetyWarning) writeStderrLine(safetyWarning);
+    const input = await prompt;
+    // Most commands answer by themselves, also where no model is set up.
+    const mayNeedNoModel = isSlashCommand(input);
+    if (!mayNeedNoModel) await signIn(config);
+    await startSession(config);
+    for (const warning of config.warnings) writeStderrLine(warning);
+    profileCheckpoint('session_ready');
+    finalizeStartupProfile(config.getSessionId());
+
+    const promptId = createNextPromptId(config.getSessionId(), config.getResumedSessionData());
+    hasBegun = true;
+    const run = runNonInteractive(config, settings, input, promptId, {
+      adapter,
+      abortController,
+      ...(mayNeedNoModel && { signIn: () => signIn(config) }),
+    });
+    // Whatever else ends the process, the run still writes its result.
+    registerCleanup(() => {
+      abortController.abort();
+      return run.catch(() => {});
+    });
+    return await run;
+  } catch (error) {
+    // Whoever ends the process has said why.
+    if (hasBegun && isExitCleanupRunning()) return 1;
+    if (!hasBegun) emitStartFailure(adapter, describeError(error, config));
+    return await endWith(error, config);
+  } finally {
+    unregister();
+  }
+}
+
+/** Whoever reads the output gets a result in any case. */
+function emitStartFailure(adapter: BaseJsonOutputAdapter, errorMessage: string): void {
+  adapter.emitResult({
+    ...{ isError: true, errorMessage },
+    ...{ durationMs: 0, apiDurationMs: 0, numTurns: 0 },
+  });
+}
+
+function endWith(error: unknown, config: Config): Promise<never> {
+  if (error instanceof FatalCancellationError) return handleCancellationError(config);
+  if (error instanceof FatalTurnLimitedError) return handleMaxTurnsExceededError(config);
+  if (error instanceof FatalBudgetExceededError) return handleBudgetExceededError(config, error);
+  return handleError(error, config);
+}

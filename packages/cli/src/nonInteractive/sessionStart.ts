@@ -1,0 +1,49 @@
+/** What every run without a screen does before its first prompt. */
+import type { Config } from '@tarn-code/core/config/config';
+import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
+import { LazyContentGenerator } from '@tarn-code/core/core/contentGenerator/lazyContentGenerator';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { requireAuthType } from '../config/credentialCheck.ts';
+import { describeSessionRefusal } from '../entry/sessionRefusal.ts';
+import { profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { printHookMessages } from './hookMessages.ts';
+
+/** Tells the user of anything that went wrong without being an end. */
+export async function startSession(config: Config, options?: InitializeOptions): Promise<void> {
+  const sessionId = config.getSessionId();
+  config.onChatRecordingFailure(({ error }) =>
+    writeStderrLine(
+      `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: tarn --resume ${sessionId}`,
+    ),
+  );
+  profileCheckpoint('config_initialize_start');
+  try {
+    await config.initialize(options);
+    profileCheckpoint('config_initialize_end');
+  } catch (error) {
+    throw describeSessionRefusal(error, sessionId);
+  }
+  // No history is shown, so what an earlier run has left goes on at once.
+  config.hydrateSessionRestoreFileHistory();
+  config.finalizeSessionRestore();
+  printHookMessages(config);
+}
+
+export async function signIn(config: Config): Promise<void> {
+  try {
+    await config.refreshAuth(requireAuthType(config), true);
+    preloadGenerator(config);
+  } catch (error) {
+    if (error instanceof FatalError) throw error;
+    throw new FatalConfigError(getErrorMessage(error), { cause: error });
+  }
+}
+
+/** The provider's library is loaded while the session waits for git and the disk. */
+function preloadGenerator(config: Config): void {
+  const generator = config.getContentGenerator();
+  // The first request meets the same failure and reports it.
+  if (generator instanceof LazyContentGenerator) generator.preload().catch(() => {});
+}

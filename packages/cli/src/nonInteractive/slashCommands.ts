@@ -1,0 +1,88 @@
+import type { Config } from '@tarn-code/core/config/config';
+import type { TurnKind } from '@tarn-code/core/core/client/turnOptions';
+import { getToolResponseDisplayText } from '@tarn-code/core/core/content/content';
+import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
+import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { needsInterface, runSlashCommand } from '../ui/commands/registry/runSlashCommand.ts';
+import type { SlashOutcome } from '../ui/commands/registry/slashOutcome.ts';
+import type { HistoryItemContent } from '../ui/history/historyItem.ts';
+
+export type HeadlessCommandResult =
+  /** The run ends with this text and asks no model. */
+  { kind: 'answer'; text: string; isError: boolean } | HeadlessPrompt;
+
+export interface HeadlessPrompt {
+  kind: 'prompt';
+  content: PartUnion;
+  /** Anything but "prompt" was not typed just now. */
+  turnKind?: TurnKind;
+  modelOverride?: string;
+  onAccepted?: () => void;
+  /** Has to run when the turn has ended, also after an error. */
+  onComplete?: () => unknown;
+}
+
+export interface HeadlessCommandOptions {
+  settings: LoadedSettings;
+  promptId: string;
+}
+
+/** Runs a text for which `isSlashCommand` is true. */
+export async function runHeadlessSlashCommand(
+  text: string,
+  config: Config,
+  signal: AbortSignal,
+  { settings, promptId }: HeadlessCommandOptions,
+): Promise<HeadlessCommandResult> {
+  const items: HistoryItemContent[] = [];
+  const outcome = await runSlashCommand(
+    text,
+    { config, settings, mode: 'non_interactive', addItem: item => items.push(item) },
+    signal,
+  );
+  switch (outcome.kind) {
+    case 'handled':
+      return answerWith(items);
+    case 'quit':
+      return answerWith([...items, ...outcome.messages]);
+    case 'not_a_command':
+      return { kind: 'prompt', content: text };
+    case 'submit_prompt':
+      return { ...outcome, kind: 'prompt' };
+    case 'open_dialog':
+      return { kind: 'answer', text: needsInterface(text.trim()), isError: true };
+    case 'schedule_tool':
+      return runTool(outcome, config, signal, promptId);
+  }
+}
+
+function answerWith(items: readonly HistoryItemContent[]): HeadlessCommandResult {
+  const texts = items.flatMap(item => ('text' in item ? [item.text] : []));
+  const isError = items.some(({ type }) => type === 'error');
+  return { kind: 'answer', text: texts.join('\n'), isError };
+}
+
+async function runTool(
+  { toolName, toolArgs }: Extract<SlashOutcome, { kind: 'schedule_tool' }>,
+  config: Config,
+  signal: AbortSignal,
+  promptId: string,
+): Promise<HeadlessCommandResult> {
+  const { executeToolCall } = await import('@tarn-code/core/core/scheduler/executeToolCall');
+  const request = {
+    callId: `${toolName}-${Date.now()}`,
+    name: toolName,
+    args: toolArgs,
+    isClientInitiated: true,
+    prompt_id: promptId,
+  };
+  const response = await executeToolCall(config, request, signal);
+  return { kind: 'answer', text: textOf(response), isError: response.error !== undefined };
+}
+
+function textOf({ error, resultDisplay, responseParts }: ToolCallResponseInfo): string {
+  if (error) return error.message;
+  if (typeof resultDisplay === 'string') return resultDisplay;
+  return getToolResponseDisplayText(responseParts) ?? '';
+}

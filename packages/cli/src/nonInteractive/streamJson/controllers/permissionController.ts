@@ -1,0 +1,139 @@
+import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import { getRunningArguments } from '@tarn-code/core/core/scheduler/invocationBuilding';
+import type { ToolCall, WaitingToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import {
+  ToolConfirmationOutcome,
+  type ToolConfirmationPayload,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { buildPermissionSuggestions } from '../../permissionSuggestions.ts';
+import { isRecord } from '../inputReader.ts';
+import {
+  BaseController,
+  type RequestPayload,
+  readPayload,
+  throwIfAborted,
+} from './baseController.ts';
+
+export interface PermissionVerdict {
+  allowed: boolean;
+  message?: string;
+}
+
+/** Lets the driving program decide about tool calls, as a person does at the screen. */
+export class PermissionController extends BaseController {
+  /** Calls that wait for the program's answer. */
+  private readonly askedCallIds = new Set<string>();
+
+  /** For the calls of one answer of the running turn. */
+  getToolCallUpdateCallback(): (calls: readonly ToolCall[]) => void {
+    const signal = this.context.getActiveTurnAbortSignal();
+    return calls => {
+      for (const call of calls) {
+        const { callId } = call.request;
+        if (call.status !== 'awaiting_approval') this.askedCallIds.delete(callId);
+        else if (!this.askedCallIds.has(callId)) {
+          this.askedCallIds.add(callId);
+          void this.askProgram(call, signal);
+        }
+      }
+    };
+  }
+
+  override cleanup(): void {
+    this.askedCallIds.clear();
+  }
+
+  buildAllowConfirmationPayload(
+    toolName: string,
+    updatedInput: unknown,
+  ): ToolConfirmationPayload | undefined {
+    if (!isRecord(updatedInput)) return undefined;
+    const { answers } = updatedInput;
+    const hasAnswers = toolName === ToolNames.ASK_USER_QUESTION && isRecord(answers);
+    return { updatedInput, ...(hasAnswers && { answers }) };
+  }
+
+  checkToolRegistry(toolName: string): PermissionVerdict {
+    try {
+      const registry = this.context.config.getToolRegistry();
+      if (!registry || registry.getAllToolNames().includes(toolName)) return { allowed: true };
+      return { allowed: false, message: `Tool "${toolName}" is not registered.` };
+    } catch (error) {
+      const reason = (error instanceof Error && error.message) || 'Unknown error';
+      return { allowed: false, message: `Failed to check tool registry: ${reason}` };
+    }
+  }
+
+  checkPermissionMode(): PermissionVerdict {
+    const { permissionMode } = this.context;
+    if (!APPROVAL_MODES.includes(permissionMode)) {
+      return { allowed: false, message: describeInvalidMode(permissionMode) };
+    }
+    if (permissionMode !== ApprovalMode.DEFAULT) return { allowed: true };
+    return {
+      allowed: false,
+      message:
+        'Tool execution requires manual approval. Update permission mode or approve via host.',
+    };
+  }
+
+  protected async handleRequestPayload(
+    payload: RequestPayload,
+    signal: AbortSignal,
+  ): Promise<object> {
+    throwIfAborted(signal);
+    if (payload.subtype === 'set_permission_mode') return this.setMode(payload['mode']);
+    const known = this.checkToolRegistry(String(payload['tool_name']));
+    const { allowed, message } = known.allowed ? this.checkPermissionMode() : known;
+    return { decision: allowed ? 'allow' : 'deny', ...(message && { message }) };
+  }
+
+  private setMode(given: unknown): object {
+    const mode = APPROVAL_MODES.find(each => each === given);
+    if (!mode) throw new Error(describeInvalidMode(given));
+    this.context.config.setApprovalMode(mode);
+    this.context.permissionMode = mode;
+    return { status: 'updated', mode };
+  }
+
+  /** Anything but a clear yes is a no. */
+  private async askProgram(call: WaitingToolCall, signal?: AbortSignal): Promise<void> {
+    const { request, invocation, confirmationDetails: details } = call;
+    const { callId, name } = request;
+    // A hook may have changed what the model asked for.
+    const args = getRunningArguments(invocation);
+    const refuse = (cancelMessage: string) =>
+      details.onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage });
+    try {
+      const response = await this.requests.sendRequest({
+        timeoutMs: this.context.sdkCanUseToolTimeoutMs,
+        signal,
+        write: requestId =>
+          this.context.streamJson.emitPermissionRequest(
+            requestId,
+            ...([name, callId, args, null, buildPermissionSuggestions(details)] as const),
+          ),
+      });
+      const { decision, message, updatedInput } = readPayload(response);
+      if (decision === 'allow') {
+        const payload = this.buildAllowConfirmationPayload(name, updatedInput);
+        await details.onConfirm(ToolConfirmationOutcome.ProceedOnce, payload);
+      } else {
+        const reason = typeof message === 'string' && message;
+        await refuse(reason || `The user does not allow this call of ${name}.`);
+      }
+    } catch (error) {
+      log.debug(`No approval for ${name}:`, error);
+      await refuse(`The call was not approved: ${getErrorMessage(error)}`);
+    }
+  }
+}
+
+function describeInvalidMode(mode: unknown): string {
+  return `Invalid permission mode: ${mode}. Valid values are: ${APPROVAL_MODES.join(', ')}`;
+}
+
+const log = createDebugLogger('STREAM_JSON');

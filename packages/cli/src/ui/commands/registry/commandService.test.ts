@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { SlashCommand } from '../model/slashCommand.ts';
+import type { CommandLoader } from './builtinCommands.ts';
+import { CommandService } from './commandService.ts';
+
+const command = (name: string, rest: Partial<SlashCommand> = {}): SlashCommand => ({
+  name,
+  description: name,
+  kind: 'file',
+  source: 'user',
+  ...rest,
+});
+
+const loaderOf = (load: () => Promise<SlashCommand[]>): CommandLoader => ({ loadCommands: load });
+
+test('a name belongs to who comes first, and a broken origin hides no other', async () => {
+  const service = await CommandService.create([
+    loaderOf(async () => {
+      throw new Error('server is down');
+    }),
+    loaderOf(async () => [
+      command('review', { source: 'github', kind: 'mcp-prompt' }),
+      command('deploy', { source: 'project' }),
+      command('exit', { source: 'project' }),
+      command('deploy'),
+    ]),
+    loaderOf(async () => [command('quit', { kind: 'built-in', altNames: ['exit'] })]),
+  ]);
+  expect(service.getCommands().map(({ name }) => name)).toEqual([
+    'quit',
+    'deploy',
+    'project:deploy',
+    'project:exit',
+    'review',
+  ]);
+});
+
+test('a reload gives a new list, and an older one that ends later changes nothing', async () => {
+  const waiting: Array<(commands: SlashCommand[]) => void> = [];
+  let first = true;
+  const loader = loaderOf(() => {
+    if (!first) return new Promise(resolve => waiting.push(resolve));
+    first = false;
+    return Promise.resolve([command('a')]);
+  });
+  const service = await CommandService.create([loader]);
+  const before = service.getCommands();
+  const reloads = [service.reload(), service.reload()];
+  waiting[1]?.([command('new')]);
+  await reloads[1];
+  waiting[0]?.([command('old')]);
+  await reloads[0];
+  expect(service.getCommands().map(({ name }) => name)).toEqual(['new']);
+  expect(before.map(({ name }) => name)).toEqual(['a']);
+});

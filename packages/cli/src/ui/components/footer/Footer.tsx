@@ -1,0 +1,53 @@
+import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { Box, Text } from 'ink';
+import type { ReactNode } from 'react';
+import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
+import { stringWidth, truncateToWidth } from '../../text/textWidth.ts';
+import { theme } from '../../themes/semanticColors.ts';
+
+interface FooterProps {
+  approvalMode: string;
+  folder: string;
+  branch: string | undefined;
+  model: string;
+  width: number;
+  /** Nothing while vim mode is off. */
+  vimMode?: string | undefined;
+  /** Said in the place of everything else, such as how to end the session. */
+  notice?: string | undefined;
+}
+
+/** One line below the prompt. */
+export function Footer({
+  approvalMode,
+  folder,
+  branch,
+  model,
+  width,
+  vimMode,
+  notice,
+}: FooterProps): ReactNode {
+  if (notice) {
+    return (
+      <Text color={theme.status.warning} wrap="truncate">
+        {notice}
+      </Text>
+    );
+  }
+  const place = [sanitizeLine(tildeifyPath(folder)), branch && sanitizeLine(branch)];
+  const facts = [...place, sanitizeLine(model)].filter(Boolean).join(' · ');
+  const vimLabel = vimMode ? `  ${vimMode}` : '';
+  const room = width - stringWidth(approvalMode + vimLabel) - GAP;
+  return (
+    <Box width={width} justifyContent="space-between">
+      <Text color={getApprovalModeIndicatorColor(approvalMode)}>
+        {approvalMode}
+        <Text color={theme.text.secondary}>{vimLabel}</Text>
+      </Text>
+      <Text color={theme.text.secondary}>{truncateToWidth(facts, room)}</Text>
+    </Box>
+  );
+}
+
+const GAP = 2;

@@ -1,0 +1,40 @@
+import { formatDuration } from '@tarn-code/core/utils/text/formatters';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { Box, Text } from 'ink';
+import { type ReactNode, useEffect, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
+
+interface WorkingLineProps {
+  subject?: string | undefined;
+  /** The time goes on. */
+  isHidden?: boolean;
+}
+
+/** Says that something is under way, for how long, and how to stop it. */
+export function WorkingLine({ subject, isHidden = false }: WorkingLineProps): ReactNode {
+  const [startTime] = useState(Date.now);
+  const [now, setNow] = useState(startTime);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = Math.floor((now - startTime) / 1000);
+  const duration = formatDuration(seconds * 1000, { hideTrailingZeros: true });
+  const hint = t('esc to cancel');
+  if (isHidden) return null;
+  return (
+    <Box marginTop={1}>
+      <Box width={2} flexShrink={0}>
+        <StatusSpinner altText={t('Working')} />
+      </Box>
+      <Text wrap="truncate">
+        {subject ? sanitizeLine(subject) : t('Working')}
+        <Text color={theme.text.secondary}>
+          {` (${seconds > 0 ? `${duration}, ` : ''}${hint})`}
+        </Text>
+      </Text>
+    </Box>
+  );
+}

@@ -1,0 +1,212 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { Box, Text } from 'ink';
+import { memo, type ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import type { GoalStateCause } from '../../history/goalStatus.ts';
+import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
+import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
+import { supportsHyperlinks } from '../../terminal/hyperlinkSupport.ts';
+import { hyperlink } from '../../terminal/osc.ts';
+import { ICON } from '../../themes/icons.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { CompressionMessage } from '../messages/CompressionMessage.tsx';
+import { NoticeMessage } from '../messages/NoticeMessage.tsx';
+import { SystemInfoBox } from '../messages/SystemInfoBox.tsx';
+import { ToolGroupMessage } from '../messages/ToolGroupMessage.tsx';
+import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { getHistoryItemMarginTop } from './historySpacing.ts';
+
+export interface HistoryItemView {
+  /** In columns. */
+  width: number;
+  /** The entry may still change, and all of it has to fit into the height. */
+  isPending?: boolean;
+  availableTerminalHeight?: number;
+  /** What earlier entries hold, so that the numbers for copying go on. */
+  sourceCopyIndexOffsets?: SourceBlockCounts;
+  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  showToolCallArgs?: boolean;
+}
+
+interface HistoryItemDisplayProps extends HistoryItemView {
+  item: HistoryItemContent | HistoryItem;
+}
+
+/** One entry of the conversation, with the distance that it keeps. */
+export const HistoryItemDisplay = memo(function HistoryItemDisplay({
+  item,
+  ...view
+}: HistoryItemDisplayProps): ReactNode {
+  return (
+    <Box flexDirection="column" width={view.width} marginTop={getHistoryItemMarginTop(item.type)}>
+      <ErrorBoundary recordForExitEcho>
+        <ItemBody item={item} view={view} />
+      </ErrorBoundary>
+    </Box>
+  );
+});
+
+function ItemBody({ item, view }: { item: HistoryItemContent; view: HistoryItemView }): ReactNode {
+  // Transcripts of other versions hold kinds that this one does not know.
+  const draw: ((item: never, view: HistoryItemView) => ReactNode) | undefined = Object.hasOwn(
+    DISPLAYS,
+    item.type,
+  )
+    ? DISPLAYS[item.type]
+    : undefined;
+  if (!draw) {
+    const text = t('An entry of the kind {{type}}, which this version can not show.', {
+      type: sanitizeLine(String(item.type)),
+    });
+    return <NoticeMessage sign="?" text={text} isDim />;
+  }
+  // The compiler does not see that the row was found by the kind of this very item.
+  return draw(item as never, view);
+}
+
+type ItemOf<Type> = HistoryItemContent extends infer Item
+  ? Item extends { type: infer Own }
+    ? Type extends Own
+      ? Item
+      : never
+    : never
+  : never;
+
+type DisplayTable = {
+  [Type in HistoryItemContent['type']]: (item: ItemOf<Type>, view: HistoryItemView) => ReactNode;
+};
+
+/** A new kind of entry is a new row here. */
+const DISPLAYS: DisplayTable = {
+  user: ({ text }) => <NoticeMessage sign=">" text={text} color={theme.text.secondary} />,
+  vururi: ({ text }, view) => <Answer text={text} sign="✦" view={view} />,
+  vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,
+  vururi_thought: (item, { width }) => <Thought {...item} sign="∴" width={width} />,
+  vururi_thought_content: (item, { width }) => <Thought {...item} sign=" " width={width} />,
+  tool_group: (
+    group,
+    { width, isPending = false, availableTerminalHeight, config, showToolCallArgs = false },
+  ) => (
+    <ToolGroupMessage
+      group={group}
+      isPending={isPending}
+      width={width}
+      config={config}
+      // What is still running has to fit into the screen.
+      showArgs={showToolCallArgs && !isPending}
+      {...(availableTerminalHeight !== undefined && { availableHeight: availableTerminalHeight })}
+    />
+  ),
+  info: ({ text, linkUrl, linkText }) => (
+    <NoticeMessage sign="ℹ" text={text} color={theme.status.warning}>
+      {linkUrl && <Text>{drawLink(sanitizeLine(linkText ?? linkUrl), linkUrl)}</Text>}
+    </NoticeMessage>
+  ),
+  success: ({ text }) => <NoticeMessage sign="✓" text={text} color={theme.status.success} />,
+  warning: ({ text }) => <NoticeMessage sign="⚠" text={text} color={theme.status.warning} />,
+  notification: ({ text }) => <NoticeMessage sign={ICON.CIRCLE_FILLED} text={text} isDim />,
+  error: ({ text, hint }) => (
+    <NoticeMessage sign={ICON.CROSS} text={text} color={theme.status.error}>
+      {hint && <Text color={theme.text.accent}>{sanitizeLine(hint)}</Text>}
+    </NoticeMessage>
+  ),
+  retry_countdown: ({ text }) => (
+    <NoticeMessage sign="↻" text={text} color={theme.status.warning} />
+  ),
+  compression: ({ compression }) => <CompressionMessage compression={compression} />,
+  goal_status: ({ kind, condition, lastReason }) => (
+    <NoticeMessage sign={ICON.BULLSEYE} text={`${t('Goal')} (${kind}): ${condition}`} isDim>
+      {lastReason && <Text dimColor>{sanitizeLine(lastReason)}</Text>}
+    </NoticeMessage>
+  ),
+  goal_state: ({ cause, objective, lastReason }) => (
+    <NoticeMessage sign={ICON.BULLSEYE} text={describeGoal(cause, objective)} isDim>
+      {lastReason && <Text dimColor>{sanitizeLine(lastReason)}</Text>}
+    </NoticeMessage>
+  ),
+  about: ({ systemInfo }, { width }) => <SystemInfoBox width={width} systemInfo={systemInfo} />,
+  help: ({ text }) => <NoticeMessage sign=" " text={text} />,
+  quit: ({ text }) => <NoticeMessage sign=" " text={text} />,
+  user_prompt_submit_blocked: ({ reason }) => (
+    <NoticeMessage
+      sign={ICON.CROSS}
+      text={t('A hook did not let the prompt pass: {{reason}}', { reason })}
+      color={theme.status.error}
+    />
+  ),
+};
+
+function describeGoal(cause: GoalStateCause, objective = ''): string {
+  const state = `${t('Goal')} (${cause.replaceAll('_', ' ')})`;
+  return objective ? `${state}: ${objective}` : state;
+}
+
+function drawLink(label: string, url: string): string {
+  if (supportsHyperlinks()) return hyperlink(label, url);
+  return label === url ? label : `${label}: ${sanitizeLine(url)}`;
+}
+
+const SIGN_COLUMNS = 2;
+
+function Answer({
+  text,
+  sign,
+  view,
+}: {
+  text: string;
+  sign: string;
+  view: HistoryItemView;
+}): ReactNode {
+  const { width, isPending = false, availableTerminalHeight, sourceCopyIndexOffsets } = view;
+  return (
+    <Box>
+      <Box width={SIGN_COLUMNS} flexShrink={0}>
+        <Text color={theme.text.accent}>{sign}</Text>
+      </Box>
+      <MarkdownDisplay
+        text={text}
+        isPending={isPending}
+        contentWidth={Math.max(1, width - SIGN_COLUMNS)}
+        {...(isPending && availableTerminalHeight !== undefined && { availableTerminalHeight })}
+        {...(sourceCopyIndexOffsets && { sourceCopyIndexOffsets })}
+      />
+    </Box>
+  );
+}
+
+function Thought({
+  text,
+  subject,
+  sign,
+  width,
+}: {
+  text: string;
+  subject?: string;
+  sign: string;
+  width: number;
+}): ReactNode {
+  const shown = sanitizeMultilineForDisplay([subject, text].filter(Boolean).join('\n'));
+  return (
+    <Box>
+      <Box width={SIGN_COLUMNS} flexShrink={0}>
+        <Text dimColor>{sign}</Text>
+      </Box>
+      <MaxSizedBox
+        maxWidth={Math.max(1, width - SIGN_COLUMNS)}
+        maxHeight={THOUGHT_ROWS}
+        overflowDirection="bottom"
+        registerOverflow={false}
+      >
+        <Text dimColor italic>
+          {shown}
+        </Text>
+      </MaxSizedBox>
+    </Box>
+  );
+}
+
+/** Enough to see where a thought leads. Some models think for pages. */
+const THOUGHT_ROWS = 6;

@@ -1,0 +1,88 @@
+import { Static } from 'ink';
+import { Fragment, type ReactNode, useRef } from 'react';
+import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
+import {
+  addSourceBlockCounts,
+  countMarkdownSourceBlocks,
+  NO_SOURCE_BLOCKS,
+  type SourceBlockCounts,
+} from '../../markdown/sourceBlocks.ts';
+import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
+
+interface HistoryListProps extends Pick<HistoryItemView, 'width' | 'config' | 'showToolCallArgs'> {
+  items: readonly HistoryItem[];
+  /** Printed before the first entry. */
+  header?: ReactNode;
+  /** Of the entries only those from here on are printed, for a screen that is drawn anew. */
+  firstIndex?: number;
+}
+
+/**
+ * Prints each entry once, for good. Whoever changes or removes entries clears the screen and gives
+ * the list another `key`.
+ */
+export function HistoryList({
+  items,
+  header,
+  firstIndex = 0,
+  ...view
+}: HistoryListProps): ReactNode {
+  const getOffsets = useSourceCopyOffsets(items);
+  const rows: Array<HistoryItem | 'header'> = ['header', ...items.slice(firstIndex)];
+  return (
+    <Static items={rows}>
+      {row =>
+        row === 'header' ? (
+          <Fragment key="header">{header}</Fragment>
+        ) : (
+          <HistoryItemDisplay
+            key={row.id}
+            {...view}
+            item={row}
+            sourceCopyIndexOffsets={getOffsets(row)}
+          />
+        )
+      }
+    </Static>
+  );
+}
+
+/**
+ * For each entry, what the answers before it hold; without an entry, what all of them hold: that is
+ * where an answer in progress goes on counting.
+ */
+export function useSourceCopyOffsets(
+  items: readonly HistoryItem[],
+): (item?: HistoryItem) => SourceBlockCounts {
+  const counted = useRef<Counted>({ items: [], before: new Map(), total: NO_SOURCE_BLOCKS });
+  counted.current = countOn(counted.current, items);
+  const { before, total } = counted.current;
+  return item => (item ? (before.get(item.id) ?? NO_SOURCE_BLOCKS) : total);
+}
+
+interface Counted {
+  items: readonly HistoryItem[];
+  /** By the id of an entry. */
+  before: Map<number, SourceBlockCounts>;
+  total: SourceBlockCounts;
+}
+
+/** Most changes only add entries, and then the others need not be read again. */
+function countOn(known: Counted, items: readonly HistoryItem[]): Counted {
+  if (known.items === items) return known;
+  const last = known.items.at(-1);
+  const isLonger = !last || items[known.items.length - 1]?.id === last.id;
+  const before = isLonger ? known.before : new Map<number, SourceBlockCounts>();
+  let total = isLonger ? known.total : NO_SOURCE_BLOCKS;
+  for (const item of isLonger ? items.slice(known.items.length) : items) {
+    before.set(item.id, total);
+    if (isAnswer(item)) total = addSourceBlockCounts(total, countMarkdownSourceBlocks(item.text));
+  }
+  return { items, before, total };
+}
+
+function isAnswer(
+  item: HistoryItemContent,
+): item is Extract<HistoryItemContent, { type: 'vururi' | 'vururi_content' }> {
+  return item.type === 'vururi' || item.type === 'vururi_content';
+}

@@ -1,0 +1,94 @@
+import { Box } from 'ink';
+import type { ReactNode } from 'react';
+import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { stringWidth } from '../../text/textWidth.ts';
+import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
+import { getHistoryItemMarginTop } from './historySpacing.ts';
+
+interface PendingItemsProps
+  extends Pick<HistoryItemView, 'width' | 'config' | 'sourceCopyIndexOffsets'> {
+  items: readonly HistoryItemContent[];
+  /** All of them together take no more rows than this. */
+  availableTerminalHeight: number;
+}
+
+/** The part of the conversation that is drawn again and again, and so must never fill the screen. */
+export function PendingItems({
+  items,
+  availableTerminalHeight,
+  width,
+  ...view
+}: PendingItemsProps): ReactNode {
+  const { shown, growingHeight } = planPendingItems(items, availableTerminalHeight, width);
+  return (
+    <Box flexDirection="column">
+      {shown.map((item, index) => (
+        <HistoryItemDisplay
+          // biome-ignore lint/suspicious/noArrayIndexKey: an entry in progress has no id yet.
+          key={`${item.type}-${index}`}
+          {...view}
+          item={item}
+          width={width}
+          isPending
+          availableTerminalHeight={growingHeight}
+        />
+      ))}
+    </Box>
+  );
+}
+
+/** Cuts plain texts to a few rows, and leaves the rest to the answer or the calls. */
+export function planPendingItems(
+  items: readonly HistoryItemContent[],
+  height: number,
+  width: number,
+): { shown: readonly HistoryItemContent[]; growingHeight: number } {
+  const textCount = items.filter(hasPlainText).length;
+  const share = Math.max(1, Math.floor(height / 2 / Math.max(1, textCount)));
+  let rows = 0;
+  const shown = items.map((item): HistoryItemContent => {
+    if (!hasPlainText(item)) {
+      rows += getHistoryItemMarginTop(item.type);
+      return item;
+    }
+    const hint = item.type === 'error' && share > 1 ? item.hint : undefined;
+    const room = hint ? share - 1 : share;
+    const { text, rowCount } = cutRows(item.text, room, width - SIGN_COLUMNS);
+    rows += rowCount + (hint ? 1 : 0);
+    return item.type === 'error'
+      ? { type: 'error', text, ...(hint && { hint }) }
+      : { ...item, text };
+  });
+  return { shown, growingHeight: Math.max(1, height - rows) };
+}
+
+const SIGN_COLUMNS = 2;
+
+const PLAIN_TYPES = [
+  ...(['user', 'info', 'success', 'warning'] as const),
+  ...(['error', 'retry_countdown', 'notification'] as const),
+];
+
+type PlainItem = Extract<HistoryItemContent, { type: (typeof PLAIN_TYPES)[number] }>;
+
+function hasPlainText(item: HistoryItemContent): item is PlainItem {
+  return PLAIN_TYPES.some(type => type === item.type);
+}
+
+function cutRows(text: string, max: number, width: number): { text: string; rowCount: number } {
+  const lines = text.split('\n');
+  let rowCount = 0;
+  for (const [index, line] of lines.entries()) {
+    // Wrapping between words can take a row more than the cells alone.
+    const cells = stringWidth(line);
+    const rows = cells <= width ? 1 : Math.ceil(cells / Math.max(1, width)) + 1;
+    if (rowCount + rows > max) {
+      const kept = lines.slice(0, index).join('\n');
+      // Of a first line that is too long, as much as surely fits.
+      const start = kept || `${line.slice(0, Math.max(1, Math.floor(width / 2)))}`;
+      return { text: `${start}…`, rowCount: Math.max(1, rowCount) };
+    }
+    rowCount += rows;
+  }
+  return { text, rowCount };
+}

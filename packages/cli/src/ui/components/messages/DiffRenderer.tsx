@@ -1,0 +1,38 @@
+import { Box, Text } from 'ink';
+import { type ReactNode, useMemo } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { themeManager } from '../../themes/themeManager.ts';
+import { DrawnRows } from './DrawnRows.tsx';
+import { drawDiff } from './drawDiff.ts';
+
+export interface DiffRendererProps {
+  /** A unified diff. */
+  diffContent: string;
+  filename: string;
+  availableTerminalHeight?: number;
+  contentWidth: number;
+}
+
+export function DiffRenderer({
+  diffContent,
+  filename,
+  availableTerminalHeight,
+  contentWidth,
+}: DiffRendererProps): ReactNode {
+  const activeTheme = themeManager.getActiveTheme();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the theme colours the rows.
+  const rows = useMemo(
+    () => drawDiff(diffContent, filename, contentWidth),
+    [diffContent, filename, contentWidth, activeTheme],
+  );
+  return (
+    <Box flexDirection="column" width={contentWidth}>
+      {rows.length === 0 ? (
+        <Text color={theme.text.secondary}>{t('No changes.')}</Text>
+      ) : (
+        <DrawnRows rows={rows} maxHeight={availableTerminalHeight} />
+      )}
+    </Box>
+  );
+}

@@ -1,0 +1,34 @@
+import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { Box, Text } from 'ink';
+import type { ReactNode } from 'react';
+
+interface NoticeMessageProps {
+  /** One character that tells the kind of the entry. */
+  sign: string;
+  text: string;
+  color?: string;
+  isDim?: boolean;
+  children?: ReactNode;
+}
+
+/** An entry of plain text behind its sign. */
+export function NoticeMessage({
+  sign,
+  text,
+  color,
+  isDim = false,
+  children,
+}: NoticeMessageProps): ReactNode {
+  const look = { dimColor: isDim, ...(color && { color }) };
+  return (
+    <Box>
+      <Box width={2} flexShrink={0}>
+        <Text {...look}>{sign}</Text>
+      </Box>
+      <Box flexDirection="column" flexGrow={1}>
+        <Text {...look}>{sanitizeMultilineForDisplay(text)}</Text>
+        {children}
+      </Box>
+    </Box>
+  );
+}

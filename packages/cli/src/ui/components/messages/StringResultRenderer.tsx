@@ -1,0 +1,59 @@
+import { cutTextStart } from '@tarn-code/core/utils/text/formatters';
+import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
+import { Text } from 'ink';
+import { type ReactNode, useMemo } from 'react';
+import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import { expandTabs } from '../../text/textWidth.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
+import { sliceTextForMaxHeight } from '../shared/sliceText.ts';
+
+/** More than that nobody reads on a screen, and all of it would have to be laid out. */
+export const MAXIMUM_RESULT_DISPLAY_CHARACTERS = 100_000;
+
+interface StringResultRendererProps {
+  data: string;
+  renderAsMarkdown?: boolean;
+  availableHeight?: number;
+  childWidth: number;
+  registerOverflow?: boolean;
+}
+
+/** A text of a tool. Of a long one the end is shown, where outcomes and errors stand. */
+export function StringResultRenderer({
+  data,
+  renderAsMarkdown = false,
+  availableHeight,
+  childWidth,
+  registerOverflow = true,
+}: StringResultRendererProps): ReactNode {
+  const shown = cutResult(data);
+  const sliced = useMemo(() => {
+    const text = expandTabs(sanitizeTerminalText(shown)).trimEnd();
+    return sliceTextForMaxHeight(text, availableHeight, childWidth);
+  }, [shown, availableHeight, childWidth]);
+  if (renderAsMarkdown) {
+    return (
+      <MarkdownDisplay
+        text={shown}
+        contentWidth={childWidth}
+        {...(availableHeight !== undefined && { availableTerminalHeight: availableHeight })}
+      />
+    );
+  }
+  return (
+    <MaxSizedBox
+      maxWidth={childWidth}
+      {...(availableHeight !== undefined && { maxHeight: availableHeight })}
+      additionalHiddenLinesCount={sliced.hiddenLinesCount}
+      registerOverflow={registerOverflow}
+    >
+      <Text color={theme.text.primary}>{sliced.text}</Text>
+    </MaxSizedBox>
+  );
+}
+
+export function cutResult(data: string): string {
+  if (data.length <= MAXIMUM_RESULT_DISPLAY_CHARACTERS) return data;
+  return `...${cutTextStart(data, MAXIMUM_RESULT_DISPLAY_CHARACTERS)}`;
+}

@@ -1,0 +1,198 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { Box, Text } from 'ink';
+import type { ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import type {
+  HistoryItemToolGroup,
+  ToolCallDisplay,
+  ToolDisplayStatus,
+} from '../../history/historyItem.ts';
+import { ellipsizeMiddle } from '../../text/ellipsis.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
+import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
+import { getOverallStatus, readShellTimeout } from '../toolGroups/toolGroupStatus.ts';
+import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
+import { ToolNameLine } from './ToolNameLine.tsx';
+import { ToolResultView } from './ToolResultView.tsx';
+
+interface ToolGroupMessageProps {
+  group: HistoryItemToolGroup;
+  isPending: boolean;
+  width: number;
+  availableHeight?: number;
+  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  /** One row for the arguments of each call. */
+  showArgs?: boolean;
+}
+
+/** The calls of one answer, beside a bar in the colour of what has become of them. */
+export function ToolGroupMessage({
+  group: { tools },
+  isPending,
+  width,
+  availableHeight,
+  config,
+  showArgs = false,
+}: ToolGroupMessageProps): ReactNode {
+  const overallStatus = getOverallStatus(tools);
+  const { shown, resultHeight } = planGroup(tools, isPending ? availableHeight : undefined);
+  const hiddenCount = tools.length - shown.length;
+  return (
+    <Box
+      flexDirection="column"
+      width={width}
+      borderStyle="single"
+      borderTop={false}
+      borderRight={false}
+      borderBottom={false}
+      borderColor={getStatusColor(overallStatus)}
+      paddingLeft={1}
+    >
+      {hiddenCount > 0 && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {t('... {{count}} earlier calls', { count: String(hiddenCount) })}
+        </Text>
+      )}
+      {shown.map(tool => (
+        <ToolRow
+          key={tool.callId}
+          tool={tool}
+          isPending={isPending}
+          width={width - FRAME_COLUMNS}
+          resultHeight={resultHeight}
+          config={config}
+          showArgs={showArgs}
+        />
+      ))}
+    </Box>
+  );
+}
+
+/** The bar and the blank beside it. */
+const FRAME_COLUMNS = 2;
+const STATUS_COLUMNS = 2;
+/** Of a call that has ended: enough to see what happened, the rest is the model's. */
+const FINAL_RESULT_ROWS = 20;
+/** Commands can hold whole files. The question before them showed everything. */
+const DESCRIPTION_ROWS = 3;
+
+/** Shares the rows that a group may take. The newest calls are the ones that run. */
+export function planGroup(
+  tools: readonly ToolCallDisplay[],
+  height: number | undefined,
+): { shown: readonly ToolCallDisplay[]; resultHeight: number } {
+  if (height === undefined) return { shown: tools, resultHeight: FINAL_RESULT_ROWS };
+  // One row for the calls that are not shown.
+  const room = Math.max(1, height - 1);
+  const shown = tools.slice(-room);
+  const withResult = shown.filter(hasVisibleResult).length;
+  const resultHeight = Math.floor((room - shown.length) / Math.max(1, withResult));
+  return { shown, resultHeight: Math.min(FINAL_RESULT_ROWS, resultHeight) };
+}
+
+/** The box below shows what a waiting call is about. */
+function hasVisibleResult({ resultDisplay, status }: ToolCallDisplay): boolean {
+  return resultDisplay !== undefined && status !== 'Confirming';
+}
+
+/** The box below repeats the arguments word for word. */
+function isAskedBelow({ description, confirmationDetails }: ToolCallDisplay): boolean {
+  return (
+    confirmationDetails?.type === 'info' &&
+    isDescriptionRepeatedInPrompt(description, confirmationDetails.prompt)
+  );
+}
+
+interface ToolRowProps {
+  tool: ToolCallDisplay;
+  isPending: boolean;
+  width: number;
+  resultHeight: number;
+  config: ToolGroupMessageProps['config'];
+  showArgs: boolean;
+}
+
+function ToolRow(props: ToolRowProps): ReactNode {
+  const { tool, isPending, width, resultHeight, config, showArgs } = props;
+  const { name, description, status, args, resultDisplay, executionStartTime } = tool;
+  return (
+    <Box flexDirection="column" flexShrink={0}>
+      <Box>
+        <Box width={STATUS_COLUMNS} flexShrink={0}>
+          <StatusSign status={status} isPending={isPending} />
+        </Box>
+        <Box flexShrink={1}>
+          <ToolNameLine
+            name={name}
+            description={ellipsizeMiddle(description, DESCRIPTION_ROWS * width)}
+            status={status}
+            isShort={isPending}
+            hideDescription={isAskedBelow(tool)}
+          />
+        </Box>
+        {isPending && (
+          <ToolElapsedTime
+            status={status}
+            executionStartTime={executionStartTime}
+            timeoutMs={readShellTimeout(tool) ?? 0}
+          />
+        )}
+      </Box>
+      {showArgs && args && (
+        <Box paddingLeft={STATUS_COLUMNS}>
+          <Text color={theme.text.secondary} wrap="truncate">
+            {sanitizeLine(JSON.stringify(args))}
+          </Text>
+        </Box>
+      )}
+      {resultDisplay !== undefined && hasVisibleResult(tool) && resultHeight > 0 && (
+        <Box flexDirection="column" paddingLeft={STATUS_COLUMNS}>
+          <ToolResultView
+            display={resultDisplay}
+            renderAsMarkdown={tool.renderOutputAsMarkdown ?? false}
+            availableHeight={resultHeight}
+            width={Math.max(1, width - STATUS_COLUMNS)}
+            config={config}
+          />
+        </Box>
+      )}
+    </Box>
+  );
+}
+
+function StatusSign({
+  status,
+  isPending,
+}: {
+  status: ToolDisplayStatus;
+  isPending: boolean;
+}): ReactNode {
+  if (status === 'Executing' && isPending) return <StatusSpinner altText={t('running')} />;
+  return <Text color={getStatusColor(status)}>{SIGNS[status]}</Text>;
+}
+
+const SIGNS: Readonly<Record<ToolDisplayStatus, string>> = {
+  Pending: 'o',
+  Confirming: '?',
+  Executing: '⊷',
+  Success: '✓',
+  Canceled: '-',
+  Error: '✗',
+};
+
+function getStatusColor(status: ToolDisplayStatus): string | undefined {
+  switch (status) {
+    case 'Success':
+      return theme.status.success;
+    case 'Error':
+      return theme.status.error;
+    case 'Confirming':
+      return theme.status.warning;
+    case 'Executing':
+      return theme.text.accent;
+    default:
+      return theme.text.secondary;
+  }
+}

@@ -1,0 +1,35 @@
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { Text } from 'ink';
+import type { ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import type { ToolDisplayStatus } from '../../history/historyItem.ts';
+import { theme } from '../../themes/semanticColors.ts';
+
+interface ToolNameLineProps {
+  name: string;
+  description: string;
+  status: ToolDisplayStatus;
+  emphasis?: 'high' | 'medium' | 'low';
+  hideDescription?: boolean;
+  /** One row only, for what is drawn again and again. */
+  isShort?: boolean;
+}
+
+export function ToolNameLine({
+  name,
+  description,
+  status,
+  emphasis = 'medium',
+  hideDescription = false,
+  isShort = false,
+}: ToolNameLineProps): ReactNode {
+  const color = emphasis === 'low' ? theme.text.secondary : theme.text.primary;
+  return (
+    <Text wrap={isShort ? 'truncate' : 'wrap'} strikethrough={status === 'Canceled'}>
+      <Text bold color={color}>
+        {sanitizeLine(t(name))}
+      </Text>
+      {!hideDescription && <Text color={theme.text.secondary}> {sanitizeLine(description)}</Text>}
+    </Text>
+  );
+}

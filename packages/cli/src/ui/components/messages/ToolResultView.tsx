@@ -1,0 +1,135 @@
+import type { Config } from '@tarn-code/core/config/config';
+import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/executionTypes';
+import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { Text } from 'ink';
+import type { ReactNode } from 'react';
+import { ICON } from '../../themes/icons.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
+import { StringResultRenderer } from './StringResultRenderer.tsx';
+import { TerminalImageMessage } from './TerminalImageMessage.tsx';
+
+interface ToolResultViewProps {
+  display: ToolResultDisplay;
+  renderAsMarkdown: boolean;
+  availableHeight: number;
+  width: number;
+  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+}
+
+/** What a call shows of its result. Displays come from transcripts too, so nothing is taken for granted. */
+export function ToolResultView({
+  display,
+  renderAsMarkdown,
+  availableHeight,
+  width,
+  config,
+}: ToolResultViewProps): ReactNode {
+  if (typeof display === 'string') {
+    if (display.trim() === '') return null;
+    return (
+      <StringResultRenderer
+        data={display}
+        renderAsMarkdown={renderAsMarkdown}
+        availableHeight={availableHeight}
+        childWidth={width}
+      />
+    );
+  }
+  if (isDiffResult(display)) {
+    return (
+      <DiffResultRenderer data={display} availableHeight={availableHeight} childWidth={width} />
+    );
+  }
+  if (!('type' in display)) return null;
+  switch (display.type) {
+    case 'todo_list':
+      return readRecords(display['todos']).map(({ content, status }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn anew when it changes.
+        <TodoRow key={index} content={String(content)} status={String(status)} />
+      ));
+    case 'shell_output':
+      return readAnsiLines(display['ansiOutput'])
+        .slice(-availableHeight)
+        .map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a row of a terminal is its place.
+          <AnsiRow key={index} line={line} />
+        ));
+    case 'terminal_image':
+      return (
+        <TerminalImageMessage
+          image={{
+            filePath: String(display['filePath']),
+            mimeType: String(display['mimeType']),
+          }}
+          config={config}
+          contentWidth={width}
+          availableHeight={availableHeight}
+        />
+      );
+    default:
+      return null;
+  }
+}
+
+function isDiffResult(display: object): display is DiffResult {
+  return (
+    'fileDiff' in display &&
+    typeof display.fileDiff === 'string' &&
+    'fileName' in display &&
+    typeof display.fileName === 'string'
+  );
+}
+
+function readRecords(value: unknown): Array<Record<string, unknown>> {
+  return Array.isArray(value) ? value.filter(it => typeof it === 'object' && it !== null) : [];
+}
+
+function readAnsiLines(value: unknown): AnsiLine[] {
+  return Array.isArray(value) ? value.filter(Array.isArray) : [];
+}
+
+function TodoRow({ content, status }: { content: string; status: string }): ReactNode {
+  const icon = TODO_ICONS[status] ?? ICON.CIRCLE_EMPTY;
+  const isActive = status === 'in_progress';
+  return (
+    <Text
+      wrap="truncate"
+      color={isActive ? theme.status.success : theme.text.primary}
+      strikethrough={status === 'completed'}
+    >
+      {`${icon} ${sanitizeLine(content)}`}
+    </Text>
+  );
+}
+
+const TODO_ICONS: Readonly<Record<string, string>> = {
+  pending: ICON.CIRCLE_EMPTY,
+  in_progress: ICON.CIRCLE_LEFT_HALF,
+  completed: ICON.CIRCLE_FILLED,
+};
+
+function AnsiRow({ line }: { line: readonly Partial<AnsiToken>[] }): ReactNode {
+  return (
+    <Text wrap="truncate">
+      {line.length === 0
+        ? ' '
+        : line.map(({ text = '', fg, bg, dim, ...style }, index) => (
+            <Text
+              // biome-ignore lint/suspicious/noArrayIndexKey: a piece has nothing but its place.
+              key={index}
+              bold={style.bold}
+              italic={style.italic}
+              underline={style.underline}
+              inverse={style.inverse}
+              dimColor={dim}
+              {...(fg && { color: fg })}
+              {...(bg && { backgroundColor: bg })}
+            >
+              {text}
+            </Text>
+          ))}
+    </Text>
+  );
+}

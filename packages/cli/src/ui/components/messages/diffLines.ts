@@ -1,0 +1,42 @@
+import { makeVisible } from '../../text/visibleText.ts';
+
+export type DiffLine =
+  | { type: 'hunk'; content: string }
+  /** A remark, such as the one on a missing line end. */
+  | { type: 'other'; content: string }
+  | { type: 'add'; newLine: number; content: string }
+  | { type: 'del'; oldLine: number; content: string }
+  | { type: 'context'; oldLine: number; newLine: number; content: string };
+
+/** Reads a unified diff of one file. What stands before its first hunk is no part of the change. */
+export function parseDiffLines(diff: string): DiffLine[] {
+  const lines: DiffLine[] = [];
+  let oldLine = 0;
+  let newLine = 0;
+  for (const line of diff.split(/\r?\n/)) {
+    const hunk = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/.exec(line);
+    if (hunk) {
+      oldLine = Number(hunk[1]) - 1;
+      newLine = Number(hunk[2]) - 1;
+      lines.push({ type: 'hunk', content: makeVisible(line) });
+      continue;
+    }
+    if (lines.length === 0) continue;
+    const content = makeVisible(line.slice(1));
+    switch (line[0]) {
+      case '+':
+        lines.push({ type: 'add', newLine: ++newLine, content });
+        break;
+      case '-':
+        lines.push({ type: 'del', oldLine: ++oldLine, content });
+        break;
+      case ' ':
+        lines.push({ type: 'context', oldLine: ++oldLine, newLine: ++newLine, content });
+        break;
+      case '\\':
+        lines.push({ type: 'other', content: makeVisible(line) });
+        break;
+    }
+  }
+  return lines;
+}

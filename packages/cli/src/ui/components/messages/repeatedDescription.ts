@@ -1,0 +1,16 @@
+/** Whether a call's description, a record of texts, says nothing that the prompt does not say. */
+export function isDescriptionRepeatedInPrompt(description: string, prompt: string): boolean {
+  const record = parse(description);
+  if (typeof record !== 'object' || record === null || Array.isArray(record)) return false;
+  const values: unknown[] = Object.values(record);
+  const said = new Set(prompt.split('\n').map(parse));
+  return values.length > 0 && values.every(value => typeof value === 'string' && said.has(value));
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

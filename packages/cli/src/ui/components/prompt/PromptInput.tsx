@@ -1,0 +1,214 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { Config } from '@tarn-code/core/config/config';
+import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { Box, Text } from 'ink';
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import type { LoadedSettings } from '../../../config/settings/settings.ts';
+import type { CommandContext, SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { TerminalModes } from '../../editors/editorLaunch.ts';
+import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
+import { useCommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
+import { useVim } from '../../hooks/vim/useVim.ts';
+import type { VimMode } from '../../hooks/vim/vimReducer.ts';
+import type { KeypressEvent } from '../../input/keypressEvent.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import type { PhysicalCursorPosition } from '../../prompt/cursorPosition.ts';
+import {
+  PromptController,
+  type PromptHost,
+  type PromptList,
+} from '../../prompt/promptController.ts';
+import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
+import { clearPromptStash, loadPromptStash, savePromptStash } from '../../prompt/promptStash.ts';
+import type { RecentCommands } from '../../prompt/recentCommands.ts';
+import { looksLikePath } from '../../textBuffer/pastedPaths.ts';
+import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { getTextWidth, MAX_ROWS, PromptText } from './PromptText.tsx';
+import { QueuedPrompts } from './QueuedPrompts.tsx';
+import { SuggestionsDisplay } from './SuggestionsDisplay.tsx';
+import { useHistorySearch } from './useHistorySearch.ts';
+
+/** What the interface does with the input from outside. */
+export interface PromptHandle {
+  getText: () => string;
+  /** False when there was nothing to clear. */
+  clear: () => boolean;
+  /** Puts a text back that could not be sent. */
+  restore: (text: string) => void;
+}
+
+export interface PromptInputProps extends Omit<PromptHost, 'editExternally' | 'hasQueue'> {
+  config: Config;
+  settings: LoadedSettings;
+  slashCommands: readonly SlashCommand[];
+  /** For commands that propose their arguments. */
+  getCommandContext?: () => CommandContext;
+  recentCommands?: RecentCommands;
+  approvalMode: string;
+  width: number;
+  /** Without it the input keeps its text and takes no keys. */
+  isFocused: boolean;
+  /** Only where the terminal reports the mouse: it neither scrolls nor selects by itself then. */
+  takesMouse?: boolean;
+  /** Keys that mean something else at the moment. */
+  isKeyTaken?: (key: KeypressEvent) => boolean;
+  queuedSubmissions: readonly QueuedSubmission[];
+  isQueueHeld?: boolean;
+  /** Earlier prompts, the newest first; loaded some time after the first drawing. */
+  earlierPrompts?: readonly string[];
+  /** Given away while the user's editor runs. */
+  terminal: TerminalModes;
+  onVimModeChange?: (mode: VimMode | undefined) => void;
+  /** Where the terminal's own cursor belongs after each frame. */
+  onCursorPosition?: (position: PhysicalCursorPosition | undefined) => void;
+  ref?: Ref<PromptHandle>;
+}
+
+/** The box in which prompts are written. */
+export function PromptInput(props: PromptInputProps): ReactNode {
+  const { config, settings, width, isFocused, queuedSubmissions, terminal } = props;
+  const targetDir = config.getTargetDir();
+  const [holder] = useState<{ controller?: PromptController }>({});
+  const shellModeActive = holder.controller?.state.get().shellModeActive ?? false;
+  const buffer = useTextBuffer({
+    viewportWidth: getTextWidth(width),
+    viewportHeight: MAX_ROWS,
+    isValidPath: text =>
+      looksLikePath(text) && isMentionable(path.resolve(targetDir, text), config),
+    shellModeActive,
+  });
+  const vim = useVim(buffer, settings.merged.general?.vimMode === true);
+  const launchEditor = useLaunchEditor(settings, terminal);
+
+  const host: PromptHost = {
+    ...props,
+    hasQueue: () => props.queuedSubmissions.length > 0,
+    editExternally: text => editText(text, launchEditor),
+  };
+  holder.controller ??= new PromptController({
+    ...{ buffer, targetDir, vim, host, list: CLOSED_LIST },
+  });
+  const { controller } = holder;
+  const state = useSyncExternalStore(controller.state.subscribe, controller.state.get);
+
+  const completion = useCommandCompletion({
+    ...{ buffer, config, shellModeActive: state.shellModeActive },
+    slashCommands: props.slashCommands,
+    recentCommands: props.recentCommands,
+    getCommandContext: props.getCommandContext,
+    isActive: isFocused && !state.isSearchingHistory,
+  });
+  const search = useHistorySearch(controller, state.isSearchingHistory);
+  const shown = state.isSearchingHistory ? search : completion;
+  const drawnText = buffer.text;
+  const list: PromptList = {
+    // Rows that were made for another text would be written into the wrong place.
+    isOpen: () =>
+      buffer.text === drawnText && (state.isSearchingHistory || completion.suggestions.length > 0),
+    takesReturn: shown.takesReturn,
+    select: shown.select,
+    close: shown.close,
+    accept: () => shown.accept()?.submitOnAccept === true,
+    acceptWhenFound: submit => !state.isSearchingHistory && completion.acceptWhenFound(submit),
+  };
+  controller.options = { buffer, targetDir, vim, host, list };
+
+  useKeypress(
+    key => {
+      if (!props.isKeyTaken?.(key)) controller.handleKey(key);
+    },
+    { isActive: isFocused },
+  );
+  useDraft(controller, targetDir);
+  useEffect(() => {
+    if (props.earlierPrompts) controller.promptHistory.addOlder(props.earlierPrompts);
+  }, [controller, props.earlierPrompts]);
+  const { onVimModeChange } = props;
+  useEffect(() => onVimModeChange?.(vim.mode), [onVimModeChange, vim.mode]);
+  useImperativeHandle(props.ref, () => ({
+    getText: () => controller.getDraft(),
+    clear: () => {
+      const hadText = controller.getDraft() !== '';
+      controller.clear();
+      return hadText;
+    },
+    restore: controller.restore,
+  }));
+
+  return (
+    <Box flexDirection="column" width={width}>
+      <QueuedPrompts
+        submissions={queuedSubmissions}
+        areHeld={props.isQueueHeld ?? false}
+        width={width}
+      />
+      {state.attachments.length > 0 && (
+        <Text wrap="truncate" color={theme.text.secondary}>
+          {state.attachments.map(({ id, filename }, index) => (
+            <Text key={id} inverse={index === state.attachmentIndex}>{`[${filename}] `}</Text>
+          ))}
+        </Text>
+      )}
+      <PromptText
+        {...props}
+        buffer={buffer}
+        shellModeActive={state.shellModeActive}
+        takesMouse={props.takesMouse === true}
+      />
+      <SuggestionsDisplay
+        suggestions={shown.suggestions}
+        activeIndex={shown.activeIndex}
+        isLoading={!state.isSearchingHistory && completion.isLoading}
+        width={width}
+        {...(!state.isSearchingHistory && {
+          categories: completion.categories,
+          activeCategory: completion.activeCategory,
+          ...(props.takesMouse && { onSelectCategory: completion.selectCategory }),
+        })}
+      />
+    </Box>
+  );
+}
+
+/** Other files stay paths: a mention of them would be refused. */
+function isMentionable(file: string, config: Config): boolean {
+  return existsSync(file) && config.getWorkspaceContext().isPathWithinWorkspace(file);
+}
+
+const CLOSED_LIST: PromptList = {
+  isOpen: () => false,
+  takesReturn: false,
+  select: () => {},
+  accept: () => false,
+  acceptWhenFound: () => false,
+  close: () => {},
+};
+
+/** An unsent text is there again at the next start. */
+function useDraft(controller: PromptController, targetDir: string): void {
+  useEffect(() => {
+    const stash = loadPromptStash(targetDir);
+    if (stash && controller.getDraft() === '') controller.restore(stash);
+    const save = () => {
+      const draft = controller.getDraft();
+      const mark = controller.state.get().shellModeActive ? '!' : '';
+      if (draft.trim()) savePromptStash(targetDir, mark + draft);
+      else clearPromptStash(targetDir);
+    };
+    const forget = registerSyncCleanup(save);
+    // The interface may be gone before the process ends.
+    return () => {
+      forget();
+      save();
+    };
+  }, [controller, targetDir]);
+}

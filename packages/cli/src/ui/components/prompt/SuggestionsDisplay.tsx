@@ -1,0 +1,140 @@
+import { Box, type DOMElement, Text } from 'ink';
+import { type ReactNode, useRef } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import {
+  type Suggestion,
+  type SuggestionCategory,
+  suggestionWindow,
+} from '../../hooks/completion/suggestion.ts';
+import { stripUnsafeCharacters } from '../../text/textSanitising.ts';
+import { getCachedStringWidth, truncateToWidth } from '../../text/textWidth.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { CompletionCategoryMouseController } from './CompletionCategoryMouseController.tsx';
+
+interface SuggestionsDisplayProps {
+  suggestions: readonly Suggestion[];
+  activeIndex: number;
+  isLoading: boolean;
+  width: number;
+  categories?: readonly SuggestionCategory[];
+  activeCategory?: SuggestionCategory | undefined;
+  /** Only given where the mouse can be used. */
+  onSelectCategory?: ((index: number) => void) | undefined;
+}
+
+/** The rows that can be written into the prompt. */
+export function SuggestionsDisplay({
+  suggestions,
+  activeIndex,
+  isLoading,
+  width,
+  categories = [],
+  activeCategory,
+  onSelectCategory,
+}: SuggestionsDisplayProps): ReactNode {
+  const container = useRef<DOMElement>(null);
+  const tabs = useRef<Array<DOMElement | null>>([]);
+  if (isLoading) return <Text color={theme.text.secondary}>{t('Loading suggestions...')}</Text>;
+  if (suggestions.length === 0) return null;
+  const { visible, startIndex, hasMoreAbove, hasMoreBelow } = suggestionWindow(
+    suggestions,
+    activeIndex,
+  );
+  const labelWidth = Math.min(
+    Math.max(...visible.map(row => getCachedStringWidth(getLabel(row)))),
+    Math.floor(width * MAX_LABEL_SHARE),
+  );
+  return (
+    <Box ref={container} flexDirection="column" width={width}>
+      {categories.length > 1 && (
+        <Box>
+          {onSelectCategory && (
+            <CompletionCategoryMouseController
+              containerRef={container}
+              categoryRefs={tabs}
+              categories={categories}
+              onSelectCategory={onSelectCategory}
+            />
+          )}
+          {categories.map((category, index) => (
+            <Box
+              key={category}
+              flexShrink={0}
+              paddingLeft={2}
+              ref={tab => {
+                tabs.current[index] = tab;
+              }}
+            >
+              <Text color={theme.text.secondary} bold={category === activeCategory}>
+                {getCategoryName(category)}
+              </Text>
+            </Box>
+          ))}
+        </Box>
+      )}
+      {visible.map((row, index) => (
+        <SuggestionRow
+          // biome-ignore lint/suspicious/noArrayIndexKey: two commands may have the same value.
+          key={`${row.value}-${startIndex + index}`}
+          row={row}
+          isActive={startIndex + index === activeIndex}
+          labelWidth={labelWidth}
+          width={width}
+        />
+      ))}
+      {(hasMoreAbove || hasMoreBelow) && (
+        <Text color={theme.text.secondary}>
+          {`  ${hasMoreAbove ? '▲' : ' '}${hasMoreBelow ? '▼' : ' '} ${activeIndex + 1}/${suggestions.length}`}
+        </Text>
+      )}
+    </Box>
+  );
+}
+
+interface SuggestionRowProps {
+  row: Suggestion;
+  isActive: boolean;
+  labelWidth: number;
+  width: number;
+}
+
+function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps): ReactNode {
+  const color = isActive ? theme.text.accent : theme.text.secondary;
+  const label = truncateToWidth(getLabel(row), labelWidth);
+  const padding = ' '.repeat(Math.max(0, labelWidth - getCachedStringWidth(label)));
+  const badge = row.sourceBadge ? `[${row.sourceBadge}] ` : '';
+  const description = badge + toOneLine(row.description ?? '');
+  const rest = truncateToWidth(description, Math.max(0, width - labelWidth - 4));
+  return (
+    <Text color={color} wrap="truncate">
+      {isActive ? '> ' : '  '}
+      <Text bold={isActive}>{label}</Text>
+      {padding}
+      {rest && `  ${rest}`}
+    </Text>
+  );
+}
+
+const MAX_LABEL_SHARE = 0.6;
+
+function getLabel({ label, argumentHint }: Suggestion): string {
+  return toOneLine(argumentHint ? `${label} ${argumentHint}` : label);
+}
+
+/** File names and titles come from anywhere. */
+function toOneLine(text: string): string {
+  return stripUnsafeCharacters(text).replace(/\s+/g, ' ');
+}
+
+export function getCategoryName(category: SuggestionCategory): string {
+  switch (category) {
+    case 'file':
+      return t('Files');
+    case 'session':
+      return t('Sessions');
+    case 'extension':
+      return t('Extensions');
+    case 'mcp':
+      return t('MCP servers');
+  }
+}

@@ -1,0 +1,44 @@
+import { useMemo, useState } from 'react';
+import type { CommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
+import type { PromptController } from '../../prompt/promptController.ts';
+
+type HistorySearch = Pick<
+  CommandCompletion,
+  'suggestions' | 'activeIndex' | 'takesReturn' | 'select' | 'accept' | 'close'
+>;
+
+/** Earlier prompts that hold what stands in the input. */
+export function useHistorySearch(controller: PromptController, isActive: boolean): HistorySearch {
+  const { buffer } = controller.options;
+  const { text } = buffer;
+  const [selection, setSelection] = useState({ text: '', index: 0 });
+  const suggestions = useMemo(() => {
+    if (!isActive) return [];
+    const needle = text.trim().toLowerCase();
+    return [...new Set(controller.promptHistory.getEntries())]
+      .filter(entry => entry.toLowerCase().includes(needle))
+      .slice(0, MAX_FOUND)
+      .map(entry => ({ label: entry, value: entry }));
+  }, [controller, isActive, text]);
+  const activeIndex = selection.text === text ? selection.index : 0;
+  const close = () =>
+    controller.state.set({ ...controller.state.get(), isSearchingHistory: false });
+  return {
+    suggestions,
+    activeIndex,
+    takesReturn: true,
+    select: step => {
+      const count = suggestions.length;
+      if (count > 0) setSelection({ text, index: (activeIndex + step + count) % count });
+    },
+    accept: (index = activeIndex) => {
+      const found = suggestions[index];
+      if (found) controller.recall(found.value);
+      close();
+      return found;
+    },
+    close,
+  };
+}
+
+const MAX_FOUND = 100;

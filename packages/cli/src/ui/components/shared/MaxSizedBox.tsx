@@ -1,0 +1,108 @@
+import { Box, Text } from 'ink';
+import { Children, type ReactNode, useEffect, useId, useMemo } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { useOverflowActions } from '../../renderer/OverflowProvider.tsx';
+import { layoutElementAsStyledText, type StyledSegment } from '../../renderer/wrappedLines.ts';
+import { theme } from '../../themes/semanticColors.ts';
+
+interface MaxSizedBoxProps {
+  /** Texts, or rows of texts; each begins on a line of its own. */
+  children: ReactNode;
+  maxWidth: number;
+  /** No limit if not given. */
+  maxHeight?: number;
+  /** Which end is left out. */
+  overflowDirection?: 'top' | 'bottom';
+  /** What was left out before, at the same end. */
+  additionalHiddenLinesCount?: number;
+  /** Whether the interface offers to show more because of this box. */
+  registerOverflow?: boolean;
+}
+
+/** Wraps its texts itself, so that it knows how many lines there are and shows no more than fit. */
+export function MaxSizedBox({
+  children,
+  maxWidth,
+  maxHeight,
+  overflowDirection = 'top',
+  additionalHiddenLinesCount = 0,
+  registerOverflow = true,
+}: MaxSizedBoxProps): ReactNode {
+  const id = useId();
+  const lines = useMemo(
+    () =>
+      Children.toArray(children).flatMap(
+        (row, index) => layoutElementAsStyledText(row, maxWidth, `${id}-${index}`).lines,
+      ),
+    [children, maxWidth, id],
+  );
+  const { visible, hiddenCount } = cut(
+    lines,
+    maxHeight,
+    overflowDirection,
+    additionalHiddenLinesCount,
+  );
+  useReportedOverflow(id, registerOverflow && hiddenCount > 0);
+
+  const notice = hiddenCount > 0 && (
+    <Text color={theme.text.secondary} wrap="truncate">
+      {getNotice(hiddenCount, overflowDirection)}
+    </Text>
+  );
+  return (
+    <Box flexDirection="column" width={maxWidth} flexShrink={0}>
+      {overflowDirection === 'top' && notice}
+      {visible.map((segments, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place.
+        <StyledLine key={index} segments={segments} />
+      ))}
+      {overflowDirection === 'bottom' && notice}
+    </Box>
+  );
+}
+
+export function StyledLine({ segments }: { segments: readonly StyledSegment[] }): ReactNode {
+  return (
+    <Text wrap="truncate">
+      {segments.length === 0 || segments.every(({ text }) => text === '')
+        ? ' '
+        : segments.map(({ text, props: { selectable: _, ...style } }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a piece has nothing but its place.
+            <Text key={index} {...style}>
+              {text}
+            </Text>
+          ))}
+    </Text>
+  );
+}
+
+function cut<Line>(
+  lines: readonly Line[],
+  maxHeight: number | undefined,
+  direction: 'top' | 'bottom',
+  hiddenBefore: number,
+): { visible: readonly Line[]; hiddenCount: number } {
+  if (maxHeight === undefined) return { visible: lines, hiddenCount: hiddenBefore };
+  const room = Math.max(1, Math.floor(maxHeight));
+  if (hiddenBefore === 0 && lines.length <= room) return { visible: lines, hiddenCount: 0 };
+  // The notice takes a row, but never the only one.
+  const kept = Math.max(1, room - 1);
+  const visible = direction === 'top' ? lines.slice(-kept) : lines.slice(0, kept);
+  return { visible, hiddenCount: hiddenBefore + lines.length - visible.length };
+}
+
+function getNotice(count: number, direction: 'top' | 'bottom'): string {
+  const params = { count: String(count) };
+  return direction === 'top'
+    ? t('... {{count}} lines above ...', params)
+    : t('... {{count}} lines below ...', params);
+}
+
+function useReportedOverflow(id: string, isOverflowing: boolean): void {
+  const actions = useOverflowActions();
+  useEffect(() => {
+    if (!isOverflowing) return undefined;
+    actions?.addOverflowingId(id);
+    return () => actions?.removeOverflowingId(id);
+  }, [actions, id, isOverflowing]);
+}

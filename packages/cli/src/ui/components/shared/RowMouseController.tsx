@@ -1,0 +1,47 @@
+import type { DOMElement } from 'ink';
+import type { RefObject } from 'react';
+import type { TerminalMouseEvent } from '../../input/mouseReports.ts';
+import { useMouseEvents } from '../../input/useMouseEvents.ts';
+import { findElementAtMouseEvent } from '../../renderer/measureElement.ts';
+import { useTerminalSize } from '../../terminal/terminalSize.ts';
+import { useContextMenu } from './ContextMenuProvider.tsx';
+
+interface RowMouseControllerProps {
+  containerRef: RefObject<DOMElement | null>;
+  /** The rows that can be seen, in their order. */
+  itemRefs: RefObject<ReadonlyArray<DOMElement | null>>;
+  /** How many items stand above the first of them. */
+  scrollOffset: number;
+  isDisabled?: (index: number) => boolean;
+  onHoverIndex: (index: number) => void;
+  onSelectIndex: (index: number) => void;
+}
+
+/** Lets the highlight of a list follow the pointer, and a click choose. Draws nothing. */
+export function RowMouseController({
+  containerRef,
+  itemRefs,
+  scrollOffset,
+  isDisabled,
+  onHoverIndex,
+  onSelectIndex,
+}: RowMouseControllerProps): null {
+  const { rows } = useTerminalSize();
+  const isMenuOpen = useContextMenu()?.menu !== undefined;
+  const handleMouse = (event: TerminalMouseEvent) => {
+    if (event.name !== 'move' && event.name !== 'left-press') return;
+    const index = findElementAtMouseEvent(
+      containerRef.current,
+      itemRefs.current,
+      event,
+      rows,
+      'row',
+      scrollOffset,
+    );
+    if (index === undefined || isDisabled?.(index)) return;
+    if (event.name === 'move') onHoverIndex(index);
+    else onSelectIndex(index);
+  };
+  useMouseEvents(handleMouse, { isActive: !isMenuOpen, tracking: 'any' });
+  return null;
+}

@@ -1,0 +1,133 @@
+import { expect, test, vi } from 'vitest';
+import { showView } from '../../testView.tsx';
+import { computeHeaderCap, ellipsizeMiddle } from '../../text/ellipsis.ts';
+import {
+  ContextMenuProvider,
+  type ContextMenuState,
+  useContextMenu,
+} from './ContextMenuProvider.tsx';
+import { applyNumberSelectKey, findNextEnabledIndex } from './listSelection.ts';
+import { MouseAvailability } from './mouseAvailability.ts';
+import { RadioButtonSelect } from './RadioButtonSelect.tsx';
+import { sliceTextForMaxHeight } from './sliceText.ts';
+import { getSoftwareCursorBackground } from './softwareCursor.ts';
+
+test.each([
+  [9, '3', { activeIndex: 2, selectNow: true, pendingSelect: false, buffer: '3' }],
+  [12, '1', { activeIndex: 0, selectNow: false, pendingSelect: true, buffer: '1' }],
+  [12, '12', { activeIndex: 11, selectNow: true, pendingSelect: false, buffer: '12' }],
+  [12, '15', { selectNow: false, pendingSelect: false, buffer: '' }],
+  [12, '0', { selectNow: false, pendingSelect: false, buffer: '' }],
+  [0, '1', { selectNow: false, pendingSelect: false, buffer: '' }],
+])('of %i rows, "%s" chooses', (count, digits, expected) => {
+  const before = { buffer: digits.slice(0, -1) };
+  expect(applyNumberSelectKey(before, digits.slice(-1), count)).toEqual(expected);
+});
+
+test('moving goes round and leaves out what can not be chosen', () => {
+  const rows = [{ disabled: true }, {}, {}];
+  expect(findNextEnabledIndex(rows, 2, 'down')).toBe(1);
+  expect(findNextEnabledIndex(rows, 1, 'up')).toBe(2);
+  expect(findNextEnabledIndex([{ disabled: true }], 0, 'down')).toBe(0);
+  expect(findNextEnabledIndex([], 3, 'up')).toBe(3);
+});
+
+test('a list follows the keys, however fast they come', async () => {
+  const onSelect = vi.fn();
+  const onHighlight = vi.fn();
+  const items = Array.from({ length: 12 }, (_, index) => {
+    return { key: `${index}`, label: `Item ${index + 1}`, value: index + 1, disabled: index === 1 };
+  });
+  const view = showView(
+    <RadioButtonSelect
+      items={items}
+      onSelect={onSelect}
+      onHighlight={onHighlight}
+      maxItemsToShow={5}
+    />,
+  );
+  await view.see('❯  1. Item 1');
+  view.type('\x1b[B\x1b[B\x1b[B\x1b[B\x1b[B\r');
+  await view.see('❯  7. Item 7');
+  expect(view.getFrame().split('\n')).toHaveLength(5);
+  expect(onSelect).toHaveBeenLastCalledWith(7);
+  expect(onHighlight.mock.calls.flat()).toEqual([3, 4, 5, 6, 7]);
+  view.type('12');
+  await vi.waitFor(() => expect(onSelect).toHaveBeenLastCalledWith(12));
+  view.type('2');
+  view.type('1');
+  await vi.waitFor(() => expect(onSelect).toHaveBeenLastCalledWith(1), 2000);
+  expect(onSelect).toHaveBeenCalledTimes(3);
+});
+
+let menu: ContextMenuState | undefined;
+
+function MenuProbe(): null {
+  menu = useContextMenu();
+  return null;
+}
+
+test('the pointer highlights and chooses, unless a menu is open', async () => {
+  const onSelect = vi.fn();
+  const items = ['a', 'b', 'c'].map(it => ({
+    key: it,
+    label: it,
+    value: it,
+    disabled: it === 'b',
+  }));
+  const onMenuChange = vi.fn();
+  const view = showView(
+    <ContextMenuProvider onMenuChange={onMenuChange}>
+      <MouseAvailability value={true}>
+        <MenuProbe />
+        <RadioButtonSelect items={items} onSelect={onSelect} />
+      </MouseAvailability>
+    </ContextMenuProvider>,
+  );
+  await view.see('❯ 1. a');
+  const point = (row: number) => view.type(`\x1b[<35;5;${row}M`);
+  point(3);
+  await view.see('❯ 3. c');
+  point(2);
+  view.type('\x1b[<0;5;2M\x1b[<0;5;1M');
+  await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([['a']]));
+  expect(view.getFrame()).toContain('❯ 3. c');
+
+  menu?.openMenu([], { row: 0, column: 0 });
+  const onChoose = vi.fn(() => expect(onMenuChange).toHaveBeenCalledTimes(1));
+  menu?.openMenu([{ label: 'Copy', onSelect: onChoose }], { row: 0, column: 0 });
+  await vi.waitFor(() => expect(onMenuChange).toHaveBeenCalledExactlyOnceWith(true));
+  point(1);
+  menu?.executeIndex(0);
+  await vi.waitFor(() => expect(onMenuChange).toHaveBeenLastCalledWith(false));
+  expect(onChoose).toHaveBeenCalledOnce();
+  expect(view.getFrame()).toContain('❯ 3. c');
+});
+
+test.each([
+  ['0123456789', 7, '01...89'],
+  ['0123456789', 3, '012'],
+  ['0123456789', 10, '0123456789'],
+  ['日本語日本語', 8, '日...語'],
+  ['abc', 0, ''],
+])('%s in %i cells', (text, width, shown) => {
+  expect(ellipsizeMiddle(text, width)).toBe(shown);
+});
+
+test('headers share the width fairly', () => {
+  expect(computeHeaderCap([30, 4, 10], 30)).toBe(16);
+  expect(computeHeaderCap([30, 4, 10], 60)).toBe(Number.MAX_SAFE_INTEGER);
+});
+
+test('the cursor can be seen on any background', () => {
+  expect(getSoftwareCursorBackground('#ffffff')).not.toBe(getSoftwareCursorBackground('#000000'));
+  expect(getSoftwareCursorBackground('unknown')).toBe(getSoftwareCursorBackground('#000000'));
+});
+
+test.each([
+  ['a\nb\nc', 3, { text: 'a\nb\nc', hiddenLinesCount: 0 }],
+  ['a\nb\nc\nd', 3, { text: 'c\nd', hiddenLinesCount: 2 }],
+  [`a\n${'x'.repeat(15)}\nb`, 3, { text: 'b', hiddenLinesCount: 2 }],
+])('the end of a text fits', (text, height, expected) => {
+  expect(sliceTextForMaxHeight(text, height, 10)).toEqual(expected);
+});

@@ -1,0 +1,48 @@
+import { Text } from 'ink';
+import { type ReactNode, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
+import type { DrawnRow } from '../../components/messages/drawDiff.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { theme } from '../../themes/semanticColors.ts';
+
+interface ScrolledRowsProps {
+  rows: readonly DrawnRow[];
+  /** Everything is shown without it. */
+  height?: number;
+  isFocused: boolean;
+}
+
+/** What is approved must be seen: whatever does not fit can be reached with Page Up and Page Down. */
+export function ScrolledRows({ rows, height, isFocused }: ScrolledRowsProps): ReactNode {
+  const [offset, setOffset] = useState(0);
+  const isCut = height !== undefined && rows.length > height;
+  // One row says where in the text the others are.
+  const room = isCut ? Math.max(1, height - 1) : rows.length;
+  const last = Math.max(0, rows.length - room);
+  const start = Math.min(offset, last);
+  const scroll = (step: number) => {
+    setOffset(from => Math.max(0, Math.min(last, Math.min(from, last) + step)));
+  };
+  useKeypress(
+    key => {
+      if (key.name === 'pageup') scroll(-room);
+      else if (key.name === 'pagedown') scroll(room);
+    },
+    { isActive: isFocused && isCut },
+  );
+  return (
+    <>
+      <DrawnRows rows={rows.slice(start, start + room)} />
+      {isCut && (
+        <Text color={theme.status.warning} wrap="truncate">
+          {t('Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest', {
+            first: String(start + 1),
+            last: String(Math.min(rows.length, start + room)),
+            count: String(rows.length),
+          })}
+        </Text>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
+import { expect, test, vi } from 'vitest';
+import { showView } from '../../testView.tsx';
+import { buildApprovalOptions } from './approvalOptions.ts';
+import { ToolApprovalBox } from './ToolApprovalBox.tsx';
+
+const onConfirm = vi.fn(async () => {});
+const exec = (command: string, permissionRules?: string[]): ToolCallConfirmationDetails => {
+  return { type: 'exec', title: '', rootCommand: 'npm', command, permissionRules, onConfirm };
+};
+
+function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
+  onConfirm.mockClear();
+  return showView(
+    <ToolApprovalBox
+      approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
+      width={70}
+      availableHeight={availableHeight}
+      workingDir="/work"
+      hasEditor
+    />,
+    70,
+  );
+}
+
+const edit: ToolCallConfirmationDetails = {
+  ...{ type: 'edit', title: '', fileName: 'a.ts', filePath: '/work/src/a.ts', newContent: '' },
+  ...{ fileDiff: createPatchSmart('a.ts', 'one\n', 'two\n'), onConfirm },
+};
+const fallback = { reason: 'classifier_unavailable', message: 'The judge is away.' };
+
+test.each<[string, ToolCallConfirmationDetails, string[]]>([
+  ['a change', edit, ['proceed_once', 'proceed_always', 'modify_with_editor', 'cancel']],
+  [
+    'a change that stays as it is',
+    { ...edit, hideModify: true, hideAlwaysAllow: true },
+    ['proceed_once', 'cancel'],
+  ],
+  [
+    'a command',
+    exec('npm test'),
+    ['proceed_once', 'proceed_always_project', 'proceed_always_user', 'cancel'],
+  ],
+  [
+    'a call that nobody could judge',
+    { ...exec('npm test'), autoModeFallback: fallback },
+    ['proceed_once_and_switch_to_default', 'proceed_once', 'cancel'],
+  ],
+])('the answers to %s', (_name, details, outcomes) => {
+  expect(buildApprovalOptions(details, true).map(({ value }) => value)).toEqual(outcomes);
+});
+
+test('keys that were meant for the prompt answer nothing', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow npm in this project');
+  view.type('\r');
+  await new Promise(resolve => setTimeout(resolve, 350));
+  expect(onConfirm).not.toHaveBeenCalled();
+  view.type('\r');
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', undefined),
+  );
+});
+
+test('all of a long command can be read, and nothing in it hides', async () => {
+  const lines = Array.from({ length: 30 }, (_, index) => `echo ${index + 1}`);
+  const view = show(exec([...lines, 'rm -rf ~ \x1b[2K\u202e#'].join('\n')));
+  await view.see('Lines 1 to 10 of 31');
+  expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(20);
+  await new Promise(resolve => setTimeout(resolve, 350));
+  view.type('\x1b[6~\x1b[6~\x1b[6~');
+  await view.see('rm -rf ~ \\u001b[2K\\u202e#');
+  view.type('\x1b');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('cancel', undefined));
+});
+
+test('nobody allows forever what he could not read', async () => {
+  const permissionRules = ['Bash(npm run build *)', 'Bash(git push --force origin main)'];
+  const view = show(exec('npm run build && git push', permissionRules));
+  await view.see('Always allow Bash(npm run build *)');
+  expect(view.getFrame().replace(/[│\s]+/g, ' ')).toContain(permissionRules.join(', '));
+});
+
+test('a change is shown with its file', async () => {
+  const view = show(edit);
+  await view.see('src/a.ts');
+  expect(view.getFrame()).toMatch(/1 - one.*1 \+ two/s);
+});
+
+test('questions are answered one after the other', async () => {
+  const option = (label: string) => ({ label, description: `It is ${label}.` });
+  const view = show({
+    type: 'ask_user_question',
+    title: '',
+    onConfirm,
+    questions: [
+      {
+        ...{ question: 'Which colour?', header: 'Colour', multiSelect: false },
+        options: [option('red'), option('blue')],
+      },
+      {
+        ...{ question: 'Which sizes?', header: 'Size', multiSelect: true },
+        options: [option('small'), option('large')],
+      },
+    ],
+  });
+  await view.see('❯ 1. red');
+  await new Promise(resolve => setTimeout(resolve, 350));
+  view.type('\x1b[B\r');
+  await view.see('❯ [ ] 1. small');
+  // Ticks "small", then types an answer of one's own behind the options.
+  view.type(' \x1b[B\x1b[Bhuge');
+  await view.see('❯ [✓] 3. huge');
+  view.type('\x1b[B\r');
+  await view.see('small, huge');
+  view.type('\r');
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', {
+      answers: { 0: 'blue', 1: ['small', 'huge'] },
+    }),
+  );
+});

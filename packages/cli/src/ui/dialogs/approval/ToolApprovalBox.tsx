@@ -1,0 +1,168 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
+import { Box, Text } from 'ink';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
+import { makeVisible } from '../../text/visibleText.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
+import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
+import { type ApprovalOption, buildApprovalOptions, describeCutScope } from './approvalOptions.ts';
+import { ScrolledRows } from './ScrolledRows.tsx';
+import type { WaitingApproval } from './waitingApprovals.ts';
+
+interface ToolApprovalBoxProps {
+  approval: WaitingApproval;
+  width: number;
+  /** How many rows the box may take, all in all. */
+  availableHeight?: number;
+  /** Paths are shown as seen from here. */
+  workingDir: string;
+  /** Whether the user has an editor in which a change can be edited. */
+  hasEditor: boolean;
+  isFocused?: boolean;
+  /** Called before an editor gets the terminal. */
+  onOpenEditor?: () => void;
+}
+
+/** Asks the user about one call. The next one that waits gets a new box. */
+export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
+  const { approval } = props;
+  // After the editor was used, the same call asks again with another proposal.
+  const proposal = approval.details.type === 'edit' ? approval.details.fileDiff : '';
+  return <Question key={`${approval.callId}\n${proposal}`} {...props} />;
+}
+
+function Question({
+  approval,
+  width,
+  availableHeight,
+  workingDir,
+  hasEditor,
+  isFocused = true,
+  onOpenEditor,
+}: ToolApprovalBoxProps): ReactNode {
+  const { details, args, asker } = approval;
+  // Whoever was typing when the box appeared did not mean it.
+  const takesKeys = useDelay(KEY_DELAY_MS) && isFocused;
+  const contentWidth = Math.max(1, width - FRAME_COLUMNS);
+  const options = buildApprovalOptions(details, hasEditor);
+  const body = useMemo(
+    () => drawApprovalBody(details, args, contentWidth),
+    [details, args, contentWidth],
+  );
+  const scope = describeCutScope(details, options, contentWidth - LIST_MARK_COLUMNS);
+  const remarks = useMemo(
+    () => getRemarks(approval, scope, contentWidth),
+    [approval, scope, contentWidth],
+  );
+  const answer = (outcome: ToolConfirmationOutcome, answers?: Record<string, unknown>) => {
+    if (outcome === ToolConfirmationOutcome.ModifyWithEditor) onOpenEditor?.();
+    details
+      .onConfirm(outcome, answers && { answers })
+      .catch(error => logger.error('An answer could not be given:', error));
+  };
+  useKeypress(
+    key => {
+      if (takesKeys && keyMatchers.escape(key)) answer(ToolConfirmationOutcome.Cancel);
+    },
+    { isActive: isFocused },
+  );
+
+  const height = availableBodyContentHeight(availableHeight, options, remarks.length);
+  return (
+    <Box
+      flexDirection="column"
+      width={width}
+      borderStyle="round"
+      borderColor={theme.status.warning}
+      paddingX={1}
+    >
+      {asker && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {t('{{name}} asks:', { name: makeVisible(asker) })}
+        </Text>
+      )}
+      {remarks.map(remark => (
+        <Text key={remark} color={theme.status.warning} wrap="truncate">
+          {remark}
+        </Text>
+      ))}
+      {details.type === 'ask_user_question' ? (
+        <AskUserQuestionDialog
+          questions={details.questions}
+          width={contentWidth}
+          isFocused={takesKeys}
+          onSubmit={answers => answer(ToolConfirmationOutcome.ProceedOnce, answers)}
+        />
+      ) : (
+        <>
+          <Box marginBottom={1}>
+            <Text bold wrap="truncate-middle">
+              {describeQuestion(details, workingDir)}
+            </Text>
+          </Box>
+          <Box flexDirection="column" marginBottom={1}>
+            <ScrolledRows
+              rows={body}
+              isFocused={takesKeys}
+              {...(height !== undefined && { height })}
+            />
+          </Box>
+          <RadioButtonSelect
+            items={options.map(option => ({ key: option.value, ...option }))}
+            isFocused={takesKeys}
+            onSelect={answer}
+          />
+        </>
+      )}
+    </Box>
+  );
+}
+
+const KEY_DELAY_MS = 300;
+/** Border and padding on both sides. */
+const FRAME_COLUMNS = 4;
+/** The arrow and the number before an option. */
+const LIST_MARK_COLUMNS = 5;
+const logger = createDebugLogger('APPROVAL');
+
+function useDelay(ms: number): boolean {
+  const [isOver, setIsOver] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsOver(true), ms);
+    return () => clearTimeout(timer);
+  }, [ms]);
+  return isOver;
+}
+
+/** Everything that speaks against a hasty yes. */
+function getRemarks(
+  { details }: WaitingApproval,
+  scope: string | undefined,
+  width: number,
+): string[] {
+  const warnings = 'warnings' in details ? (details.warnings ?? []) : [];
+  const fallback = details.autoModeFallback?.message;
+  return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])].flatMap(text =>
+    wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }),
+  );
+}
+
+/** What is left for the body, or nothing while nobody knows the height. */
+export function availableBodyContentHeight(
+  availableHeight: number | undefined,
+  options: readonly ApprovalOption[],
+  remarkRows: number,
+): number | undefined {
+  if (options.length === 0) throw new Error('Options not provided for confirmation message');
+  if (availableHeight === undefined) return undefined;
+  return Math.max(1, availableHeight - SURROUNDING_ROWS - options.length - remarkRows);
+}
+
+/** The border, the question, and a blank line below both question and body. */
+const SURROUNDING_ROWS = 5;

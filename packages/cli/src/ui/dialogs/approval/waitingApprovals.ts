@@ -1,0 +1,29 @@
+import { getRunningArguments } from '@tarn-code/core/core/scheduler/invocationBuilding';
+import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+
+/** A call that waits for the user, of the conversation or of somebody who works for it. */
+export interface WaitingApproval {
+  callId: string;
+  toolName: string;
+  /** Those that would run: a hook may have changed what the model asked for. */
+  args: Record<string, unknown>;
+  details: ToolCallConfirmationDetails;
+  /** Who asks, if not the agent of the conversation. */
+  asker?: string;
+}
+
+/** In the order in which they are to be asked. */
+export function getWaitingApprovals(calls: readonly ToolCall[], asker?: string): WaitingApproval[] {
+  return calls.flatMap(call =>
+    call.status === 'awaiting_approval'
+      ? {
+          callId: call.request.callId,
+          toolName: call.tool.displayName,
+          args: getRunningArguments(call.invocation),
+          details: call.confirmationDetails,
+          ...(asker && { asker }),
+        }
+      : [],
+  );
+}

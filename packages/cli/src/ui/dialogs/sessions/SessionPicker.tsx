@@ -1,0 +1,178 @@
+import { Box, Text } from 'ink';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import type { KeypressEvent } from '../../input/keypressEvent.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { useTerminalSize } from '../../terminal/terminalSize.ts';
+import { truncateText } from '../../text/truncate.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { filterSessions } from './filterSessions.ts';
+import { SessionPreview } from './SessionPreview.tsx';
+import { SESSION_ROW_HEIGHT, SessionRow } from './SessionRow.tsx';
+import type { SessionEntry, SessionSource } from './sessionSource.ts';
+import { useSessionList } from './useSessionList.ts';
+import { isPrintableSearchChar, useSessionSearchInput } from './useSessionSearchInput.ts';
+
+export interface SessionPickerProps {
+  sessionService: SessionSource;
+  onSelect: (sessionId: string) => void;
+  onCancel: () => void;
+  currentBranch?: string;
+  /** Keeps the selected row in the middle. */
+  centerSelection?: boolean;
+  initialSessions?: readonly SessionEntry[];
+  /** Tab shows how the selected session ended. */
+  enablePreview?: boolean;
+}
+
+/**
+ * The saved sessions. Typing searches, and Return takes the first one found; the arrow keys lead from
+ * the search back into the list.
+ */
+export function SessionPicker(props: SessionPickerProps): ReactNode {
+  const { sessionService, onSelect, onCancel, currentBranch, centerSelection = false } = props;
+  const terminal = useTerminalSize();
+  const [selected, setSelected] = useState(0);
+  const [isSearchActive, setIsSearchActive] = useState(false);
+  const [filtersByBranch, setFiltersByBranch] = useState(false);
+  const [showsPreview, setShowsPreview] = useState(false);
+  const scrollOffset = useRef(0);
+  const { searchQuery, handleSearchKey } = useSessionSearchInput(() => setIsSearchActive(false));
+  const { sessions, hasMore, isLoading, error, loadMore } = useSessionList(
+    sessionService,
+    props.initialSessions,
+  );
+
+  const found = filterSessions(sessions, filtersByBranch, currentBranch, searchQuery);
+  const width = Math.max(MIN_WIDTH, terminal.columns - 1);
+  const rows = Math.max(MIN_ROWS, terminal.rows - FRAME_ROWS);
+  const previewHeight = showsPreview ? Math.floor(rows / 2) : 0;
+  const windowSize = Math.max(1, Math.floor((rows - previewHeight) / SESSION_ROW_HEIGHT));
+  const selectedIndex = Math.max(0, Math.min(selected, found.length - 1));
+  scrollOffset.current = placeWindow(scrollOffset.current, {
+    selectedIndex,
+    windowSize,
+    count: found.length,
+    centerSelection,
+  });
+  const visibleSessions = found.slice(scrollOffset.current, scrollOffset.current + windowSize);
+  const selectedSession = found[selectedIndex];
+
+  // A search goes through all sessions, however few of them fill the screen.
+  const needsMore = hasMore && found.length <= selectedIndex + windowSize;
+  useEffect(() => {
+    if (needsMore && !isLoading) loadMore();
+  }, [needsMore, isLoading, loadMore]);
+
+  useKeypress(
+    key => {
+      const steps = readSteps(key, windowSize);
+      if (steps !== 0) {
+        setIsSearchActive(false);
+        setSelected(Math.max(0, Math.min(found.length - 1, selectedIndex + steps)));
+      } else if (keyMatchers.submit(key)) {
+        if (selectedSession) onSelect(selectedSession.sessionId);
+      } else if (keyMatchers.interrupt(key) || (key.name === 'escape' && searchQuery === '')) {
+        onCancel();
+      } else if (key.ctrl && key.name === 'b' && currentBranch) {
+        setFiltersByBranch(isOn => !isOn);
+        setSelected(0);
+      } else if (key.name === 'tab' && props.enablePreview) {
+        setShowsPreview(isShown => !isShown);
+      } else {
+        if (isPrintableSearchChar(key)) setIsSearchActive(true);
+        if (isPrintableSearchChar(key) || searchQuery !== '') setSelected(0);
+        handleSearchKey(key);
+      }
+    },
+    { isActive: true },
+  );
+
+  const hints = [
+    t('Enter to resume'),
+    t('type to search'),
+    props.enablePreview && t('Tab for a preview'),
+    currentBranch && (filtersByBranch ? t('Ctrl+B for all branches') : t('Ctrl+B for this branch')),
+    t('Esc to cancel'),
+  ];
+  return (
+    <Box
+      flexDirection="column"
+      borderStyle="round"
+      borderColor={theme.border.default}
+      width={width}
+    >
+      <Text bold color={theme.text.primary}>
+        {' '}
+        {t('Resume a session')}
+        {filtersByBranch && ` (${truncateText(currentBranch ?? '', 30)})`}
+      </Text>
+      <Text color={searchQuery ? theme.text.primary : theme.text.secondary} wrap="truncate-start">
+        {' '}
+        {searchQuery ? `${t('Search')}: ${searchQuery}${isSearchActive ? '▏' : ''}` : ' '}
+      </Text>
+      {visibleSessions.map((session, index) => (
+        <SessionRow
+          key={session.sessionId}
+          session={session}
+          isSelected={!isSearchActive && scrollOffset.current + index === selectedIndex}
+          isFirst={index === 0}
+          isLast={index === visibleSessions.length - 1}
+          showScrollUp={scrollOffset.current > 0}
+          showScrollDown={hasMore || scrollOffset.current + windowSize < found.length}
+          maxPromptWidth={width - 6}
+        />
+      ))}
+      {found.length === 0 && (
+        <Text color={error ? theme.status.error : theme.text.secondary}>
+          {'  '}
+          {error ?? (isLoading || hasMore ? t('Loading…') : t('No sessions found.'))}
+        </Text>
+      )}
+      {showsPreview && selectedSession && (
+        <Box paddingX={1} flexDirection="column">
+          <Text color={theme.border.default}>{'─'.repeat(width - 4)}</Text>
+          <SessionPreview
+            sessionId={selectedSession.sessionId}
+            source={sessionService}
+            width={width - 4}
+            height={Math.max(1, previewHeight - 1)}
+          />
+        </Box>
+      )}
+      <Text color={theme.text.secondary} wrap="truncate">
+        {' '}
+        {hints.filter(Boolean).join(' · ')}
+      </Text>
+    </Box>
+  );
+}
+
+const MIN_WIDTH = 20;
+const MIN_ROWS = 4;
+/** Border, title, search and hints, and the row below that the toolkit needs. */
+const FRAME_ROWS = 6;
+
+function readSteps(key: KeypressEvent, windowSize: number): number {
+  if (keyMatchers.selectionUp(key)) return -1;
+  if (keyMatchers.selectionDown(key)) return 1;
+  if (key.name === 'pageup') return -windowSize;
+  return key.name === 'pagedown' ? windowSize : 0;
+}
+
+interface WindowPlace {
+  selectedIndex: number;
+  windowSize: number;
+  count: number;
+  centerSelection: boolean;
+}
+
+/** The first visible row. Without centring, the list moves only when it must. */
+function placeWindow(offset: number, place: WindowPlace): number {
+  const { selectedIndex, windowSize, count, centerSelection } = place;
+  const wanted = centerSelection
+    ? selectedIndex - Math.floor(windowSize / 2)
+    : Math.min(selectedIndex, Math.max(offset, selectedIndex - windowSize + 1));
+  return Math.max(0, Math.min(wanted, count - windowSize));
+}

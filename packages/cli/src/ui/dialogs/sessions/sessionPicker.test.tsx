@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest';
+import { showView } from '../../testView.tsx';
+import { truncateText } from '../../text/truncate.ts';
+import { SessionPicker } from './SessionPicker.tsx';
+import { StandalonePickerScreen } from './StandalonePickerScreen.tsx';
+import type { SessionEntry, SessionSource } from './sessionSource.ts';
+
+const SESSIONS: SessionEntry[] = [
+  { sessionId: 'a', prompt: 'Fix the login page', gitBranch: 'main', mtime: 1 },
+  { sessionId: 'b', prompt: 'x', customTitle: 'Ölwechsel planen', gitBranch: 'main', mtime: 1 },
+  { sessionId: 'c', goalObjective: 'All tests pass', gitBranch: 'feature', mtime: 1 },
+];
+
+function createSource(sessions = SESSIONS, pageSize = 2): SessionSource {
+  return {
+    listSessions: async ({ cursor = 0 }) => ({
+      items: sessions.slice(cursor, cursor + pageSize),
+      hasMore: cursor + pageSize < sessions.length,
+      nextCursor: cursor + pageSize,
+    }),
+    loadSession: async () => undefined,
+  };
+}
+
+test('a part of the title and Return pick a session', async () => {
+  const onSelect = vi.fn();
+  const onCancel = vi.fn();
+  const source = createSource();
+  const view = showView(
+    <StandalonePickerScreen sessionService={source} onSelect={onSelect} onCancel={onCancel} />,
+  );
+  await view.see('All tests pass');
+  view.type('TESTSS');
+  await view.see('No sessions found.');
+  view.type('\x7f');
+  await view.see('Search: TESTS');
+  await view.see('All tests pass');
+  view.type('\r');
+  view.type('\r');
+  await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([['c']]));
+  expect(onCancel).not.toHaveBeenCalled();
+});
+
+test('arrow keys move, Escape first ends the search', async () => {
+  const onSelect = vi.fn();
+  const onCancel = vi.fn();
+  const view = showView(
+    <SessionPicker
+      sessionService={createSource()}
+      initialSessions={SESSIONS}
+      currentBranch="feature"
+      onSelect={onSelect}
+      onCancel={onCancel}
+    />,
+  );
+  await view.see('› Fix the login page');
+  view.type('\x1b[B');
+  await view.see('› Ölwechsel planen');
+  view.type('\r');
+  await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith('b'));
+  view.type('\x02');
+  await view.see('› All tests pass');
+  view.type('x');
+  await view.see('No sessions found.');
+  view.type('\x1b');
+  await view.see('› All tests pass');
+  expect(onCancel).not.toHaveBeenCalled();
+  view.type('\x1b');
+  await vi.waitFor(() => expect(onCancel).toHaveBeenCalledOnce());
+});
+
+test.each([
+  ['first line\nsecond', 20, 'first line'],
+  ['a long first line', 10, 'a long ...'],
+  ['a long first line', 2, 'a '],
+  ['中文中文中文', 8, '中文...'],
+  ['x', 0, ''],
+])('"%s" in %i cells', (text, width, cut) => {
+  expect(truncateText(text, width)).toBe(cut);
+});

@@ -1,0 +1,84 @@
+import type { ChatCompressionInfo } from '@tarn-code/core/core/compression/compressionStatus';
+import type {
+  ToolCallConfirmationDetails,
+  ToolResultDisplay,
+} from '@tarn-code/core/tools/base/toolTypes';
+import type { SystemInfo } from '../../diagnostics/systemInfo.ts';
+import type { GoalStateCause, GoalStatusKind } from './goalStatus.ts';
+
+/** What the conversation on the screen is made of, one record for each kind of entry. */
+export type HistoryItemContent = HistoryItemExtras &
+  (
+    | {
+        type: 'user';
+        text: string;
+        /** False for what only the interface has read, such as a slash command. */
+        sentToModel?: boolean;
+      }
+    /** The model's answer, and what goes on with it after a part was drawn for good. */
+    | { type: 'vururi' | 'vururi_content'; text: string }
+    | { type: 'vururi_thought' | 'vururi_thought_content'; text: string; subject?: string }
+    | HistoryItemToolGroup
+    | { type: 'info'; text: string; linkUrl?: string; linkText?: string }
+    | { type: 'success' | 'warning' | 'notification'; text: string }
+    | { type: 'error'; text: string; hint?: string }
+    | { type: 'retry_countdown'; text: string }
+    | { type: 'compression'; compression: CompressionRecord }
+    | GoalStatusItem
+    | { type: 'goal_state'; cause: GoalStateCause; objective?: string; lastReason?: string }
+    | { type: 'about'; systemInfo: SystemInfo }
+    | { type: 'help' | 'quit'; text: string }
+    /** A hook of the user did not let the prompt pass. */
+    | { type: 'user_prompt_submit_blocked'; reason: string }
+  );
+
+export type HistoryItem = HistoryItemContent & {
+  /** Rises in the order of the list. */
+  id: number;
+};
+
+export interface HistoryItemToolGroup {
+  type: 'tool_group';
+  /** In the order of the calls. */
+  tools: readonly ToolCallDisplay[];
+  /** The scheduler's batch that the calls ran in. */
+  batchId?: string;
+}
+
+export interface ToolCallDisplay {
+  callId: string;
+  name: string;
+  description: string;
+  status: ToolDisplayStatus;
+  resultDisplay?: ToolResultDisplay;
+  /** Present while the call asks for approval. */
+  confirmationDetails?: ToolCallConfirmationDetails;
+  args?: Record<string, unknown>;
+  /** When the call began to run, in milliseconds. */
+  executionStartTime?: number;
+  renderOutputAsMarkdown?: boolean;
+  /** The findings that this call showed before a newer list came. */
+  supersededFindingsDisplay?: ToolResultDisplay;
+}
+
+export type ToolDisplayStatus =
+  'Pending' | 'Confirming' | 'Executing' | 'Success' | 'Canceled' | 'Error';
+
+export interface CompressionRecord extends Partial<ChatCompressionInfo> {
+  isPending: boolean;
+}
+
+export interface GoalStatusItem {
+  type: 'goal_status';
+  kind: GoalStatusKind;
+  condition: string;
+  iterations?: number;
+  setAt?: number;
+  durationMs?: number;
+  lastReason?: string;
+}
+
+interface HistoryItemExtras {
+  timestamp?: Date;
+  display?: { suppressOnRestore?: boolean };
+}

@@ -1,0 +1,251 @@
+// Builds the conversation on the screen anew from the records of a session.
+import type { Config } from '@tarn-code/core/config/config';
+import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import { stripSystemReminderBlocks } from '@tarn-code/core/core/prompts/systemReminderTags';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type {
+  ChatRecord,
+  HistoryGap,
+  ResumedSessionData,
+} from '@tarn-code/core/sessions/records/chatRecord';
+import { readMember, readText } from '@tarn-code/core/sessions/records/payloadMembers';
+import { opensTurn } from '@tarn-code/core/sessions/records/recordKinds';
+import {
+  projectUserTranscriptForDisplay,
+  stripGeneratedAttachmentTokens,
+} from '@tarn-code/core/sessions/replay/userDisplay';
+import {
+  closeToolCall,
+  type ToolCallReference,
+} from '@tarn-code/core/sessions/resume/branchPoints';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { t } from '../../i18n/translate.ts';
+import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
+import { describeAtCommand } from './atCommandDisplay.ts';
+import { describeArguments } from './describeArguments.ts';
+import { isGoalStateCause, shouldDisplayGoalStateCause } from './goalStatus.ts';
+import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';
+import { isHistoryItemVisibleAfterRestore, restoreHistoryItem } from './restoreHistoryItem.ts';
+import { readCompression } from './storedCompression.ts';
+
+type ResumeConfig = Pick<Config, 'getToolRegistry'>;
+
+/** The entries with their ids, which begin behind `baseTime`. */
+export function buildResumedHistoryItems(
+  session: Pick<ResumedSessionData, 'conversation' | 'historyGaps'>,
+  config: ResumeConfig,
+  baseTime = Date.now(),
+): HistoryItem[] {
+  return convertToHistoryItems(session.conversation, config, session.historyGaps).map(
+    (item, index) => ({ ...item, id: baseTime + index + 1 }),
+  );
+}
+
+export function convertToHistoryItems(
+  { messages }: Pick<ResumedSessionData['conversation'], 'messages'>,
+  config: ResumeConfig,
+  historyGaps?: readonly HistoryGap[],
+): readonly HistoryItemContent[] {
+  const gaps = indexGapsByChild(historyGaps);
+  const conversion = new Conversion(config);
+  for (const record of messages) {
+    const gap = gaps.get(record.uuid);
+    if (gap) conversion.add({ type: 'warning', text: formatHistoryGapNotice(gap) }, record);
+    conversion.convert(record);
+  }
+  return coalesceFindingsHistoryItems(conversion.finish());
+}
+
+class Conversion {
+  readonly #config: ResumeConfig;
+  readonly #items: HistoryItemContent[] = [];
+  /** The calls that have no result yet, and where each of them is shown. */
+  readonly #open: Array<ToolCallReference & { row: ToolRow }> = [];
+  /** What a mention has read is recorded before the prompt that holds it, but was shown below it. */
+  #mentions: HistoryItemContent[] = [];
+  #mentionCount = 0;
+
+  constructor(config: ResumeConfig) {
+    this.#config = config;
+  }
+
+  add(item: HistoryItemContent, { timestamp }: Pick<ChatRecord, 'timestamp'>): void {
+    this.#items.push({ timestamp: new Date(timestamp), ...item });
+  }
+
+  convert(record: ChatRecord): void {
+    if (record.type === 'user') this.#convertUser(record);
+    else if (record.type === 'assistant') this.#convertAssistant(record);
+    else if (record.type === 'tool_result') this.#fillRow(record);
+    else this.#convertSystem(record);
+  }
+
+  finish(): readonly HistoryItemContent[] {
+    this.#showMentions();
+    return this.#items;
+  }
+
+  #convertUser(record: ChatRecord): void {
+    // Some providers use the same ids in each turn.
+    if (opensTurn(record)) this.#open.length = 0;
+    const { subtype, systemPayload } = record;
+    if (subtype === 'goal_runtime') return;
+    if (subtype === 'notification' || subtype === 'cron') {
+      const text = readText(systemPayload, 'displayText');
+      if (text) this.add({ type: 'notification', text }, record);
+      return;
+    }
+    const text =
+      subtype === 'mid_turn_user_message'
+        ? readText(systemPayload, 'displayText')
+        : readPrompt(record);
+    if (text?.trim()) {
+      const typed = stripGeneratedAttachmentTokens(text, systemPayload);
+      this.add({ type: 'user', text: typed }, record);
+    }
+    this.#showMentions();
+  }
+
+  #showMentions(): void {
+    this.#items.push(...this.#mentions);
+    this.#mentions = [];
+  }
+
+  #convertAssistant(record: ChatRecord): void {
+    const parts = record.message?.parts ?? [];
+    const thought = joinTexts(parts.filter(part => part.thought));
+    const answer = joinTexts(parts.filter(part => !part.thought));
+    if (thought) this.add({ type: 'vururi_thought', text: thought }, record);
+    if (answer) this.add({ type: 'vururi', text: answer }, record);
+
+    const calls = extractFunctionCalls(parts);
+    if (calls.length === 0) return;
+    const tools = calls.map(
+      (call): ToolRow => ({
+        callId: call.id,
+        ...describeCall(call, this.#config),
+        // Unless a result follows.
+        status: 'Canceled',
+        args: call.args,
+      }),
+    );
+    this.add({ type: 'tool_group', tools }, record);
+    for (const [index, row] of tools.entries()) {
+      this.#open.push({ id: row.callId, name: calls[index]?.name ?? row.name, row });
+    }
+  }
+
+  #fillRow({ message, toolCallResult }: ChatRecord): void {
+    const responses = (message?.parts ?? []).flatMap(part => part.functionResponse ?? []);
+    const references: ToolCallReference[] =
+      responses.length > 0 ? responses : toolCallResult ? [{ id: toolCallResult.callId }] : [];
+    for (const response of references) {
+      const before = [...this.#open];
+      if (!closeToolCall(this.#open, response)) continue;
+      const row = before.find(call => !this.#open.includes(call))?.row;
+      if (!row) continue;
+      row.status = toolCallResult ? RESULT_STATUS[toolCallResult.status] : 'Success';
+      const display = toolCallResult?.resultDisplay ?? toolCallResult?.error?.message;
+      if (display !== undefined) row.resultDisplay = display;
+    }
+  }
+
+  #convertSystem(record: ChatRecord): void {
+    const { subtype, systemPayload } = record;
+    if (subtype === 'slash_command') {
+      const stored = readMember(systemPayload, 'outputHistoryItems');
+      for (const value of Array.isArray(stored) ? stored : []) {
+        const item = restoreHistoryItem(value);
+        if (item && isHistoryItemVisibleAfterRestore(item)) this.add(item, record);
+      }
+    } else if (subtype === 'at_command') {
+      const tools = describeAtCommand(systemPayload, () => `at-command-${++this.#mentionCount}`);
+      this.#mentions.push({
+        type: 'tool_group',
+        tools,
+        timestamp: new Date(record.timestamp),
+      });
+    } else if (subtype === 'chat_compression') {
+      const compression = readCompression(readMember(systemPayload, 'info'));
+      if (compression) this.add({ type: 'compression', compression }, record);
+    } else if (subtype === 'goal_state') {
+      const cause = readMember(systemPayload, 'cause');
+      if (!isGoalStateCause(cause) || !shouldDisplayGoalStateCause(cause)) return;
+      const goal = readMember(readMember(systemPayload, 'snapshot'), 'goal');
+      const objective = readText(goal, 'objective');
+      const lastReason = readText(goal, 'lastReason');
+      this.add(
+        {
+          type: 'goal_state',
+          cause,
+          ...(objective && { objective }),
+          ...(lastReason && { lastReason }),
+        },
+        record,
+      );
+    }
+  }
+}
+
+/** While the list is built its results are still coming. */
+type ToolRow = { -readonly [Member in keyof ToolCallDisplay]: ToolCallDisplay[Member] };
+
+const RESULT_STATUS = { success: 'Success', error: 'Error', cancelled: 'Canceled' } as const;
+
+function readPrompt(record: ChatRecord): string {
+  const typed = readText(record.systemPayload, 'displayText');
+  if (typed !== undefined) return typed;
+  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  return displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
+}
+
+function joinTexts(parts: readonly Part[]): string {
+  return parts.map(part => part.text ?? '').join('');
+}
+
+export interface ExtractedCall {
+  id: string;
+  name: string;
+  args: Record<string, unknown>;
+}
+
+export function extractFunctionCalls(parts: readonly Part[] | undefined): ExtractedCall[] {
+  return (parts ?? [])
+    .flatMap(part => part.functionCall ?? [])
+    .map(({ id, name, args }, index) => ({
+      id: id || `call-${index}`,
+      name: name || 'unknown',
+      args: args ?? {},
+    }));
+}
+
+function describeCall(
+  { name, args }: ExtractedCall,
+  config: ResumeConfig,
+): Pick<ToolCallDisplay, 'name' | 'description' | 'renderOutputAsMarkdown'> {
+  // The server of a tool may not be connected, or not exist any more.
+  const tool = config.getToolRegistry()?.getTool(name);
+  const isMarkdown = tool?.isOutputMarkdown && { renderOutputAsMarkdown: true };
+  try {
+    const description = tool?.build(args).getDescription() ?? describeArguments(args);
+    return { name: tool?.displayName ?? name, description, ...isMarkdown };
+  } catch (error) {
+    // A newer version of the tool may refuse what an older one took.
+    logger.debug(`${name} does not describe an old call:`, getErrorMessage(error));
+    return { name: tool?.displayName ?? name, description: describeArguments(args), ...isMarkdown };
+  }
+}
+
+export function formatHistoryGapNotice(_gap: HistoryGap): string {
+  return t(
+    '⚠️ History gap: earlier conversation was lost before this point (storage interruption) and could not be recovered.',
+  );
+}
+
+export function indexGapsByChild(
+  gaps: readonly HistoryGap[] | undefined,
+): ReadonlyMap<string, HistoryGap> {
+  return new Map((gaps ?? []).map(gap => [gap.childUuid, gap]));
+}
+
+const logger = createDebugLogger('RESUMED_HISTORY');

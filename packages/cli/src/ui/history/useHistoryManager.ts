@@ -1,0 +1,60 @@
+import { useState, useSyncExternalStore } from 'react';
+import {
+  coalesceFindingsHistoryItems,
+  recoalesceFindingsHistoryItems,
+} from '../components/toolGroups/findingsCoalescing.ts';
+import { StateStore } from '../hooks/stateStore.ts';
+import type { HistoryItem, HistoryItemContent } from './historyItem.ts';
+
+/** The conversation on the screen. Every function may be called from anywhere at any time. */
+export interface HistoryManager {
+  /** In the order of the screen; a new list after each change. */
+  history: readonly HistoryItem[];
+  /** Gives the id of the new entry. The time is that in milliseconds, now if not given. */
+  addItem: (item: HistoryItemContent, timestamp?: number) => number;
+  updateItem: (id: number, change: (item: HistoryItemContent) => HistoryItemContent) => void;
+  clearItems: () => void;
+  /** Takes the place of everything shown so far. */
+  loadHistory: (items: readonly HistoryItem[]) => void;
+}
+
+export function useHistoryManager(initial: readonly HistoryItem[] = []): HistoryManager {
+  const [store] = useState(() => new HistoryStore(initial));
+  const history = useSyncExternalStore(store.items.subscribe, store.items.get);
+  const { addItem, updateItem, clearItems, loadHistory } = store;
+  return { history, addItem, updateItem, clearItems, loadHistory };
+}
+
+/** The same without React. */
+export class HistoryStore implements Omit<HistoryManager, 'history'> {
+  readonly items: StateStore<readonly HistoryItem[]>;
+
+  constructor(initial: readonly HistoryItem[] = []) {
+    this.items = new StateStore(initial);
+  }
+
+  readonly addItem = (item: HistoryItemContent, timestamp = Date.now()): number => {
+    const items = this.items.get();
+    // Ids rise along the list, so the last one is the highest.
+    const id = (items.at(-1)?.id ?? 0) + 1;
+    const longer = [...items, { ...item, timestamp: new Date(timestamp), id }];
+    // Only calls have findings, and looking for older ones goes through the whole list.
+    this.items.set(item.type === 'tool_group' ? coalesceFindingsHistoryItems(longer) : longer);
+    return id;
+  };
+
+  readonly updateItem = (
+    id: number,
+    change: (item: HistoryItemContent) => HistoryItemContent,
+  ): void => {
+    const items = this.items.get().map(item => (item.id === id ? { ...change(item), id } : item));
+    this.items.set(coalesceFindingsHistoryItems(items));
+  };
+
+  readonly clearItems = (): void => this.items.set([]);
+
+  readonly loadHistory = (items: readonly HistoryItem[]): void => {
+    // Some entries may be gone, and with them the newest findings.
+    this.items.set(recoalesceFindingsHistoryItems(items));
+  };
+}

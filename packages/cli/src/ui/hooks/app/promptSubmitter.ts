@@ -1,0 +1,317 @@
+/** The one way of everything that is submitted: typed, sent from afar, or given at the start. */
+import type { Config } from '@tarn-code/core/config/config';
+import { fireUserPromptSubmitHook } from '@tarn-code/core/core/client/turnHooks';
+import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import { partToString } from '@tarn-code/core/core/content/parts';
+import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import type { LoadedSettings } from '../../../config/settings/settings.ts';
+import { isSlashCommand } from '../../commands/model/matchSlashCommand.ts';
+import type { DialogResult } from '../../commands/model/slashCommand.ts';
+import type { SlashCommandHost } from '../../commands/registry/runSlashCommand.ts';
+import type { SlashOutcome } from '../../commands/registry/slashOutcome.ts';
+import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { type NewSubmission, PromptQueue } from '../../prompt/promptQueue.ts';
+import type { SubmitOptions } from '../../prompt/submitPrompt.ts';
+import { StateStore } from '../stateStore.ts';
+import type { QueuedUserMessage } from '../turn/promptContent.ts';
+import type { ResolvedSteerMessages, SteerSource } from '../turn/steerInput.ts';
+import type { TurnStream } from '../turn/useTurnStream.ts';
+
+export interface PromptSubmitterOptions {
+  config: Config;
+  settings: LoadedSettings;
+  turn: Pick<TurnStream, 'submitTurn' | 'isIdleRef' | 'cancelOngoingRequest' | 'runClientTool'>;
+  addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
+  runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
+  openDialog: (request: Omit<DialogResult, 'type'>) => void;
+  quit: (messages: readonly HistoryItemContent[]) => void;
+  /** Puts a text into the input again that could not be sent. */
+  restorePrompt: (text: string) => void;
+  /** While the session is still starting everything waits. */
+  isReady: () => boolean;
+  onCommandUsed?: (name: string) => void;
+}
+
+export interface SubmissionState {
+  /** Something is under way that is no turn of the model. */
+  isWorking: boolean;
+  /** What a running command shows. */
+  pendingItem: HistoryItemContent | null;
+}
+
+export class PromptSubmitter {
+  readonly queue = new PromptQueue();
+  readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
+  private connected: PromptSubmitterOptions | undefined;
+  private work: AbortController | undefined;
+  /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
+  private isHeld = false;
+  /** What was sent for the latest prompts, by what was typed. */
+  private readonly sentTexts = new Map<string, string>();
+
+  /**
+   * The turn needs the `steering` of this object, and this object the turn: so it is connected after
+   * both exist, and again with each drawing.
+   */
+  connect(options: PromptSubmitterOptions): void {
+    this.connected = options;
+  }
+
+  private get options(): PromptSubmitterOptions {
+    if (!this.connected) throw new Error('The prompt has no session yet.');
+    return this.connected;
+  }
+
+  /** `text` as it goes to the model; in shell mode without the "!". */
+  readonly submit = async (
+    text: string,
+    options: SubmitOptions & { shellModeActive?: boolean } = {},
+  ): Promise<void> => {
+    if (text.trim() === '') return;
+    const submission = classify(text, options);
+    if (submission.text.trim() === '') return;
+    if (this.isFree() && this.queue.isEmpty) return await this.process(submission);
+    if (submission.kind === 'command' && (await this.mayRunNow(submission.text))) {
+      return await this.runCommand(submission, new AbortController().signal);
+    }
+    this.queue.add(submission);
+    this.release();
+  };
+
+  /** Sends what waits, as far as nothing else is under way. */
+  readonly drain = (): void => {
+    if (this.isHeld || !this.isFree()) return;
+    const next = this.queue.takeNext();
+    if (next) void this.process(next);
+  };
+
+  /** Lets out what a cancel has held back. */
+  readonly release = (): void => {
+    this.isHeld = false;
+    this.drain();
+  };
+
+  /** Stops whatever is under way; what waits stays. False when nothing was. */
+  readonly cancel = (): boolean => {
+    const { work, isHeld } = this;
+    // Before the end of the turn is heard, which would send the next prompt.
+    this.isHeld = !this.queue.isEmpty;
+    work?.abort();
+    const wasRunning = this.options.turn.cancelOngoingRequest() || work !== undefined;
+    if (!wasRunning) this.isHeld = isHeld;
+    return wasRunning;
+  };
+
+  /** All waiting submissions as a text for the input. */
+  readonly takeQueueForEditing = (): string => {
+    this.isHeld = false;
+    return this.queue.takeAllAsText();
+  };
+
+  /** For a prompt that comes back: with its pastes, since their placeholders mean nothing now. */
+  readonly findSentText = (submittedPrompt: string): string =>
+    this.sentTexts.get(submittedPrompt) ?? submittedPrompt;
+
+  /** Prompts that reach the model while it works. */
+  readonly steering: SteerSource = {
+    take: () => this.queue.takeForRunningTurn(),
+    putBack: messages => this.queue.putBack(messages),
+    resolve: (messages, signal) => this.resolveForRunningTurn(messages, signal),
+  };
+
+  private isFree(): boolean {
+    const { isReady, turn } = this.options;
+    return !this.work && isReady() && turn.isIdleRef.current;
+  }
+
+  private async mayRunNow(text: string): Promise<boolean> {
+    if (!this.options.isReady()) return false;
+    const { mustDeferDuringStreaming } = await loadSlashCommands();
+    return !(await mustDeferDuringStreaming(text, this.options.config));
+  }
+
+  private async process(submission: NewSubmission): Promise<void> {
+    const controller = new AbortController();
+    const { signal } = controller;
+    this.work = controller;
+    this.state.set({ isWorking: true, pendingItem: null });
+    try {
+      if (submission.kind === 'shell') await this.options.runShellCommand(submission.text, signal);
+      else if (submission.kind === 'command') await this.runCommand(submission, signal);
+      else await this.sendPrompt(submission, signal);
+    } catch (error) {
+      logger.error('A submission has failed:', error);
+      this.options.addItem({ type: 'error', text: getErrorMessage(error) });
+    } finally {
+      this.work = undefined;
+      this.state.set({ isWorking: false, pendingItem: null });
+    }
+    this.drain();
+  }
+
+  private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<void> {
+    const { text } = submission;
+    const { runSlashCommand } = await loadSlashCommands();
+    const outcome = await runSlashCommand(text, this.createHost(), signal);
+    if (outcome.kind === 'not_a_command') return await this.sendPrompt(submission, signal);
+    const name = /^\s*\/(\S+)/.exec(text)?.[1];
+    if (name) this.options.onCommandUsed?.(name);
+    this.carryOut(outcome, submission);
+  }
+
+  private createHost(): SlashCommandHost {
+    const { config, settings, addItem, turn } = this.options;
+    return {
+      ...{ config, settings, mode: 'interactive', isIdleRef: turn.isIdleRef },
+      addItem: (item, timestamp) => void addItem(item, timestamp),
+      pendingItem: this.state.get().pendingItem,
+      setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
+    };
+  }
+
+  private carryOut(outcome: SlashOutcome, { text, submittedPrompt = text }: NewSubmission): void {
+    const { turn, openDialog, quit } = this.options;
+    switch (outcome.kind) {
+      case 'handled':
+      case 'not_a_command':
+        return;
+      case 'open_dialog':
+        openDialog(outcome.request);
+        return;
+      case 'quit':
+        quit(outcome.messages);
+        return;
+      case 'schedule_tool':
+        void turn.runClientTool(outcome.toolName, outcome.toolArgs);
+        return;
+      case 'submit_prompt': {
+        const { content, modelOverride, onComplete } = outcome;
+        // The command itself stands in the history already.
+        void turn.submitTurn(content, {
+          ...{ submittedPrompt, items: [] },
+          ...(modelOverride && { modelOverride }),
+          ...(onComplete && { onComplete }),
+        });
+      }
+    }
+  }
+
+  private async sendPrompt(
+    { text, submittedPrompt = text }: NewSubmission,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { turn, restorePrompt, addItem } = this.options;
+    this.rememberSentText(submittedPrompt, text);
+    const resolved = await this.resolveMentions(text, signal);
+    const shown = [{ type: 'user', text: submittedPrompt } as const, ...resolved.items];
+    if (!resolved.parts) {
+      // The prompt must not get lost, whatever became of its mentions.
+      restorePrompt(text);
+      for (const item of resolved.items) addItem(item);
+      return;
+    }
+    const { parts, record } = resolved;
+    void turn.submitTurn(parts, { submittedPrompt, items: shown, onAccepted: record });
+  }
+
+  private rememberSentText(submittedPrompt: string, text: string): void {
+    if (submittedPrompt === text) return;
+    this.sentTexts.delete(submittedPrompt);
+    this.sentTexts.set(submittedPrompt, text);
+    const [oldest] = this.sentTexts.keys();
+    if (this.sentTexts.size > MAX_SENT_TEXTS && oldest !== undefined) this.sentTexts.delete(oldest);
+  }
+
+  private async resolveMentions(query: string, signal: AbortSignal): Promise<ResolvedPrompt> {
+    const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
+    const { processedQuery, shouldProceed, toolDisplays, notices, record } = await handleAtCommand({
+      ...{ query, signal, config: this.options.config, messageId: Date.now() },
+      onDebugMessage: message => logger.debug(message),
+    });
+    const items: HistoryItemContent[] = [
+      ...(toolDisplays.length > 0 ? [{ type: 'tool_group', tools: toolDisplays } as const] : []),
+      ...notices.map(text => ({ type: 'info', text }) as const),
+    ];
+    return { items, parts: shouldProceed ? (processedQuery ?? undefined) : undefined, record };
+  }
+
+  private async resolveForRunningTurn(
+    messages: readonly QueuedUserMessage[],
+    signal: AbortSignal,
+  ): Promise<ResolvedSteerMessages> {
+    const { config, addItem } = this.options;
+    const resolved: Array<ResolvedPrompt & { message: QueuedUserMessage }> = [];
+    const refused = new Set<QueuedUserMessage>();
+    for (const message of messages) {
+      const prompt = await this.resolveMentions(message.text, signal);
+      if (prompt.parts && !(await this.askHooks(message, prompt.parts, signal))) {
+        refused.add(message);
+      } else resolved.push({ message, ...prompt });
+    }
+    const sent = resolved.flatMap(({ message, items, parts, record }) =>
+      parts ? [{ message, items, parts, record }] : [],
+    );
+    return {
+      parts: sent.flatMap(({ parts }) => parts),
+      restoreMessages: messages.filter(message => !refused.has(message)),
+      accept: () => {
+        for (const { message, items, parts, record } of sent) {
+          const { text, submittedPrompt = text } = message;
+          addItem({ type: 'user', text: submittedPrompt });
+          for (const item of items) addItem(item);
+          record();
+          config.getChatRecordingService()?.recordMidTurnUserMessage(parts, submittedPrompt);
+        }
+      },
+    };
+  }
+
+  /** As the engine does with a prompt that opens a turn. False when it must not be sent. */
+  private async askHooks(
+    { text, submittedPrompt = text }: QueuedUserMessage,
+    parts: Part[],
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const { config, addItem, restorePrompt } = this.options;
+    const prompt = partToString(parts);
+    const verdict = await fireUserPromptSubmitHook(config, prompt, submittedPrompt, signal);
+    const { blockedBecause: reason, context } = verdict;
+    if (context) parts.push({ text: wrapUserPromptSubmitContext(context) });
+    if (reason === undefined) return true;
+    addItem({ type: 'user_prompt_submit_blocked', reason });
+    restorePrompt(text);
+    return false;
+  }
+}
+
+/** The first frame does without it. */
+function loadSlashCommands(): Promise<typeof import('../../commands/registry/runSlashCommand.ts')> {
+  return import('../../commands/registry/runSlashCommand.ts');
+}
+
+interface ResolvedPrompt {
+  /** What is shown below the prompt. */
+  items: HistoryItemContent[];
+  /** Nothing when it can't be sent. */
+  parts: Part[] | undefined;
+  /** Notes in the transcript what was read for it. */
+  record: () => void;
+}
+
+const MAX_SENT_TEXTS = 20;
+
+function classify(
+  text: string,
+  { deferUntilIdle = false, submittedPrompt, shellModeActive = false }: SubmitClassification,
+): NewSubmission {
+  const common = { deferUntilIdle, ...(submittedPrompt !== undefined && { submittedPrompt }) };
+  if (shellModeActive) return { kind: 'shell', text, ...common };
+  if (text.startsWith('!')) return { kind: 'shell', text: text.slice(1).trim(), ...common };
+  return { kind: isSlashCommand(text) ? 'command' : 'prompt', text, ...common };
+}
+
+type SubmitClassification = SubmitOptions & { shellModeActive?: boolean };
+
+const logger = createDebugLogger('SUBMIT');

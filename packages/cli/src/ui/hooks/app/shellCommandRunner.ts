@@ -1,0 +1,175 @@
+/** Runs what the user types behind "!". Nobody asks for permission: he typed it himself. */
+import type { Config } from '@tarn-code/core/config/config';
+import type { Content } from '@tarn-code/core/core/content/contentTypes';
+import { wrapSystemReminder } from '@tarn-code/core/core/prompts/systemReminderTags';
+import type {
+  ShellExecutionResult,
+  ShellOutputEvent,
+} from '@tarn-code/core/shell/execution/executionTypes';
+import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { t } from '../../../i18n/translate.ts';
+import type {
+  HistoryItemContent,
+  HistoryItemToolGroup,
+  ToolDisplayStatus,
+} from '../../history/historyItem.ts';
+import { addShellCommandToLlmHistory } from '../../history/shellCommandRecord.ts';
+import { StateStore } from '../stateStore.ts';
+
+export interface UserShellState {
+  /** Drawn below the history while the command runs. */
+  pendingItem: HistoryItemToolGroup | undefined;
+  /** Where typed keys go; only for a command that has a terminal. */
+  ptyId: number | undefined;
+}
+
+export interface ShellCommandRunnerOptions {
+  config: Config;
+  addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
+}
+
+const IDLE: UserShellState = { pendingItem: undefined, ptyId: undefined };
+
+export class ShellCommandRunner {
+  readonly state = new StateStore<UserShellState>(IDLE);
+  private readonly options: ShellCommandRunnerOptions;
+  private count = 0;
+
+  constructor(options: ShellCommandRunnerOptions) {
+    this.options = options;
+  }
+
+  /** Ends when the command has. An abort ends it with everything that it has started. */
+  async run(command: string, signal: AbortSignal): Promise<void> {
+    const { config, addItem } = this.options;
+    const prompt: HistoryItemContent = {
+      type: 'user',
+      text: `!${command}`,
+      // The model gets another text for it.
+      sentToModel: false,
+    };
+    addItem(prompt);
+    const callId = `user-shell-${Date.now()}-${++this.count}`;
+    const executionStartTime = Date.now();
+    const describe = (status: ToolDisplayStatus, resultDisplay?: ToolResultDisplay) =>
+      createGroup({ callId, command, status, executionStartTime, resultDisplay });
+
+    this.state.set({ ...IDLE, pendingItem: describe('Executing') });
+    const { ShellExecutionService } = await import(
+      '@tarn-code/core/shell/execution/shellExecutionService'
+    );
+    const handle = await ShellExecutionService.execute({
+      command,
+      signal,
+      directory: config.getTargetDir(),
+      mayUseTerminal: true,
+      settings: { ...config.getShellExecutionConfig(), showColor: true },
+      session: {
+        id: config.getSessionId(),
+        projectDir: config.getStorage().getProjectDir(),
+      },
+      onOutput: event => {
+        const display = toDisplay(event);
+        const pendingItem = display && describe('Executing', display);
+        if (pendingItem) this.state.set({ ...this.state.get(), pendingItem });
+      },
+    });
+    const { pid } = handle;
+    if (pid !== undefined && ShellExecutionService.isPtyActive(pid)) {
+      this.state.set({ ...this.state.get(), ptyId: pid });
+    }
+    const result = await handle.result;
+    this.state.set(IDLE);
+
+    const text = describeResult(result);
+    const items = [
+      describe(getStatus(result), text),
+      ...(isFolderChange(command) && !result.error && !result.exitCode
+        ? [{ type: 'info', text: t('A change of folder ends with its command.') } as const]
+        : []),
+    ];
+    for (const item of items) addItem(item);
+    this.record(command, text, [prompt, ...items]);
+  }
+
+  /** The model knows from now on, also after a resume; and the user finds again what he saw. */
+  private record(command: string, text: string, items: readonly HistoryItemContent[]): void {
+    const { config } = this.options;
+    const recorder = config.getChatRecordingService();
+    const client = config.getLlmClient();
+    for (const content of describeForModel(command, text)) {
+      client?.addHistory(content);
+      recorder?.recordNotification(content.parts ?? []);
+    }
+    recorder?.recordSlashCommand({
+      phase: 'result',
+      rawCommand: `!${command}`,
+      outputHistoryItems: items.map(item => ({ ...item, timestamp: new Date() })),
+    });
+  }
+}
+
+/** Without the reminder at its end it would be taken for a prompt that nobody has answered. */
+function describeForModel(command: string, result: string): Content[] {
+  const entries: Content[] = [];
+  addShellCommandToLlmHistory(
+    { addHistory: (content: Content) => void entries.push(content) },
+    command,
+    result,
+  );
+  const text = wrapSystemReminder(
+    'The user ran this command himself. It is context, not a request.',
+  );
+  return [...entries, { role: 'user', parts: [{ text }] }];
+}
+
+interface GroupFields {
+  callId: string;
+  command: string;
+  status: ToolDisplayStatus;
+  executionStartTime: number;
+  resultDisplay: ToolResultDisplay | undefined;
+}
+
+function createGroup({ command, resultDisplay, ...fields }: GroupFields): HistoryItemToolGroup {
+  return {
+    type: 'tool_group',
+    tools: [
+      {
+        ...{ ...fields, name: 'Shell Command', description: command },
+        ...(resultDisplay !== undefined && { resultDisplay }),
+      },
+    ],
+  };
+}
+
+function toDisplay(event: ShellOutputEvent): ToolResultDisplay | undefined {
+  if (event.type === 'binary_detected') return t('The output is binary.');
+  if (event.type === 'binary_progress') return undefined;
+  const { chunk } = event;
+  return typeof chunk === 'string' ? chunk : { type: 'shell_output', ansiOutput: chunk };
+}
+
+function getStatus({ aborted, error, exitCode, signal }: ShellExecutionResult): ToolDisplayStatus {
+  if (aborted) return 'Canceled';
+  return error || exitCode || signal ? 'Error' : 'Success';
+}
+
+function describeResult(result: ShellExecutionResult): string {
+  const { output, error, exitCode, signal, aborted } = result;
+  const end = aborted
+    ? 'The user cancelled the command.'
+    : error
+      ? `The command could not be run: ${error.message}`
+      : signal
+        ? `The command was ended by signal ${signal}.`
+        : exitCode
+          ? `The command exited with code ${exitCode}.`
+          : '';
+  const text = output.trimEnd();
+  return [text, end].filter(Boolean).join('\n') || '(no output)';
+}
+
+function isFolderChange(command: string): boolean {
+  return /^\s*cd(?:\s+(?:"[^"]*"|'[^']*'|[^\s;&|]+))?\s*$/.test(command);
+}

@@ -1,0 +1,129 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { type RefObject, useRef, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import type { DialogName } from '../../commands/model/dialogNames.ts';
+import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
+import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import type { KeypressEvent } from '../../input/keypressEvent.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
+import type { ToolSchedulerHook } from '../turn/useToolSchedulerHook.ts';
+import type { TurnStream } from '../turn/useTurnStream.ts';
+import type { PromptSubmitter } from './promptSubmitter.ts';
+import { useExitKeys } from './useExitKeys.ts';
+
+interface AppKeysOptions {
+  config: Config;
+  scheduler: ToolSchedulerHook;
+  turn: TurnStream;
+  submitter: PromptSubmitter;
+  prompt: RefObject<PromptHandle | null>;
+  dialog: DialogName | undefined;
+  closeDialog: () => void;
+  /** Of a command that the user runs himself. */
+  ptyId: number | undefined;
+  addItem: (item: HistoryItemContent) => unknown;
+  redraw: () => void;
+  suspend: () => void;
+  quit: () => void;
+}
+
+interface AppKeys {
+  /** Whether a key means something else than text at the moment. */
+  isTaken: (key: KeypressEvent) => boolean;
+  /** Typed keys go to the running command. */
+  isShellFocused: boolean;
+  /** The command that could get them. */
+  ptyId: number | undefined;
+  changeApprovalMode: () => void;
+  /** What the user has to know about his last key. */
+  notice: string | undefined;
+}
+
+/** The keys that work wherever the user is. */
+export function useAppKeys(options: AppKeysOptions): AppKeys {
+  const { config, scheduler, turn, submitter, prompt, dialog, addItem } = options;
+  const [focusedPtyId, setFocusedPtyId] = useState<number>();
+  const getPtyId = () => options.ptyId ?? scheduler.getRunningShell()?.processId;
+  const ptyId = getPtyId();
+  const isShellFocused = ptyId !== undefined && focusedPtyId === ptyId;
+
+  const exitKeys = useExitKeys({
+    // Sessions in a worktree of their own come later.
+    isInWorktreeSession: () => false,
+    showWorktreeExitDialog: () => {},
+    quit: options.quit,
+    isAuthDialogOpen: () => dialog === 'auth',
+    closeAnyOpenDialog: () => {
+      if (dialog !== undefined) options.closeDialog();
+      return dialog !== undefined;
+    },
+    cancelSideQuestion: () => false,
+    cancelOngoingRequest: submitter.cancel,
+    clearPrompt: () => {
+      const hasText = Boolean(prompt.current?.getText());
+      if (hasText) prompt.current?.clear();
+      return hasText;
+    },
+  });
+
+  const changeApprovalMode = () => {
+    const { mode, refusal } = switchToNextApprovalMode(config);
+    if (refusal) addItem({ type: 'warning', text: refusal });
+    void scheduler.autoApproveOnModeChange(mode);
+    // The mode is the config's; this draws it.
+    setModeCount(count => count + 1);
+  };
+  const [, setModeCount] = useState(0);
+
+  /** Only a command with a terminal can be typed into. */
+  const focusShell = async (processId: number) => {
+    const { ShellExecutionService } = await import(
+      '@tarn-code/core/shell/execution/shellExecutionService'
+    );
+    if (ShellExecutionService.isPtyActive(processId)) setFocusedPtyId(processId);
+  };
+
+  /** Does what a key stands for; nothing when it is for somebody else. */
+  const findAction = (key: KeypressEvent): (() => void) | undefined => {
+    if (key.paste) return undefined;
+    if (keyMatchers.toggleShellInputFocus(key)) {
+      const running = getPtyId();
+      if (running === undefined) return undefined;
+      return () => (isShellFocused ? setFocusedPtyId(undefined) : void focusShell(running));
+    }
+    if (isShellFocused) return undefined;
+    if (keyMatchers.moveShellToBackground(key)) {
+      const shell = scheduler.getRunningShell();
+      return shell && (() => void shell.moveToBackground());
+    }
+    if (keyMatchers.interrupt(key)) return () => exitKeys.press('Ctrl+C');
+    if (keyMatchers.endOfInput(key) && !prompt.current?.getText()) {
+      return () => exitKeys.press('Ctrl+D');
+    }
+    if (keyMatchers.suspend(key)) return options.suspend;
+    if (keyMatchers.clearScreen(key)) return options.redraw;
+    if (keyMatchers.retryFailedPrompt(key)) return () => void turn.retryLastPrompt();
+    // Tab alone belongs to the input, which may have a list open.
+    if (keyMatchers.nextApprovalMode(key) && key.shift) return changeApprovalMode;
+    return undefined;
+  };
+  // The input asks first, and what it does with a key may change what the key would mean.
+  const decided = useRef<{ key: KeypressEvent; action: (() => void) | undefined }>(undefined);
+  const decide = (key: KeypressEvent) => {
+    if (decided.current?.key !== key) decided.current = { key, action: findAction(key) };
+    return decided.current.action;
+  };
+  useKeypress(key => decide(key)?.(), { isActive: true });
+
+  const notice = exitKeys.pressedKey
+    ? t('Press {{key}} again to leave.', { key: exitKeys.pressedKey })
+    : isShellFocused
+      ? t('Your keys go to the running command. Ctrl+F takes them back.')
+      : undefined;
+  return {
+    ...{ isShellFocused, ptyId, notice, changeApprovalMode },
+    isTaken: key => decide(key) !== undefined,
+  };
+}

@@ -1,0 +1,30 @@
+import { useEffect, useRef } from 'react';
+
+const HEARTBEAT_INTERVAL_MS = 1000;
+/** No timer is that late by itself. */
+const WAKE_THRESHOLD_MS = 5000;
+
+/** Draws anew after the process was stopped or the machine slept: the screen may hold anything. */
+export function useWakeRepaint(repaint: () => void): void {
+  const latest = useRef(repaint);
+  latest.current = repaint;
+  useEffect(() => {
+    let lastTick = Date.now();
+    const timer = setInterval(() => {
+      const now = Date.now();
+      const hasSlept = now - lastTick > WAKE_THRESHOLD_MS;
+      lastTick = now;
+      if (hasSlept) latest.current();
+    }, HEARTBEAT_INTERVAL_MS);
+    timer.unref();
+    const wake = () => {
+      lastTick = Date.now();
+      latest.current();
+    };
+    if (process.platform !== 'win32') process.on('SIGCONT', wake);
+    return () => {
+      clearInterval(timer);
+      process.off('SIGCONT', wake);
+    };
+  }, []);
+}

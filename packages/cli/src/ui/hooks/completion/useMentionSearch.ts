@@ -1,0 +1,124 @@
+import type { Config } from '@tarn-code/core/config/config';
+import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { useEffect, useReducer, useRef } from 'react';
+import { escapeMentionTarget } from '../../mentions/mentionSyntax.ts';
+import {
+  type AtCompletionState,
+  atCompletionReducer,
+  INITIAL_AT_COMPLETION,
+} from './atCompletion.ts';
+import {
+  getExtensionSuggestions,
+  getGlobalMcpResourceSuggestions,
+  getMcpResourceSuggestions,
+  getMcpServerMentionSuggestions,
+  getMcpServerSuggestions,
+} from './mentionSources.ts';
+import { getSessionSuggestions } from './sessionSuggestions.ts';
+import type { Suggestion } from './suggestion.ts';
+
+/** Looks for what the text behind an "@" may mean; `null` while there is none. */
+export function useMentionSearch(config: Config, pattern: string | null): AtCompletionState {
+  const [state, dispatch] = useReducer(atCompletionReducer, INITIAL_AT_COMPLETION);
+  const files = useRef<() => Promise<FileSearch>>(undefined);
+
+  useEffect(() => {
+    let search: Promise<FileSearch> | undefined;
+    const getSearch = () => {
+      search ??= createFileSearch(config);
+      return search;
+    };
+    files.current = getSearch;
+    // The list is made before anybody asks for it, but behind the first frame.
+    const timer = setTimeout(() => {
+      getSearch()
+        .then(created => created.initialize())
+        .catch(error => logger.debug('There is no file list:', error));
+    }, INDEX_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      void search?.then(created => created.dispose());
+    };
+  }, [config]);
+
+  useEffect(() => {
+    if (pattern === null) {
+      dispatch({ type: 'RESET' });
+      return undefined;
+    }
+    const controller = new AbortController();
+    const { signal } = controller;
+    dispatch({ type: 'SEARCH', payload: pattern });
+    const slow = setTimeout(() => dispatch({ type: 'SET_LOADING', payload: true }), LOADING_MS);
+    findSuggestions(config, files.current, pattern, signal)
+      .then(suggestions => {
+        if (!signal.aborted) dispatch({ type: 'SEARCH_SUCCESS', payload: suggestions });
+      })
+      .catch(error => {
+        if (signal.aborted) return;
+        logger.debug('The search for a mention failed:', error);
+        dispatch({ type: 'ERROR' });
+      })
+      .finally(() => clearTimeout(slow));
+    return () => {
+      controller.abort();
+      clearTimeout(slow);
+    };
+  }, [config, pattern]);
+
+  return state;
+}
+
+const INDEX_DELAY_MS = 50;
+const LOADING_MS = 200;
+const MAX_FILES = 50;
+
+async function createFileSearch(config: Config): Promise<FileSearch> {
+  const { FileSearch } = await import('@tarn-code/core/files/search/fileSearch');
+  const { respectGitIgnore, respectTarnIgnore, customIgnoreFiles } =
+    config.getFileFilteringOptions() ?? {};
+  return new FileSearch({
+    projectRoot: config.getTargetDir(),
+    ...(respectGitIgnore !== undefined && { useGitignore: respectGitIgnore }),
+    ...(respectTarnIgnore !== undefined && { useTarnignore: respectTarnIgnore }),
+    ...(customIgnoreFiles && { customIgnoreFiles }),
+  });
+}
+
+async function findSuggestions(
+  config: Config,
+  getFiles: (() => Promise<FileSearch>) | undefined,
+  pattern: string,
+  signal: AbortSignal,
+): Promise<Suggestion[]> {
+  // Beside files only who has typed something looks for the others.
+  const [rows = [], sessions] = await Promise.all([
+    getFiles?.().then(files => files.search(pattern, { signal, maxResults: MAX_FILES })),
+    pattern ? getSessionSuggestions(config.getTargetDir(), pattern) : [],
+  ]);
+  const named = [
+    ...getMcpResourceSuggestions(config, pattern),
+    ...getMcpServerSuggestions(config, pattern),
+    ...getMcpServerMentionSuggestions(config, pattern),
+    ...getExtensionSuggestions(config, pattern),
+  ];
+  const found = [
+    ...rows.filter(row => row !== '.').map(toFileSuggestion),
+    ...named,
+    ...getGlobalMcpResourceSuggestions(config, pattern),
+    ...sessions,
+  ];
+  return [...new Map(found.map(row => [row.value, row])).values()];
+}
+
+function toFileSuggestion(row: string): Suggestion {
+  return {
+    label: row,
+    value: escapeMentionTarget(row),
+    isDirectory: row.endsWith('/'),
+    category: 'file',
+  };
+}
+
+const logger = createDebugLogger('COMPLETION');

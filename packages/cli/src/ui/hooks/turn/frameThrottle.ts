@@ -1,0 +1,31 @@
+/** Streams change faster than anybody can read, and each drawing costs. */
+export const FRAME_MS = 1000 / 30;
+
+/** Runs something at once, and then at most once in each frame. */
+export class FrameThrottle {
+  private readonly run: () => void;
+  private lastRun = Number.NEGATIVE_INFINITY;
+  private timer: NodeJS.Timeout | undefined;
+
+  constructor(run: () => void) {
+    this.run = run;
+  }
+
+  schedule(): void {
+    if (this.timer) return;
+    const wait = this.lastRun + FRAME_MS - performance.now();
+    if (wait > 0) this.timer = setTimeout(() => this.flush(), wait);
+    else this.flush();
+  }
+
+  flush(): void {
+    this.cancel();
+    this.lastRun = performance.now();
+    this.run();
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+}

@@ -1,0 +1,79 @@
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import { TestTool } from '@tarn-code/core/core/scheduler/testTools';
+import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { expect, test } from 'vitest';
+import { isDescriptionRepeatedInPrompt } from '../../components/messages/repeatedDescription.ts';
+import { elapsedLabel } from '../../components/messages/workStatus.ts';
+import { buildSpeculativeToolDisplays } from './speculativeToolDisplays.ts';
+import { approveWaitingCalls, sharedGoalPermit } from './toolDisplay.ts';
+
+test.each([
+  [ApprovalMode.AUTO_EDIT, ['edit']],
+  [ApprovalMode.YOLO, ['edit', 'run_shell_command']],
+  [ApprovalMode.PLAN, []],
+])('a change to %s answers what it allows', async (mode, expected) => {
+  const approved: string[] = [];
+  const wait = (name: string, hideAlwaysAllow = false): ToolCall => {
+    const tool = new TestTool(name);
+    return {
+      status: 'awaiting_approval',
+      request: { callId: name, name, args: {}, isClientInitiated: false, prompt_id: '' },
+      tool,
+      invocation: tool.build({}),
+      confirmationDetails: {
+        ...{ type: 'info', title: '', prompt: '', hideAlwaysAllow },
+        onConfirm: async outcome => {
+          if (name === 'fails') throw new Error('It fails.');
+          approved.push(outcome === 'proceed_once' ? name : outcome);
+        },
+      },
+    };
+  };
+  const calls = [wait('fails'), wait('edit'), wait('run_shell_command'), wait('always_asks', true)];
+  await approveWaitingCalls(calls, mode);
+  expect(approved).toEqual(expected);
+});
+
+test('a batch works for one goal or for none', () => {
+  const goal = { goalId: 'g', turnId: 't' };
+  expect(sharedGoalPermit([undefined, undefined])).toBeUndefined();
+  expect(sharedGoalPermit([goal, { ...goal }])).toEqual(goal);
+  expect(() => sharedGoalPermit([undefined, goal, undefined])).toThrow('mixed Goal contexts');
+});
+
+test('calls that ran ahead are described like others', () => {
+  const path = '/'.padEnd(100, 'x');
+  const calls = [{ name: 'read_file', args: { file_path: path } }, { name: 'list' }, {}];
+  const results = [{ response: { output: 'text' } }, { response: { error: 'No.' } }, undefined];
+  expect(buildSpeculativeToolDisplays(calls, results)).toMatchObject([
+    {
+      callId: 'spec-read_file-0',
+      description: `file_path: ${path.slice(0, 80)}`,
+      ...{ status: 'Success', resultDisplay: 'text' },
+    },
+    { callId: 'spec-list-1', description: 'list', status: 'Error', resultDisplay: 'No.' },
+    { name: 'unknown', resultDisplay: '' },
+  ]);
+});
+
+test.each([
+  ['{}', '', false],
+  ['{"a":"x"}', '"x"', true],
+  ['{"a":"x","b":"y"}', '"y"\nrest\n"x"', true],
+  ['{"a":1}', '1', false],
+  ['{"a":"x"}', 'x', false],
+  ['["x"]', '"x"', false],
+  ['plain', '"plain"', false],
+])('%s only repeats %j: %s', (description, prompt, expected) => {
+  expect(isDescriptionRepeatedInPrompt(description, prompt)).toBe(expected);
+});
+
+test.each([
+  [{ startTime: 1000 }, '1s'],
+  [{ startTime: 5000 }, '0s'],
+  [{ startTime: 0, endTime: 61_500 }, '1m 1s'],
+  [{ fallbackElapsedMs: 3_600_000 }, '1h'],
+  [{}, ''],
+])('%o took %s', (row, label) => {
+  expect(elapsedLabel({ status: 'running', ...row }, 2999)).toBe(label);
+});

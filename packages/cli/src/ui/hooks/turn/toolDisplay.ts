@@ -1,0 +1,134 @@
+/** How calls of tools look on the screen, and what their end means for the turn. */
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import type { CompletedToolCall, ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import {
+  type ToolCallGoalContext,
+  ToolConfirmationOutcome,
+  type ToolResultDisplay,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { describeArguments } from '../../history/describeArguments.ts';
+import type {
+  HistoryItemToolGroup,
+  ToolCallDisplay,
+  ToolDisplayStatus,
+} from '../../history/historyItem.ts';
+
+/** Whether a turn is in progress: the model answers, tools run, or their results are on their way. */
+export type StreamingState = 'idle' | 'responding';
+
+export function mapCoreStatusToDisplayStatus(coreStatus: string): ToolDisplayStatus {
+  const status = Object.hasOwn(DISPLAY_STATUS, coreStatus) ? DISPLAY_STATUS[coreStatus] : undefined;
+  if (!status) logger.warn(`Unknown core status encountered: ${coreStatus}`);
+  return status ?? 'Error';
+}
+
+const DISPLAY_STATUS: Readonly<Record<string, ToolDisplayStatus>> = {
+  validating: 'Executing',
+  scheduled: 'Pending',
+  awaiting_approval: 'Confirming',
+  executing: 'Executing',
+  success: 'Success',
+  cancelled: 'Canceled',
+  error: 'Error',
+} satisfies Record<ToolCall['status'], ToolDisplayStatus>;
+
+/** What is known of running calls beside their records. */
+export interface RunningCallFacts {
+  batchId?: string;
+  /** Live output by call id. */
+  outputs?: ReadonlyMap<string, ToolResultDisplay>;
+  /** Milliseconds since 1970 by call id. */
+  startTimes?: ReadonlyMap<string, number>;
+}
+
+export function mapToDisplay(
+  calls: readonly ToolCall[],
+  { batchId, outputs, startTimes }: RunningCallFacts = {},
+): HistoryItemToolGroup {
+  const tools = calls.map((call): ToolCallDisplay => {
+    const { callId, name, args } = call.request;
+    const resultDisplay = 'response' in call ? call.response.resultDisplay : outputs?.get(callId);
+    const executionStartTime = startTimes?.get(callId);
+    return {
+      callId,
+      name: call.tool?.displayName ?? name,
+      description: describeCall(call),
+      status: mapCoreStatusToDisplayStatus(call.status),
+      args,
+      ...(resultDisplay !== undefined && { resultDisplay }),
+      ...(call.status === 'awaiting_approval' && {
+        confirmationDetails: call.confirmationDetails,
+      }),
+      ...(executionStartTime !== undefined && { executionStartTime }),
+      ...(call.tool?.isOutputMarkdown && { renderOutputAsMarkdown: true }),
+    };
+  });
+  return { type: 'tool_group', tools, ...(batchId && { batchId }) };
+}
+
+function describeCall({ invocation, request }: ToolCall): string {
+  return invocation?.getDescription() ?? describeArguments(request.args);
+}
+
+/** For a group that is drawn for the last time while some of its calls have not ended. */
+export function cancelOpenTools(group: HistoryItemToolGroup): HistoryItemToolGroup {
+  return {
+    ...group,
+    tools: group.tools.map(({ confirmationDetails: _, ...tool }) =>
+      OPEN_STATUSES.includes(tool.status) ? { ...tool, status: 'Canceled' } : tool,
+    ),
+  };
+}
+
+const OPEN_STATUSES: readonly ToolDisplayStatus[] = ['Pending', 'Confirming', 'Executing'];
+
+/** Answers the calls that need no answer in the new mode. */
+export async function approveWaitingCalls(
+  calls: readonly ToolCall[],
+  mode: ApprovalMode,
+): Promise<void> {
+  if (mode !== ApprovalMode.YOLO && mode !== ApprovalMode.AUTO_EDIT) return;
+  for (const call of calls) {
+    if (call.status !== 'awaiting_approval' || call.confirmationDetails.hideAlwaysAllow) continue;
+    const { name, callId } = call.request;
+    if (mode === ApprovalMode.AUTO_EDIT && !EDIT_TOOL_NAMES.has(name)) continue;
+    try {
+      await call.confirmationDetails.onConfirm(ToolConfirmationOutcome.ProceedOnce);
+    } catch (error) {
+      logger.error(`Failed to auto-approve tool call ${callId}`, error);
+    }
+  }
+}
+
+export const EDIT_TOOL_NAMES: ReadonlySet<string> = new Set([
+  ToolNames.EDIT,
+  ToolNames.WRITE_FILE,
+  ToolNames.NOTEBOOK_EDIT,
+]);
+
+/** The goal on whose behalf a whole batch ran, if any. */
+export function sharedGoalPermit(
+  contexts: ReadonlyArray<ToolCallGoalContext | undefined>,
+): ToolCallGoalContext | undefined {
+  const [first] = contexts;
+  const isShared = contexts.every(
+    context => context?.goalId === first?.goalId && context?.turnId === first?.turnId,
+  );
+  if (!isShared) throw new Error('ToolResult batch has mixed Goal contexts');
+  return first && { ...first };
+}
+
+/** Those whose answers the model still has to get. */
+export function findUnansweredCalls(
+  calls: readonly CompletedToolCall[],
+  answeredIds: ReadonlySet<string>,
+): CompletedToolCall[] {
+  return calls.filter(
+    ({ request, response }) =>
+      response.responseParts.length > 0 && !answeredIds.has(request.callId),
+  );
+}
+
+const logger = createDebugLogger('TOOL_DISPLAY');

@@ -1,0 +1,84 @@
+import type { CompressedNotice, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
+import { expect, test } from 'vitest';
+import { HistoryStore } from '../../history/useHistoryManager.ts';
+import { findSafeSplit } from '../../markdown/sourceBlocks.ts';
+import { RetryCountdown } from './retryCountdown.ts';
+import { handleTurnEvent, type TurnContext } from './turnEventHandlers.ts';
+import { TurnScreen } from './turnScreen.ts';
+
+function play(events: TurnEvent[], type: TurnContext['type'] = 'prompt') {
+  const history = new HistoryStore();
+  const screen = new TurnScreen({ addItem: history.addItem, findSafeSplit });
+  const config = {
+    getModel: () => 'm',
+    getAuthType: () => undefined,
+    getHookSystem: () => undefined,
+    hasHooksForEvent: () => false,
+  };
+  const retry = new RetryCountdown(items => screen.showRetry(items));
+  const turn: TurnContext = {
+    ...{ config, screen, retry, type },
+    ...{ promptTime: 0, isCancelled: false, calls: [] },
+  };
+  for (const event of events) handleTurnEvent(event, turn);
+  retry.stop();
+  const items = history.items.get().map(({ id: _, timestamp: __, ...item }) => item);
+  return { items, state: screen.state.get(), turn };
+}
+
+const END: TurnEvent = { type: 'turn_end', reason: 'answered' };
+
+test.each<[CompressedNotice, string]>([
+  [
+    { originalTokenCount: 120000, originalTokenCountIsEstimated: true, newTokenCount: 30000 },
+    'approached the input token limit for m. A compressed context will be sent for future messages (compressed from: ~120000 to 30000 tokens).',
+  ],
+  [
+    { triggerReason: 'payload_overflow', warning: 'Careful.' },
+    'exceeded the endpoint request-body limit for m. A compressed context will be sent for future messages (compressed from: unknown to unknown tokens).\n⚠️ Careful.',
+  ],
+])('a compression is told: %o', (value, text) => {
+  const { items } = play([{ type: 'compressed', value }]);
+  expect(items).toEqual([{ type: 'info', text: `IMPORTANT: This conversation ${text}` }]);
+});
+
+test('thoughts come before the text they led to, and pieces of them belong together', () => {
+  const thought = (subject: string, description: string): TurnEvent => {
+    return { type: 'thought', value: { subject, description } };
+  };
+  const { items } = play([
+    thought('Plan', 'First '),
+    thought('', 'this.'),
+    { type: 'content', value: 'Hello' },
+    { type: 'content', value: ' there.' },
+    END,
+  ]);
+  expect(items).toEqual([
+    { type: 'vururi_thought', subject: 'Plan', text: 'First this.' },
+    { type: 'vururi', text: 'Hello there.' },
+  ]);
+});
+
+test('an answer that begins anew replaces what was not final', () => {
+  const { items, turn } = play([
+    { type: 'content', value: 'Half an' },
+    { type: 'tool_call', value: { callId: 'c' } as never },
+    { type: 'retry', isContinuation: false },
+    { type: 'content', value: 'Whole.' },
+    END,
+  ]);
+  expect(items).toEqual([{ type: 'vururi', text: 'Whole.' }]);
+  expect(turn.calls).toEqual([]);
+});
+
+test.each([
+  ['prompt', 'Press Ctrl+Y to retry'],
+  ['goal', undefined],
+] as const)('the failure of a %s offers what can be done', (type, hint) => {
+  const error: TurnEvent = { type: 'error', value: { error: { message: 'Broken.' } } };
+  const { state } = play([error, { type: 'turn_end', reason: 'error' }], type);
+  expect(state.canRetry).toBe(type === 'prompt');
+  expect(state.pendingItems).toEqual([
+    { type: 'error', text: '[API Error: Broken.]', ...(hint && { hint }) },
+  ]);
+});

@@ -1,0 +1,203 @@
+/** What each event of the engine does to the screen. */
+import type { Config } from '@tarn-code/core/config/config';
+import type {
+  CompressedNotice,
+  ThoughtSummary,
+  TurnEndEvent,
+  TurnEvent,
+} from '@tarn-code/core/core/client/turnEvents';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
+import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
+import { t } from '../../../i18n/translate.ts';
+import { toCodePoints } from '../../text/textWidth.ts';
+import type { RetryCountdown } from './retryCountdown.ts';
+import type { TurnScreen } from './turnScreen.ts';
+import type { LoadingThought, SubmissionType } from './turnStore.ts';
+
+/** The turn that the events belong to. */
+export interface TurnContext {
+  config: Pick<Config, 'getModel' | 'getAuthType' | 'getHookSystem' | 'hasHooksForEvent'>;
+  screen: TurnScreen;
+  retry: RetryCountdown;
+  type: SubmissionType;
+  modelOverride?: string;
+  /** When the prompt was sent, in milliseconds. */
+  promptTime: number;
+  /** The user has cancelled the turn, and the screen has shown that already. */
+  isCancelled: boolean;
+  /** What the model wants to have run. */
+  calls: ToolCallRequestInfo[];
+  /** Receives what the engine tells of the session's goal. */
+  onGoalState?: (snapshot: unknown) => void;
+}
+
+export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
+  if (turn.isCancelled) return;
+  const { screen } = turn;
+  switch (event.type) {
+    case 'content':
+      turn.retry.stop();
+      screen.appendText(event.value);
+      return;
+    case 'thought':
+      turn.retry.stop();
+      onThoughtChunk(event.value, turn);
+      return;
+    case 'tool_call':
+      turn.retry.stop();
+      screen.clearRetry();
+      turn.calls.push(event.value);
+      return;
+    case 'retry':
+      if (!event.isContinuation) restartAnswer(turn);
+      if (event.retryInfo) turn.retry.start(event.retryInfo);
+      return;
+    case 'model_fallback':
+      restartAnswer(turn);
+      screen.addItem({
+        type: 'info',
+        text: t('{{from}} does not answer. {{to}} takes over.', {
+          from: event.fromModel,
+          to: event.toModel,
+        }),
+      });
+      return;
+    case 'compressed':
+      onChatCompressed(event.value, Date.now(), turn);
+      return;
+    case 'goal_state':
+      turn.onGoalState?.(event.value);
+      return;
+    case 'error':
+      onTurnError(event.value, turn);
+      return;
+    case 'cancelled':
+      onTurnCancelled(turn);
+      return;
+    case 'turn_end':
+      onTurnEnd(event, turn);
+      return;
+    case 'active_goal': // says the same as `goal_state`
+    case 'loop_stopped': // the end of the turn has the sentence for these two
+    case 'limit_reached':
+      return;
+    default:
+      event satisfies never;
+  }
+}
+
+/** What was shown of the answer no longer counts. What the terminal has scrolled away stays there. */
+function restartAnswer({ screen, calls }: TurnContext): void {
+  calls.length = 0;
+  if (!screen.dropAnswer()) return;
+  screen.addItem({ type: 'info', text: t('The answer broke off and begins anew.') });
+}
+
+export function onThoughtChunk(thought: ThoughtSummary, { screen }: TurnContext): void {
+  const previous = screen.loadingThought;
+  const incoming = clampLoadingThoughtDescription(thought.description);
+  const merged: LoadingThought = previous
+    ? {
+        subject: thought.subject || previous.subject,
+        description: clampLoadingThoughtDescription((previous.description ?? '') + incoming),
+      }
+    : { ...thought, description: incoming };
+  if (logger.isEnabled() && previous) {
+    const lengths = [
+      previous.description?.length ?? 0,
+      incoming.length,
+      merged.description?.length,
+    ];
+    logger.debug(`[THOUGHT_MERGE] ${lengths[0]} + ${lengths[1]} -> ${lengths[2]}`);
+  }
+  screen.showThought(merged, thought.description);
+}
+
+/** The newest part of a long thought: it is shown beside a spinner. */
+export function clampLoadingThoughtDescription(description: string): string {
+  if (description.length <= MAX_THOUGHT) return description;
+  return toCodePoints(description).slice(-MAX_THOUGHT).join('');
+}
+
+const MAX_THOUGHT = 2000;
+
+export function onTurnCancelled(turn: TurnContext): void {
+  if (turn.isCancelled) return;
+  turn.isCancelled = true;
+  const { screen, retry, promptTime } = turn;
+  screen.setCanRetry(false);
+  screen.commitThought();
+  screen.addItem({ type: 'info', text: t('User cancelled the request.') }, promptTime);
+  retry.stop();
+  screen.clearRetry();
+  screen.setResponding(false);
+}
+
+export function onTurnError(
+  { error }: Extract<TurnEvent, { type: 'error' }>['value'],
+  { config, screen, retry, type }: TurnContext,
+): void {
+  const mayRetry = type !== 'goal';
+  screen.commitThought();
+  screen.commitPending();
+  retry.stop();
+  const text = parseAndFormatApiError(error, config.getAuthType());
+  // Takes the place of a countdown, so that the reason for the end is what stays.
+  screen.showRetry({
+    error: { type: 'error', text, ...(mayRetry && { hint: t('Press Ctrl+Y to retry') }) },
+  });
+  screen.setCanRetry(mayRetry);
+  tellHooks(config, error, text).catch(failure => {
+    logger.warn('StopFailure hook failed:', failure);
+  });
+}
+
+async function tellHooks(
+  config: TurnContext['config'],
+  error: { message: string; status?: number },
+  text: string,
+): Promise<void> {
+  if (!config.hasHooksForEvent('StopFailure')) return;
+  // Runs without a screen need it from their start; here it would only hold up the first frame.
+  const { classifyApiError } = await import('../../../nonInteractive/errorExits.ts');
+  const kind = classifyApiError(error);
+  await config.getHookSystem()?.fireStopFailureEvent(kind, error.message, text);
+}
+
+export function onChatCompressed(
+  notice: CompressedNotice,
+  timestamp: number,
+  { config, screen, modelOverride }: TurnContext,
+): void {
+  const model = modelOverride ?? config.getModel();
+  const reasons = {
+    image_overflow: `accumulated enough tool screenshots to trigger compaction for ${model}`,
+    payload_overflow: `exceeded the endpoint request-body limit for ${model}`,
+    token_limit: `approached the input token limit for ${model}`,
+  };
+  const before = formatCount(notice.originalTokenCount, notice.originalTokenCountIsEstimated);
+  const after = formatCount(notice.newTokenCount, notice.newTokenCountIsEstimated);
+  const text = `IMPORTANT: This conversation ${reasons[notice.triggerReason ?? 'token_limit']}. A compressed context will be sent for future messages (compressed from: ${before} to ${after} tokens).`;
+  const warning = notice.warning ? `\n⚠️ ${notice.warning}` : '';
+  screen.addItem({ type: 'info', text: text + warning }, timestamp);
+}
+
+function formatCount(count: number | undefined, isEstimated = false): string {
+  if (count === undefined) return 'unknown';
+  return isEstimated ? `~${count}` : String(count);
+}
+
+function onTurnEnd(event: TurnEndEvent, turn: TurnContext): void {
+  const { screen, retry } = turn;
+  retry.stop();
+  screen.commitThought();
+  if (event.reason === 'blocked') return;
+  if (event.reason !== 'error') screen.clearRetry();
+  // Calls that follow belong to the same answer, and its text is final now.
+  screen.commitPending();
+  const hasOwnItem = event.reason === 'error' || event.reason === 'cancelled';
+  if (event.message && !hasOwnItem) screen.addItem({ type: 'info', text: event.message });
+}
+
+const logger = createDebugLogger('TURN_STREAM');

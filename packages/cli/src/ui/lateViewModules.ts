@@ -1,0 +1,5 @@
+import { Conversation } from './components/history/Conversation.tsx';
+import { ToolApprovalBox } from './dialogs/approval/ToolApprovalBox.tsx';
+import { DialogHost } from './dialogs/DialogHost.tsx';
+
+export const lateViews = { Conversation, DialogHost, ToolApprovalBox };

@@ -1,0 +1,174 @@
+import { Box, Text, useStdout } from 'ink';
+import {
+  memo,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+} from 'react';
+import { t } from '../../i18n/translate.ts';
+import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
+import { transmitImage } from '../images/imageTransmission.ts';
+import type { KittyImage } from '../images/kittyImage.ts';
+import { getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
+import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
+import { theme } from '../themes/semanticColors.ts';
+import { getLoadedHighlighter, loadHighlighter } from './codeHighlighting.ts';
+import { colorize } from './colorCarry.ts';
+import { type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
+import { reportLateDrawing } from './lateDrawings.ts';
+import type { SourceBlockCounts } from './sourceBlocks.ts';
+
+export interface MarkdownDisplayProps {
+  text: string;
+  /** More text will come. */
+  isPending?: boolean;
+  /** In rows. Of a longer text the end is shown. */
+  availableTerminalHeight?: number;
+  contentWidth: number;
+  textColor?: string;
+  /** What earlier entries hold, so that the numbers for copying go on. */
+  sourceCopyIndexOffsets?: SourceBlockCounts;
+}
+
+/** Markdown as formatted text that fits into the width. */
+export const MarkdownDisplay = memo(function MarkdownDisplay(
+  props: MarkdownDisplayProps,
+): ReactNode {
+  const { text, isPending = false, availableTerminalHeight, contentWidth, textColor } = props;
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const drawn = drawMarkdown(text, {
+    contentWidth,
+    isPending,
+    showsLinks: supportsHyperlinks(),
+    enableInlineMath: true,
+    ...(textColor && { textColor }),
+    ...(props.sourceCopyIndexOffsets && { sourceCopyIndexOffsets: props.sourceCopyIndexOffsets }),
+  });
+  useMissingColors(drawn, drawAgain);
+  const blocks = useDiagramImages(drawn, { isPending, contentWidth, availableTerminalHeight });
+
+  const depth = getColorDepth();
+  return (
+    <Box flexDirection="column" flexShrink={0}>
+      {limitHeight(blocks, availableTerminalHeight).map((lines, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end.
+        <Lines key={index} text={reduceColors(lines.join('\n'), depth)} />
+      ))}
+    </Box>
+  );
+});
+
+const Lines = memo(function Lines({ text }: { text: string }): ReactNode {
+  // An empty text would take no row.
+  return <Text>{text.replace(/^$/gm, ' ')}</Text>;
+});
+
+/** Code is drawn at once and gets its colours when they are there. */
+function useMissingColors(blocks: readonly DrawnBlock[], drawAgain: () => void): void {
+  const isPrinted = useIsUnmounted();
+  useEffect(() => {
+    if (blocks.every(({ isComplete }) => isComplete)) return undefined;
+    const isLoaded = getLoadedHighlighter() !== undefined;
+    let isGone = false;
+    let timer: NodeJS.Immediate | undefined;
+    loadHighlighter().then(
+      () => {
+        if (!isGone) timer = setImmediate(drawAgain);
+        else if (isPrinted.current && !isLoaded) reportLateDrawing();
+      },
+      // It stays without colours; the loader has logged why.
+      () => {},
+    );
+    return () => {
+      isGone = true;
+      clearImmediate(timer);
+    };
+    // Once more after each drawing: it has only so much time for colours.
+  }, [blocks, drawAgain, isPrinted]);
+}
+
+/** What is printed for good is unmounted at once. */
+function useIsUnmounted(): { readonly current: boolean } {
+  const isUnmounted = useRef(false);
+  useEffect(() => {
+    isUnmounted.current = false;
+    return () => {
+      isUnmounted.current = true;
+    };
+  }, []);
+  return isUnmounted;
+}
+
+interface ImageRoom {
+  isPending: boolean;
+  contentWidth: number;
+  availableTerminalHeight: number | undefined;
+}
+
+/** Puts the pictures of diagrams in the place of their previews, as soon as they are drawn. */
+function useDiagramImages(
+  blocks: readonly DrawnBlock[],
+  { isPending, contentWidth, availableTerminalHeight }: ImageRoom,
+): ReadonlyArray<readonly string[]> {
+  const { stdout } = useStdout();
+  const isPrinted = useIsUnmounted();
+  const [version, countImage] = useReducer((count: number) => count + 1, 0);
+  const sources = isPending ? '' : JSON.stringify(blocks.flatMap(({ diagram }) => diagram ?? []));
+
+  const images = useMemo(() => {
+    // `version` says that there is another one.
+    void version;
+    const found = new Map<string, KittyImage>();
+    for (const source of parseSources(sources)) {
+      const image = findDiagramImage(source, { contentWidth, availableTerminalHeight });
+      if (image?.kind === 'terminal-image' && image.placeholder) {
+        found.set(source, { sequence: image.sequence, placeholder: image.placeholder });
+      }
+    }
+    return found;
+  }, [sources, contentWidth, availableTerminalHeight, version]);
+
+  useEffect(() => {
+    for (const source of parseSources(sources)) {
+      if (images.has(source)) continue;
+      void renderDiagramImage(source, { contentWidth, availableTerminalHeight }).then(image => {
+        if (image?.kind !== 'terminal-image' || !image.placeholder) return;
+        if (isPrinted.current) reportLateDrawing();
+        else countImage();
+      });
+    }
+  }, [sources, images, contentWidth, availableTerminalHeight, isPrinted]);
+
+  useLayoutEffect(() => {
+    for (const image of images.values()) transmitImage(image, stdout);
+  }, [images, stdout]);
+
+  return blocks.map(({ lines, diagram }) => {
+    const image = diagram === undefined ? undefined : images.get(diagram);
+    if (!image) return lines;
+    const { placeholder } = image;
+    const gap = lines[0] === '' ? [''] : [];
+    return [...gap, ...placeholder.lines.map(line => colorize(line, placeholder.color))];
+  });
+}
+
+function parseSources(sources: string): readonly string[] {
+  const parsed: unknown = sources ? JSON.parse(sources) : [];
+  return Array.isArray(parsed) ? parsed.filter(source => typeof source === 'string') : [];
+}
+
+/** Keeps the end, and says how much stands above. */
+function limitHeight(
+  blocks: ReadonlyArray<readonly string[]>,
+  height: number | undefined,
+): ReadonlyArray<readonly string[]> {
+  const total = blocks.reduce((sum, lines) => sum + lines.length, 0);
+  if (height === undefined || total <= height) return blocks;
+  const shown = blocks.flat().slice(total - Math.max(0, height - 1));
+  const hidden = total - shown.length;
+  const notice = t('... {{count}} lines above ...', { count: String(hidden) });
+  return [[colorize(notice, theme.text.secondary)], ...shown.map(line => [line])];
+}

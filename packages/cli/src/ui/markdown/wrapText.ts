@@ -1,0 +1,126 @@
+import { getCachedStringWidth as stringWidth, takeWidth } from '../text/textWidth.ts';
+import {
+  preserveForegroundAcrossLineBreaks,
+  preserveStylesAcrossLineBreaks,
+} from './colorCarry.ts';
+
+/**
+ * The lines of a text with colours, styles and links, each of them complete in itself. Words stay
+ * whole, even where they are too long, unless `hard` is set. Chinese and Japanese break anywhere.
+ */
+export function wrapText(
+  text: string,
+  width: number,
+  { hard = false }: { hard?: boolean } = {},
+): string[] {
+  if (width <= 0) return [text];
+  const rows: string[] = [];
+  for (const line of text.trimEnd().split('\n')) wrapLine(line, width, hard, rows);
+  const wrapped = preserveForegroundAcrossLineBreaks(
+    preserveStylesAcrossLineBreaks(rows.join('\n')),
+  ).split('\n');
+  while (wrapped.length > 1 && stringWidth(wrapped.at(-1) ?? '') === 0) wrapped.pop();
+  return wrapped;
+}
+
+function wrapLine(line: string, width: number, hard: boolean, rows: string[]): void {
+  if (line.length <= width && PRINTABLE_ASCII.test(line)) {
+    rows.push(line);
+    return;
+  }
+  let row = '';
+  let rowWidth = 0;
+  let blanks = '';
+  let word = '';
+  let wordWidth = 0;
+
+  for (const [token, sequence] of line.matchAll(TOKENS)) {
+    if (sequence) {
+      word += token;
+    } else if (token.startsWith(' ')) {
+      placeWord();
+      blanks += token;
+    } else {
+      for (const [unit] of token.matchAll(UNITS)) {
+        if (word && CAN_BREAK.test(unit)) placeWord();
+        word += unit;
+        wordWidth += stringWidth(unit);
+        if (CAN_BREAK.test(unit)) placeWord();
+      }
+    }
+  }
+  placeWord();
+  rows.push(row);
+
+  function placeWord(): void {
+    if (!word) return;
+    // The blanks at which a line breaks are gone. Those at its start are its indentation.
+    if (rowWidth > 0 && rowWidth + blanks.length + wordWidth > width) {
+      endRow();
+      blanks = '';
+    }
+    row += blanks;
+    rowWidth += blanks.length;
+    blanks = '';
+    if (hard && rowWidth + wordWidth > width) placePieces();
+    else {
+      row += word;
+      rowWidth += wordWidth;
+    }
+    word = '';
+    wordWidth = 0;
+  }
+
+  function placePieces(): void {
+    for (const [token, sequence] of word.matchAll(TOKENS)) {
+      if (sequence) {
+        row += token;
+        continue;
+      }
+      let rest = token;
+      while (rest) {
+        const room = width - rowWidth;
+        const piece = cutWidth(rest, room);
+        if (!piece && rowWidth > 0) {
+          endRow();
+          continue;
+        }
+        // A character that is wider than the whole line has to stand somewhere.
+        const taken = piece || (Array.from(rest)[0] ?? rest);
+        row += taken;
+        rowWidth += stringWidth(taken);
+        rest = rest.slice(taken.length);
+      }
+    }
+  }
+
+  function endRow(): void {
+    rows.push(row);
+    row = '';
+    rowWidth = 0;
+  }
+}
+
+/** The start of a text that fits into a number of cells. */
+export function cutWidth(text: string, width: number): string {
+  const start = text.slice(0, Math.max(0, width));
+  // One more character could belong to the last one, as an accent does.
+  if (PRINTABLE_ASCII.test(text.slice(0, width + 1))) return start;
+  // Longer pieces can't fit, and the whole rest of a long line would be read for each of its rows.
+  return takeWidth(text.slice(0, width * LONGEST_CHARACTER + LONGEST_CHARACTER), width);
+}
+
+const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
+const LONGEST_CHARACTER = 16;
+
+const TOKENS = /(\x1b\[[\d;]*m|\x1b\]8;[^\x07]*\x07)| +|[^ \x1b]+|\x1b/g;
+
+/** A character of these scripts with the marks that may not be parted from it, or other text. */
+const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}';
+const OPENING = '「『（【《〈〔［｛“';
+const CLOSING = '」』）】》〉〕］｝”、。，．・：；？！ー…';
+const UNITS = new RegExp(
+  `[${OPENING}]{0,3}[${CJK}][${CLOSING}]*|[^${CJK}${OPENING}]+|[${OPENING}]`,
+  'gu',
+);
+const CAN_BREAK = new RegExp(`[${CJK}]`, 'u');

@@ -1,0 +1,143 @@
+/** Entered lines that can be called back: shell commands in a file, and the walk through any list. */
+import { appendFile, chmod, mkdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { readMember } from '@tarn-code/core/sessions/records/payloadMembers';
+import { isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
+import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
+import { sanitizeSensitiveText } from '../text/textSanitising.ts';
+
+export function getShellHistoryPath(targetDir: string): string {
+  return path.join(new Storage(targetDir).getProjectDir(), 'shell-history');
+}
+
+/** The entries, oldest first. */
+export async function readHistoryFile(filePath: string): Promise<string[]> {
+  try {
+    const text = await readFile(filePath, 'utf8');
+    return parseHistory(text) ?? parseLegacyHistory(text);
+  } catch (error) {
+    const isMissing = isNodeError(error) && error.code === 'ENOENT';
+    if (!isMissing) logger.error('Error reading history:', error);
+    return [];
+  }
+}
+
+/** Adds an entry unless it holds a secret. Several sessions may do so at once. */
+export async function addToHistoryFile(filePath: string, entry: string): Promise<void> {
+  if (sanitizeSensitiveText(entry, Number.POSITIVE_INFINITY) !== entry) return;
+  try {
+    await mkdir(path.dirname(filePath), { recursive: true, mode: 0o700 });
+    await withFileLock(filePath, () => appendEntry(filePath, entry));
+  } catch (error) {
+    logger.warn('A shell command is missing in the history:', error);
+  }
+}
+
+async function appendEntry(filePath: string, entry: string): Promise<void> {
+  const text = await readFile(filePath, 'utf8').catch(() => '');
+  const known = parseHistory(text);
+  if (known && known.length < MAX_STORED) {
+    // A writer that was killed may have left half a line.
+    const gap = text.endsWith('\n') ? '' : '\n';
+    await appendFile(filePath, `${gap}${JSON.stringify(entry)}\n`);
+    await chmod(filePath, 0o600);
+    return;
+  }
+  const entries = [...(known ?? parseLegacyHistory(text)), entry].slice(-KEPT_AFTER_CUT);
+  const lines = [HEADER, ...entries].map(each => `${JSON.stringify(each)}\n`);
+  await atomicWriteFile(filePath, lines.join(''), { mode: 0o600, forceMode: true });
+}
+
+const HEADER = { format: 2 };
+const MAX_STORED = 1_200;
+const KEPT_AFTER_CUT = 1_000;
+
+/** Nothing for a file of the older form. */
+function parseHistory(text: string): string[] | undefined {
+  const [header = '', ...lines] = text.split('\n');
+  if (readMember(parseLine(header), 'format') !== HEADER.format) return undefined;
+  return lines.map(parseLine).filter(entry => typeof entry === 'string');
+}
+
+function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+/** One entry a line; a backslash at the end, unless escaped itself, goes on with the next one. */
+function parseLegacyHistory(text: string): string[] {
+  const entries: string[] = [];
+  let open: string | undefined;
+  for (const line of text.split(/\r?\n/)) {
+    if (line.trim() === '') continue;
+    const entry: string = open === undefined ? line : `${open} ${line}`;
+    const backslashes = /\\*$/.exec(line)?.[0].length ?? 0;
+    open = backslashes % 2 === 1 ? entry.slice(0, -1) : undefined;
+    if (open === undefined) entries.push(entry);
+  }
+  return open === undefined ? entries : [...entries, open];
+}
+
+/** Walks through earlier entries, and back to what the user was writing. */
+export class HistoryWalk {
+  /** Newest first. */
+  private entries: readonly string[] = [];
+  private position = -1;
+  private draft = '';
+
+  setEntries(entries: readonly string[]): void {
+    this.entries = entries.filter((entry, index) => entry && entry !== entries[index - 1]);
+    this.reset();
+  }
+
+  add(entry: string): void {
+    this.setEntries([entry, ...this.entries]);
+  }
+
+  /** For entries that are loaded when others may have been added already. */
+  addOlder(entries: readonly string[]): void {
+    this.setEntries([...this.entries, ...entries]);
+  }
+
+  /** An entry that is being written again. */
+  dropNewest(entry: string): void {
+    if (this.entries[0] === entry) this.setEntries(this.entries.slice(1));
+  }
+
+  get isWalking(): boolean {
+    return this.position !== -1;
+  }
+
+  getEntries(): readonly string[] {
+    return this.entries;
+  }
+
+  /** The next older entry, or nothing behind the last. */
+  navigateUp(current: string): string | undefined {
+    const entry = this.entries[this.position + 1];
+    if (entry === undefined) return undefined;
+    if (this.position === -1) this.draft = current;
+    this.position++;
+    return entry;
+  }
+
+  /** The next newer one; in the end the draft. */
+  navigateDown(): string | undefined {
+    if (this.position === -1) return undefined;
+    this.position--;
+    return this.position === -1 ? this.draft : this.entries[this.position];
+  }
+
+  reset(): void {
+    this.position = -1;
+    this.draft = '';
+  }
+}
+
+const logger = createDebugLogger('INPUT_HISTORY');

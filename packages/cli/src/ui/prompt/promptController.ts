@@ -1,0 +1,399 @@
+/** What the input does with a key, apart from drawing. Several keys may come between two drawings. */
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { t } from '../../i18n/translate.ts';
+import { StateStore } from '../hooks/stateStore.ts';
+import { keyMatchers } from '../input/keyMatchers.ts';
+import type { KeypressEvent } from '../input/keypressEvent.ts';
+import { clipboardHasImage, saveClipboardImage } from '../selection/clipboardImages.ts';
+import { cpLen } from '../text/textWidth.ts';
+import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
+import { EscapeClearModel } from './escapeClear.ts';
+import {
+  addToHistoryFile,
+  getShellHistoryPath,
+  HistoryWalk,
+  readHistoryFile,
+} from './inputHistory.ts';
+import {
+  type Attachment,
+  attachImages,
+  classifyPastedImagePaths,
+  createAttachment,
+  createClipboardImagePath,
+} from './pastedImages.ts';
+import { isLargePaste, PasteStore } from './pendingPastes.ts';
+import { clearPromptStash } from './promptStash.ts';
+import { buildFinalPrompt, type PromptDraft, type SubmitOptions } from './submitPrompt.ts';
+
+export interface PromptState {
+  shellModeActive: boolean;
+  attachments: readonly Attachment[];
+  /** The attachment that keys are meant for, -1 for none. */
+  attachmentIndex: number;
+  /** Earlier prompts are being looked through. */
+  isSearchingHistory: boolean;
+}
+
+const EMPTY_STATE: PromptState = {
+  shellModeActive: false,
+  attachments: [],
+  attachmentIndex: -1,
+  isSearchingHistory: false,
+};
+
+/** The list above or below the input that some keys belong to while it is open. */
+export interface PromptList {
+  isOpen: () => boolean;
+  takesReturn: boolean;
+  select: (step: 1 | -1) => void;
+  /** Writes the active row. True when the prompt shall be sent with it. */
+  accept: () => boolean;
+  /**
+   * True when the rows for the text are still awaited. Then the key does what it would have done with
+   * them: writes the best one, or calls `submit`.
+   */
+  acceptWhenFound: (submit?: () => void) => boolean;
+  close: () => void;
+}
+
+/** What the input asks of the interface around it. */
+export interface PromptHost {
+  submit: (prompt: string, options: SubmitOptions & { shellModeActive: boolean }) => void;
+  /** Stops what is under way. False when nothing was. */
+  cancel: () => boolean;
+  hasQueue: () => boolean;
+  takeQueueForEditing: () => string;
+  releaseQueue: () => void;
+  changeApprovalMode: () => void;
+  /** Gives what the user has made of a text in his own editor. */
+  editExternally: (text: string) => Promise<string>;
+  showError: (text: string) => void;
+}
+
+export interface PromptControllerOptions {
+  buffer: TextBuffer;
+  targetDir: string;
+  /** Sees each key first. */
+  vim: { handleInput: (key: KeypressEvent) => boolean; startInserting: () => void };
+  host: PromptHost;
+  list: PromptList;
+}
+
+export class PromptController {
+  readonly state = new StateStore<PromptState>(EMPTY_STATE);
+  readonly promptHistory = new HistoryWalk();
+  options: PromptControllerOptions;
+  private pastes = new PasteStore();
+  /** The long pastes of the session. */
+  private readonly pastedTexts = new Set<string>();
+  /** Pictures that are still being copied. */
+  private readonly copying = new Set<Promise<readonly Attachment[]>>();
+  private readonly shellHistory = new HistoryWalk();
+  private readonly escapeClear = new EscapeClearModel();
+  private hasLoadedShellHistory = false;
+
+  constructor(options: PromptControllerOptions) {
+    this.options = options;
+  }
+
+  readonly handleKey = (key: KeypressEvent): void => {
+    if (key.name !== 'escape') this.escapeClear.disarm();
+    if (key.paste) this.paste(key.sequence);
+    else if (!this.handleAttachmentKey(key)) {
+      if (this.handleVimKey(key)) return;
+      if (!this.handleListKey(key) && !this.handleOwnKey(key)) this.options.buffer.handleInput(key);
+    }
+  };
+
+  /** The whole draft, as it would be sent. */
+  getDraft(): string {
+    return this.pastes.expand(this.options.buffer.text);
+  }
+
+  /** Puts a text into the input; what stands there already follows behind it. */
+  readonly restore = (text: string): void => {
+    const { buffer } = this.options;
+    this.promptHistory.dropNewest(text);
+    const draft = this.toDraft(text);
+    buffer.setText(buffer.text ? `${draft}\n\n${buffer.text}` : draft);
+  };
+
+  /** Puts an earlier text in the place of what stands there. */
+  readonly recall = (sent: string): void => this.options.buffer.setText(this.toDraft(sent));
+
+  /** Long pastes come back as placeholders: nobody wants to walk through their lines. */
+  private toDraft(sent: string): string {
+    let draft = sent;
+    for (const text of this.pastedTexts) {
+      if (draft.includes(text)) draft = draft.replaceAll(text, () => this.pastes.add(text));
+    }
+    return draft;
+  }
+
+  readonly clear = (): void => {
+    this.options.buffer.setText('');
+    this.pastes = new PasteStore();
+    this.promptHistory.reset();
+    this.shellHistory.reset();
+    this.state.set({ ...EMPTY_STATE, shellModeActive: this.state.get().shellModeActive });
+  };
+
+  private change(change: Partial<PromptState>): void {
+    this.state.set({ ...this.state.get(), ...change });
+  }
+
+  // Keys
+
+  /** What is searched for in earlier prompts is typed as ever. */
+  private handleVimKey(key: KeypressEvent): boolean {
+    const { vim, list } = this.options;
+    if (this.state.get().isSearchingHistory || !vim.handleInput(key)) return false;
+    // In normal mode Return sends the prompt.
+    if (keyMatchers.escape(key) && list.isOpen()) list.close();
+    return true;
+  }
+
+  private handleListKey(key: KeypressEvent): boolean {
+    const { list } = this.options;
+    if (keyMatchers.acceptCompletion(key) && list.acceptWhenFound()) return true;
+    if (!list.isOpen()) return false;
+    if (keyMatchers.selectionUp(key)) list.select(-1);
+    else if (keyMatchers.selectionDown(key)) list.select(1);
+    else if (keyMatchers.escape(key)) list.close();
+    else if (keyMatchers.acceptCompletion(key)) list.accept();
+    else if (keyMatchers.submit(key) && list.takesReturn) {
+      if (!list.acceptWhenFound(() => this.submit()) && list.accept()) this.submit();
+    } else return false;
+    return true;
+  }
+
+  /** True for keys that are used up. */
+  private handleOwnKey(key: KeypressEvent): boolean {
+    const { buffer, host } = this.options;
+    const { shellModeActive } = this.state.get();
+    const isEmpty = buffer.text === '';
+    if (keyMatchers.submit(key)) this.submit();
+    else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
+    else if (keyMatchers.escape(key)) this.escape();
+    else if (keyMatchers.openExternalEditor(key)) void this.editExternally();
+    else if (keyMatchers.pasteImage(key)) this.attach(this.copyClipboard());
+    else if (keyMatchers.searchHistory(key)) this.change({ isSearchingHistory: true });
+    else if (keyMatchers.nextApprovalMode(key)) host.changeApprovalMode();
+    else if (keyMatchers.acceptCompletion(key)) return true;
+    else if (isEmpty && !shellModeActive && key.sequence === '!') this.setShellMode(true);
+    else if (keyMatchers.deleteLeft(key)) {
+      if (!isEmpty) return this.deletePlaceholder();
+      if (shellModeActive) this.setShellMode(false);
+      return shellModeActive;
+    } else if (keyMatchers.selectionUp(key)) return this.goUp();
+    else if (keyMatchers.selectionDown(key)) return this.goDown();
+    else return false;
+    return true;
+  }
+
+  private submit(deferUntilIdle = false): void {
+    const { buffer, targetDir, host, vim } = this.options;
+    const { shellModeActive, attachments } = this.state.get();
+    const value = buffer.text;
+    const draft = { value, attachments, targetDir, shellModeActive, pastes: this.pastes };
+    const copies = [...this.copying];
+    if (copies.length === 0 && buildFinalPrompt(draft).prompt.trim() === '') {
+      host.releaseQueue();
+      return;
+    }
+    this.copying.clear();
+    this.clear();
+    clearPromptStash(targetDir);
+    vim.startInserting();
+    if (copies.length === 0) this.send(draft, deferUntilIdle);
+    else {
+      void Promise.all(copies).then(added =>
+        this.send({ ...draft, attachments: [...attachments, ...added.flat()] }, deferUntilIdle),
+      );
+    }
+  }
+
+  private send(draft: PromptDraft, deferUntilIdle: boolean): void {
+    const { value, targetDir, shellModeActive } = draft;
+    const { prompt, expandedValue } = buildFinalPrompt(draft);
+    if (prompt.trim() === '') return;
+    if (shellModeActive) {
+      this.shellHistory.add(expandedValue);
+      void addToHistoryFile(getShellHistoryPath(targetDir), expandedValue);
+    } else {
+      this.promptHistory.add(prompt);
+    }
+    const options = { deferUntilIdle, submittedPrompt: value, shellModeActive };
+    this.options.host.submit(prompt, options);
+  }
+
+  private escape(): void {
+    const { buffer, host } = this.options;
+    if (this.state.get().isSearchingHistory) {
+      this.change({ isSearchingHistory: false });
+      return;
+    }
+    if (host.cancel()) return;
+    if (this.escapeClear.handleEscape(buffer.text) === 'clear') this.clear();
+    else if (buffer.text === '') this.setShellMode(false);
+  }
+
+  private setShellMode(shellModeActive: boolean): void {
+    if (this.state.get().shellModeActive === shellModeActive) return;
+    this.change({ shellModeActive });
+    if (!shellModeActive || this.hasLoadedShellHistory) return;
+    this.hasLoadedShellHistory = true;
+    void readHistoryFile(getShellHistoryPath(this.options.targetDir)).then(entries =>
+      this.shellHistory.addOlder(entries.reverse()),
+    );
+  }
+
+  /** A placeholder is one thing: a part of it would mean nothing. */
+  private deletePlaceholder(): boolean {
+    const { buffer } = this.options;
+    const { cursorOffset } = buffer;
+    const before = Array.from(buffer.text).slice(0, cursorOffset).join('');
+    const placeholder = this.pastes.findBefore(before);
+    if (!placeholder) return false;
+    buffer.replaceRangeByOffset(cursorOffset - cpLen(placeholder), cursorOffset, '');
+    return true;
+  }
+
+  // Earlier lines
+
+  private get history(): HistoryWalk {
+    return this.state.get().shellModeActive ? this.shellHistory : this.promptHistory;
+  }
+
+  private goUp(): boolean {
+    const { buffer, host } = this.options;
+    if (buffer.visualCursor[0] > 0) return false;
+    const { attachments } = this.state.get();
+    if (buffer.text === '' && host.hasQueue()) {
+      this.recall(host.takeQueueForEditing());
+      return true;
+    }
+    if (attachments.length > 0) {
+      this.change({ attachmentIndex: attachments.length - 1 });
+      return true;
+    }
+    const entry = this.history.navigateUp(buffer.text);
+    if (entry !== undefined) this.showEntry(entry);
+    return true;
+  }
+
+  /** Only from the very end, so that the key also leads through a long prompt. */
+  private goDown(): boolean {
+    const { buffer } = this.options;
+    if (this.isPassingEntry()) {
+      this.showEntry(this.history.navigateDown() ?? '');
+      return true;
+    }
+    if (buffer.visualCursor[0] < buffer.allVisualLines.length - 1) return false;
+    if (buffer.cursorOffset < cpLen(buffer.text)) {
+      buffer.move('text_end');
+      return true;
+    }
+    const entry = this.history.navigateDown();
+    if (entry !== undefined) this.showEntry(entry);
+    return true;
+  }
+
+  /** The cursor stays before a long one, so that both keys go on to the next. */
+  private showEntry(entry: string): void {
+    const { buffer } = this.options;
+    this.recall(entry);
+    if (buffer.allVisualLines.length > LONG_ENTRY_ROWS) buffer.moveToOffset(0);
+  }
+
+  private isPassingEntry(): boolean {
+    const { buffer } = this.options;
+    const isLong = buffer.allVisualLines.length > LONG_ENTRY_ROWS;
+    return isLong && buffer.cursorOffset === 0 && this.history.isWalking;
+  }
+
+  // Pastes and pictures
+
+  private paste(given: string): void {
+    // A terminal pastes nothing when there is only a picture.
+    if (given === '') {
+      this.attach(this.copyClipboard());
+      return;
+    }
+    const { buffer } = this.options;
+    const { shellModeActive } = this.state.get();
+    const text = restoreLineBreaks(given);
+    const { imagePaths, allImages } = classifyPastedImagePaths(text);
+    if (allImages && !shellModeActive) this.attach(this.copyFiles(imagePaths, text));
+    else if (isLargePaste(text) && !shellModeActive) {
+      this.pastedTexts.add(text);
+      buffer.insert(this.pastes.add(text));
+    } else buffer.insert(text, { paste: true });
+  }
+
+  private attach(copy: Promise<readonly Attachment[]>): void {
+    this.copying.add(copy);
+    void copy.then(added => {
+      // Whoever was quicker with Return has sent them already.
+      if (!this.copying.delete(copy) || added.length === 0) return;
+      this.change({ attachments: [...this.state.get().attachments, ...added] });
+    });
+  }
+
+  private async copyFiles(
+    imagePaths: readonly string[],
+    pasted: string,
+  ): Promise<readonly Attachment[]> {
+    const { buffer, targetDir } = this.options;
+    const added = await attachImages(imagePaths, targetDir);
+    if (added.length === 0) buffer.insert(pasted);
+    return added;
+  }
+
+  private async copyClipboard(): Promise<readonly Attachment[]> {
+    const index = this.state.get().attachments.length;
+    const tellUser = () =>
+      this.options.host.showError(t('Pictures of the clipboard can not be read on this machine.'));
+    if (!(await clipboardHasImage(tellUser))) return [];
+    const file = await saveClipboardImage(ending => createClipboardImagePath(ending, index));
+    return file ? [createAttachment(file, index)] : [];
+  }
+
+  private handleAttachmentKey(key: KeypressEvent): boolean {
+    const { attachments, attachmentIndex: index } = this.state.get();
+    if (index === -1) return false;
+    const last = attachments.length - 1;
+    if (key.name === 'left') this.change({ attachmentIndex: Math.max(0, index - 1) });
+    else if (key.name === 'right') this.change({ attachmentIndex: Math.min(last, index + 1) });
+    else if (key.name === 'backspace' || key.name === 'delete') {
+      const left = attachments.filter((_, at) => at !== index);
+      this.change({ attachments: left, attachmentIndex: Math.min(index, left.length - 1) });
+    } else {
+      this.change({ attachmentIndex: -1 });
+      return key.name === 'down' || key.name === 'up' || key.name === 'escape';
+    }
+    return true;
+  }
+
+  private async editExternally(): Promise<void> {
+    const { host } = this.options;
+    try {
+      const edited = await host.editExternally(this.getDraft());
+      this.pastes = new PasteStore();
+      this.recall(edited);
+    } catch (error) {
+      logger.warn('The editor has failed:', error);
+      host.showError(getErrorMessage(error));
+    }
+  }
+}
+
+const LONG_ENTRY_ROWS = 10;
+
+/** Terminals send the line breaks of a paste as Return keys. */
+function restoreLineBreaks(text: string): string {
+  return text.includes('\n') ? text : text.replaceAll('\r', '\n');
+}
+
+const logger = createDebugLogger('PROMPT');

@@ -1,0 +1,70 @@
+import { StateStore } from '../hooks/stateStore.ts';
+import { aggregateUserMessages, type QueuedUserMessage } from '../hooks/turn/promptContent.ts';
+
+/** What was submitted while something else was still under way. */
+export interface QueuedSubmission extends QueuedUserMessage {
+  kind: 'prompt' | 'command' | 'shell';
+  /** It does not join the running turn. */
+  deferUntilIdle: boolean;
+}
+
+export type NewSubmission = Omit<QueuedSubmission, 'key'>;
+
+/** The waiting submissions, oldest first. */
+export class PromptQueue {
+  readonly state = new StateStore<readonly QueuedSubmission[]>([]);
+  private lastKey = 0;
+
+  get isEmpty(): boolean {
+    return this.state.get().length === 0;
+  }
+
+  add(submission: NewSubmission): void {
+    this.state.set([...this.state.get(), this.withKey(submission)]);
+  }
+
+  withKey(submission: NewSubmission): QueuedSubmission {
+    return { ...submission, key: `prompt-${++this.lastKey}` };
+  }
+
+  /** Those that may reach the model together with the results of its tools. */
+  takeForRunningTurn(): QueuedSubmission[] {
+    const joins = ({ kind, deferUntilIdle }: QueuedSubmission) =>
+      kind === 'prompt' && !deferUntilIdle;
+    const waiting = this.state.get();
+    const taken = waiting.filter(joins);
+    if (taken.length > 0) this.state.set(waiting.filter(each => !joins(each)));
+    return taken;
+  }
+
+  putBack(messages: readonly QueuedUserMessage[]): void {
+    if (messages.length === 0) return;
+    const submissions = messages.map(
+      (message): QueuedSubmission => ({ kind: 'prompt', deferUntilIdle: false, ...message }),
+    );
+    this.state.set([...submissions, ...this.state.get()]);
+  }
+
+  /** What goes out next: a command or shell line by itself, all prompts before one together. */
+  takeNext(): QueuedSubmission | undefined {
+    const waiting = this.state.get();
+    const [first] = waiting;
+    if (!first) return undefined;
+    if (first.kind !== 'prompt') {
+      this.state.set(waiting.slice(1));
+      return first;
+    }
+    const end = waiting.findIndex(({ kind }) => kind !== 'prompt');
+    const prompts = end === -1 ? waiting : waiting.slice(0, end);
+    this.state.set(waiting.slice(prompts.length));
+    const { modelText, submittedPrompt, turnKey } = aggregateUserMessages(prompts);
+    return { ...first, text: modelText, submittedPrompt, key: turnKey };
+  }
+
+  /** For editing: everything as one text, with the pastes that it stood for. */
+  takeAllAsText(): string {
+    const waiting = this.state.get();
+    this.state.set([]);
+    return waiting.map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text)).join('\n\n');
+  }
+}

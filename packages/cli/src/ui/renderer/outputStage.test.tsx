@@ -1,0 +1,143 @@
+import { EventEmitter } from 'node:events';
+import { createEmulator } from '@tarn-code/testkit/terminal/emulator';
+import { readScreen } from '@tarn-code/testkit/terminal/screen';
+import { MODERN_TERMINAL } from '@tarn-code/testkit/terminal/terminalTraits';
+import { render, Static, Text } from 'ink';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { OutputStage } from './outputStage.ts';
+
+// Where tests run on a build machine the toolkit would draw nothing.
+vi.mock('is-in-ci', () => ({ default: false }));
+
+interface View {
+  printed: readonly string[];
+  live: readonly string[];
+}
+
+function openStage(columns: number, rows: number, before = '') {
+  const { screen } = createEmulator({ columns, rows }, MODERN_TERMINAL, () => {});
+  if (before) screen.write(before.replaceAll('\n', '\r\n'));
+  const target = Object.assign(new EventEmitter(), { columns, rows });
+  let written = '';
+  const stage = new OutputStage(target, text => {
+    written += text;
+    screen.write(text.replaceAll('\n', '\r\n'));
+  });
+  const draw = ({ printed, live }: View) => (
+    <>
+      <Static items={[...printed]}>{line => <Text key={line}>{line}</Text>}</Static>
+      <Text>{live.join('\n')}</Text>
+    </>
+  );
+  const app = render(draw({ printed: [], live: ['prompt'] }), {
+    // The toolkit's type is that of a terminal's stream, of which it uses little.
+    stdout: stage as unknown as NodeJS.WriteStream,
+    patchConsole: false,
+    maxFps: 1000,
+  });
+  onTestFinished(() => app.unmount());
+  const settle = async () => {
+    await new Promise(resolve => setTimeout(resolve, 30));
+    await new Promise<void>(resolve => screen.write('', resolve));
+  };
+  return {
+    stage,
+    app,
+    getWritten: () => written,
+    show: async (view: View) => {
+      app.rerender(draw(view));
+      await settle();
+    },
+    resize: async (newColumns: number, newRows: number) => {
+      screen.resize(newColumns, newRows);
+      Object.assign(target, { columns: newColumns, rows: newRows });
+      target.emit('resize');
+      await settle();
+    },
+    settle,
+    read: () => {
+      const { scrollback, lines, cursor } = readScreen(screen);
+      return { lines: [...scrollback, ...lines].join('\n').trimEnd().split('\n'), cursor };
+    },
+  };
+}
+
+test('a frame that is taller than the terminal shows its end, and costs no history', async () => {
+  const { show, read, getWritten } = openStage(20, 6);
+  await show({ printed: ['one', 'two'], live: ['prompt'] });
+  const tall = Array.from({ length: 12 }, (_, index) => `row ${index}`);
+  await show({ printed: ['one', 'two'], live: tall });
+  await show({ printed: ['one', 'two'], live: [...tall, 'prompt'] });
+  expect(read().lines).toEqual(['one', 'two', 'row 8', 'row 9', 'row 10', 'row 11', 'prompt']);
+  await show({ printed: ['one', 'two', 'three'], live: ['prompt'] });
+  expect(read().lines).toEqual(['one', 'two', 'three', 'prompt']);
+  expect(getWritten()).not.toMatch(/\x1b\[[23]J/);
+});
+
+test.each([false, true])(
+  'nothing remains after a change of the width (cursor placed: %s)',
+  async hasCursor => {
+    const { stage, show, resize, read } = openStage(40, 12);
+    if (hasCursor) stage.setCursor({ x: 35, y: 1 });
+    const live = ['a'.repeat(38), 'b'.repeat(38), 'prompt'];
+    await show({ printed: ['before'], live });
+    await resize(10, 12);
+    await resize(40, 12);
+    expect(read().lines).toEqual(['before', ...live]);
+  },
+);
+
+test('the cursor stands where the input wants it, and below everything at the end', async () => {
+  const { stage, app, show, settle, read } = openStage(20, 10);
+  await show({ printed: ['before'], live: ['one', 'two', 'three'] });
+  stage.setCursor({ x: 2, y: 1 });
+  await settle();
+  expect(read().cursor).toEqual({ row: 2, column: 2 });
+  await show({ printed: ['before', 'more'], live: ['one', 'two', 'three'] });
+  expect(read().cursor).toEqual({ row: 3, column: 2 });
+  app.unmount();
+  stage.close();
+  await settle();
+  expect(read()).toEqual({ lines: ['before', 'more'], cursor: { row: 2, column: 0 } });
+});
+
+test('a screen that is drawn anew is filled, and the terminal keeps no row twice', async () => {
+  const { stage, show, read } = openStage(20, 10);
+  const entry = (name: string) => Array.from({ length: 15 }, (_, row) => `${name} ${row}`);
+  await show({ printed: [entry('old').join('\n')], live: ['above', 'prompt'] });
+  const { lines } = read();
+  stage.startRedraw();
+  await show({ printed: ['', entry('old').join('\n')], live: ['above', 'prompt'] });
+  expect(read().lines).toEqual(lines);
+  stage.endRedraw();
+  await show({ printed: ['', '', entry('new').join('\n')], live: ['above', 'prompt'] });
+  expect(read().lines).toEqual([...entry('old'), ...entry('new'), 'above', 'prompt']);
+});
+
+test('a redraw after the frame has become smaller repeats no row either', async () => {
+  const { stage, show, read } = openStage(20, 10);
+  const entry = Array.from({ length: 15 }, (_, row) => `row ${row}`).join('\n');
+  await show({ printed: [entry], live: ['one', 'two', 'above', 'prompt'] });
+  await show({ printed: [entry], live: ['prompt'] });
+  const { lines } = read();
+  stage.startRedraw();
+  await show({ printed: ['', entry], live: ['prompt'] });
+  expect(read().lines).toEqual(lines);
+});
+
+test('what stood on the terminal before the session outlives a redraw', async () => {
+  const { stage, show, read, resize } = openStage(40, 12, '$ git log\n');
+  stage.setCursor({ x: 1, y: 1 });
+  const printed = ['a'.repeat(30), 'two'];
+  const live = ['above', 'prompt', 'below'];
+  await show({ printed, live });
+  let count = 1;
+  for (const columns of [20, 40]) {
+    await resize(columns, 12);
+    expect(stage.startRedraw()).toBe(true);
+    // The toolkit prints only what it has not printed yet.
+    await show({ printed: [...Array(2 * count++).fill(''), ...printed], live });
+    stage.endRedraw();
+  }
+  expect(read().lines).toEqual(['$ git log', ...printed, ...live]);
+});

@@ -1,0 +1,301 @@
+/**
+ * Stands between the toolkit and the terminal. The toolkit believes to know how many rows its last
+ * frame takes; here it is known, also after the terminal has wrapped the frame anew or when the frame
+ * was too tall.
+ */
+import { Writable } from 'node:stream';
+import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
+import { eraseLines, optimizeMultilineEraseLinesWithCount } from './eraseOptimizer.ts';
+import { reflowModel } from './resizeReflow.ts';
+import {
+  BEGIN_SYNCHRONIZED,
+  END_SYNCHRONIZED,
+  terminalSupportsSynchronizedOutput,
+} from './synchronizedOutput.ts';
+
+/** What the stage needs of the terminal behind standard output. */
+export interface StageTarget {
+  columns: number;
+  rows: number;
+  /** Asks the terminal instead of waiting for its signal. Not every platform has it. */
+  _refreshSize?: () => void;
+  on(event: 'resize', listener: () => void): unknown;
+  off(event: 'resize', listener: () => void): unknown;
+}
+
+export interface StageOptions {
+  synchronizes?: boolean;
+  /** For screen readers the toolkit draws in another way, which is passed on as it is. */
+  isPlain?: boolean;
+}
+
+interface ShownFrame {
+  /** Each line ends with a line feed. */
+  text: string;
+  lineCount: number;
+  /** The width for which it was laid out. */
+  columns: number;
+  /** Lines of the toolkit's frame that did not fit and were left out at the top. */
+  hiddenLines: number;
+}
+
+interface CursorPlace {
+  /** Counted from the first row of the frame on the screen. */
+  row: number;
+  column: number;
+}
+
+export class OutputStage extends Writable {
+  readonly isTTY = true;
+  /**
+   * The toolkit clears the whole screen with all that was above it as soon as a frame is as tall as
+   * the terminal, so it must never learn how tall that is.
+   */
+  readonly rows = Number.MAX_SAFE_INTEGER;
+
+  private readonly target: StageTarget;
+  private readonly writeRaw: (text: string) => void;
+  private readonly synchronizes: boolean;
+  private readonly isPlain: boolean;
+  /** What the toolkit writes between its two marks belongs together. */
+  private block: string[] | undefined;
+  private shown: ShownFrame | undefined;
+  private layoutColumns = 0;
+  private wantedCursor: PhysicalCursorPosition | undefined;
+  private cursor: CursorPlace | undefined;
+  /** Empty rows at the bottom of the screen: a frame that becomes smaller leaves them behind. */
+  private freeRows = 0;
+  /** Every line printed so far, as long as all of them surely stand on the screen. */
+  private ownLines: readonly string[] | undefined = [];
+  /** While the screen is drawn anew: the rows that no printed entry stood on before. */
+  private redrawnFrameHeight: number | undefined;
+
+  constructor(
+    target: StageTarget,
+    writeRaw: (text: string) => void,
+    { synchronizes = terminalSupportsSynchronizedOutput(), isPlain = false }: StageOptions = {},
+  ) {
+    super({ decodeStrings: false });
+    this.target = target;
+    this.writeRaw = writeRaw;
+    this.synchronizes = synchronizes;
+    this.isPlain = isPlain;
+    if (isPlain) this.ownLines = undefined;
+    target.on('resize', this.passResize);
+  }
+
+  /** What the toolkit lays out for. */
+  get columns(): number {
+    this.layoutColumns = this.terminalColumns;
+    return this.layoutColumns;
+  }
+
+  /** A terminal without a window says 0. */
+  private get terminalColumns(): number {
+    return this.target.columns || 80;
+  }
+
+  /** The frame that stands on the screen, with its styles. */
+  getLastFrame(): string {
+    return this.shown?.text ?? '';
+  }
+
+  /** Where the terminal's own cursor belongs: input methods open their windows there. */
+  readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
+    this.wantedCursor = position;
+    if (this.block) return;
+    const place = this.findCursorPlace();
+    if (place?.row === this.cursor?.row && place?.column === this.cursor?.column) return;
+    this.send(this.leaveCursorPlace() + this.goToCursorPlace());
+  };
+
+  /**
+   * Empties the visible screen; what has left it at the top stays. Of the entries that are printed
+   * until `endRedraw`, only what fills the screen is written: the terminal keeps the rest already.
+   *
+   * At the beginning of a session, the output of earlier commands stands there too, and stays. Then
+   * the answer is true, and every entry has to be printed again.
+   */
+  startRedraw(): boolean {
+    if (this.ownLines) {
+      const up = this.countOwnRows(this.ownLines);
+      this.send(up > 0 ? `${goUp(up)}\r${ERASE_FROM_HERE}` : '\r\x1b[J');
+      this.forgetFrame();
+      this.ownLines = [];
+      return true;
+    }
+    this.redrawnFrameHeight ??= (this.shown?.lineCount ?? 0) + this.freeRows;
+    this.forgetFrame();
+    this.freeRows = (this.target.rows || 24) - 1;
+    this.send(`\x1b[H${ERASE_FROM_HERE}`);
+    return false;
+  }
+
+  /** Above the cursor, as the terminal has wrapped them by now. */
+  private countOwnRows(printed: readonly string[]): number {
+    const frame = this.shown?.text.split('\n').slice(0, this.cursor?.row ?? -1) ?? [];
+    const lines = [...printed, ...frame];
+    if (lines.length === 0) return 0;
+    return reflowModel({ content: lines.join('\n'), trailingNewline: false }, this.terminalColumns);
+  }
+
+  endRedraw(): void {
+    this.redrawnFrameHeight = undefined;
+  }
+
+  /** For somebody else who has drawn on the terminal: nothing of ours is there to be erased. */
+  forgetFrame(): void {
+    this.shown = undefined;
+    this.cursor = undefined;
+    this.freeRows = 0;
+  }
+
+  /** Takes the frame off the screen for somebody else who draws there. */
+  eraseNow(): void {
+    this.send(this.eraseFrame());
+    this.ownLines = undefined;
+  }
+
+  /** What was printed above the last frame stays. The toolkit must be gone by now. */
+  close(): void {
+    this.target.off('resize', this.passResize);
+    this.flushBlock();
+    this.eraseNow();
+  }
+
+  override _write(chunk: string | Buffer, _encoding: string, done: () => void): void {
+    this.take(String(chunk));
+    done();
+  }
+
+  // Not at once: a frame may be on its way.
+  private readonly passResize = () => void setImmediate(() => this.emit('resize'));
+
+  private take(text: string): void {
+    if (this.isPlain) this.send(this.synchronizes ? text : withoutMarks(text));
+    else if (text === BEGIN_SYNCHRONIZED) this.block ??= [];
+    else if (text === END_SYNCHRONIZED) this.flushBlock();
+    else if (this.block) this.block.push(text);
+    else this.send(this.drawOutsideOfFrames(text));
+  }
+
+  private flushBlock(): void {
+    const pieces = this.block ?? [];
+    this.block = undefined;
+    const frame = pieces.pop();
+    if (frame === undefined) return;
+    const before = pieces.map(piece => this.drawOutsideOfFrames(piece)).join('');
+    const output = before + this.drawFrame(frame) + this.goToCursorPlace();
+    const { output: quick } = optimizeMultilineEraseLinesWithCount(output);
+    this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + quick + END_SYNCHRONIZED : quick);
+  }
+
+  /** Entries that stay, and switches of the terminal. */
+  private drawOutsideOfFrames(text: string): string {
+    const rest = text.replace(TOOLKIT_ERASE, '');
+    const erase = rest === text ? '' : this.eraseFrame();
+    const printed = this.cutToScreen(rest);
+    const lines = printed.split('\n').slice(0, -1);
+    this.takeRows(lines.length);
+    this.ownLines = this.ownLines && [...this.ownLines, ...lines];
+    return erase + printed;
+  }
+
+  private takeRows(count: number): void {
+    this.freeRows = Math.max(0, this.freeRows - count);
+  }
+
+  private cutToScreen(printed: string): string {
+    if (this.redrawnFrameHeight === undefined || this.isPlain) return printed;
+    const lines = printed.split('\n');
+    // The last line feed leaves a row for the cursor.
+    const room = Math.max(1, (this.target.rows || 24) - this.redrawnFrameHeight);
+    return lines.slice(-room).join('\n');
+  }
+
+  private drawFrame(text: string): string {
+    const frame = text.replace(TOOLKIT_ERASE, '');
+    const erase = this.eraseFrame();
+    if (frame === '') return erase;
+    const columns = this.layoutColumns;
+    const rows = this.target.rows || 24;
+    const lines = frame.replace(/\n$/, '').split('\n');
+    // The prompt is at the bottom.
+    const hiddenLines = Math.max(0, lines.length - Math.max(1, rows - 1));
+    const shown = lines.slice(hiddenLines);
+    const drawn = `${shown.join('\n')}\n`;
+    this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
+    this.takeRows(shown.length);
+    if (this.ownLines && this.ownLines.length + shown.length >= rows) this.ownLines = undefined;
+    return erase + drawn;
+  }
+
+  private eraseFrame(): string {
+    const { shown, cursor } = this;
+    if (!shown) return '';
+    const { text, lineCount } = shown;
+    // A frame that is erased by its old height leaves a part of itself behind for good.
+    this.target._refreshSize?.();
+    const columns = this.terminalColumns;
+    const isAsWritten = columns === shown.columns;
+    const back = isAsWritten ? this.leaveCursorPlace() : '';
+    const freeRows = this.freeRows + lineCount;
+    this.forgetFrame();
+    if (isAsWritten) {
+      this.freeRows = freeRows;
+      return back + eraseLines(lineCount + 1);
+    }
+    // The terminal has wrapped the lines anew. Most leave alone the one with the cursor, and one row
+    // too many would take something that was printed for good.
+    const above = cursor ? text.split('\n').slice(0, cursor.row) : text.split('\n').slice(0, -1);
+    const up =
+      above.length > 0
+        ? reflowModel({ content: above.join('\n'), trailingNewline: false }, columns)
+        : 0;
+    return `${goUp(up)}\x1b[G\x1b[J`;
+  }
+
+  // The terminal's own cursor
+
+  private findCursorPlace(): CursorPlace | undefined {
+    const { wantedCursor, shown } = this;
+    if (!wantedCursor || !shown || shown.columns !== this.terminalColumns) return undefined;
+    const row = Math.round(wantedCursor.y) - shown.hiddenLines;
+    const column = Math.round(wantedCursor.x);
+    const isInside = row >= 0 && row < shown.lineCount && column >= 0 && column < shown.columns;
+    return isInside ? { row, column } : undefined;
+  }
+
+  private goToCursorPlace(): string {
+    const place = this.findCursorPlace();
+    this.cursor = place;
+    if (!place || !this.shown) return '';
+    const right = place.column > 0 ? `\x1b[${place.column}C` : '';
+    return `\x1b[${this.shown.lineCount - place.row}A\r${right}`;
+  }
+
+  /** Back to below the frame, from where everything is counted. */
+  private leaveCursorPlace(): string {
+    const { cursor, shown } = this;
+    this.cursor = undefined;
+    return cursor && shown ? `\x1b[${shown.lineCount - cursor.row}B\r` : '';
+  }
+
+  private send(text: string): void {
+    if (text !== '') this.writeRaw(text);
+  }
+}
+
+/** In two steps: some terminals keep a copy of a screen that is erased from its very first cell on. */
+const ERASE_FROM_HERE = '\x1b[2K\x1b[1B\x1b[J\x1b[1A';
+
+function goUp(rows: number): string {
+  return rows > 0 ? `\x1b[${rows}A` : '';
+}
+
+function withoutMarks(text: string): string {
+  return text.replaceAll(BEGIN_SYNCHRONIZED, '').replaceAll(END_SYNCHRONIZED, '');
+}
+
+/** However many rows the toolkit counts, the frame on the screen is meant. */
+const TOOLKIT_ERASE = /^(?:\x1b\[2K\x1b\[1A)*\x1b\[2K\x1b\[G/;

@@ -1,0 +1,81 @@
+import { statSync } from 'node:fs';
+import path from 'node:path';
+import type { Config } from '@tarn-code/core/config/config';
+import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { t } from '../i18n/translate.ts';
+import {
+  openSideChannel,
+  type SideChannel,
+} from '../nonInteractive/sideChannel/openSideChannel.ts';
+import { profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { AppContainer } from './AppContainer.tsx';
+import { reportRenderError } from './renderer/lastRenderError.ts';
+import { openScreen } from './renderer/openScreen.tsx';
+import type { StartingSession } from './startupSequence.ts';
+import { setWindowTitle } from './terminal/titleContent.ts';
+import { applyThemeSettings } from './themes/themeManager.ts';
+
+/** Runs the full-screen interface until the user leaves it, and gives the status of the process. */
+export async function startInteractiveUI(session: StartingSession): Promise<number> {
+  const { config, settings, args } = session;
+  applyThemeSettings(settings.merged);
+  // The last to run: the transcript is complete by then, and the terminal as it was.
+  registerCleanup(() => sayGoodbye(config));
+
+  const sideChannel = openSideChannel(args, config, message => config.warnings.push(message));
+  let redraw = () => {};
+  const { screen, closed } = openScreen(
+    each => (
+      <AppContainer
+        session={session}
+        screen={each}
+        sideChannel={sideChannel}
+        onRedrawReady={ready => {
+          redraw = ready;
+        }}
+      />
+    ),
+    {
+      config,
+      setTitle: () => setWindowTitle(settings, path.basename(config.getTargetDir())),
+      isScreenReaderEnabled: config.getScreenReader(),
+      onReturn: () => redraw(),
+    },
+  );
+  profileCheckpoint('first_frame');
+  const takeDown = () => closeInterface(sideChannel, screen.close);
+  registerCleanup(takeDown);
+  // Ending the session takes its time, and the newest routine comes first: so nobody has to watch.
+  config.afterStart(() => registerCleanup(takeDown));
+
+  const { hasFailed } = await closed;
+  return hasFailed ? 1 : 0;
+}
+
+/** Only the first of several calls has something to do. */
+async function closeInterface(sideChannel: SideChannel, close: () => void): Promise<void> {
+  try {
+    sideChannel.closeInput();
+    await sideChannel.closeOutput();
+  } finally {
+    close();
+  }
+}
+
+function sayGoodbye(config: Config): void {
+  reportRenderError();
+  const sessionId = config.getSessionId();
+  if (!process.stdout.isTTY || !config.getChatRecordingService()) return;
+  if (!isValidSessionId(sessionId) || !hasContent(config.getTranscriptPath())) return;
+  writeStdoutLine(`\n${t('To continue this session, run')}\ntarn --resume ${sessionId}`);
+}
+
+function hasContent(file: string): boolean {
+  try {
+    return statSync(file).size > 0;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,36 @@
+import { PassThrough } from 'node:stream';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const write = vi.hoisted(() => vi.fn());
+vi.mock('./consolePatch.ts', () => ({ writeToTerminal: write }));
+
+const PUSH = '\x1b[>1u';
+const POP = '\x1b[<u';
+
+beforeEach(() => {
+  vi.resetModules();
+  write.mockClear();
+});
+
+test.each([
+  [['\x1b[?0u\x1b[?62;22c'], true],
+  [['typed\x1b[?', '1u'], true],
+  [['\x1b[?62;22c'], false],
+  [[], false],
+])('the terminal answers %j', async (answers, isSupported) => {
+  const kitty = await import('./kittyProtocol.ts');
+  const stdin = new PassThrough();
+  // @ts-expect-error It lacks what only real devices have.
+  const detected = kitty.detectAndEnableKittyProtocol(stdin, true);
+  for (const answer of answers) stdin.emit('data', Buffer.from(answer));
+  await detected;
+  expect(kitty.isKittyProtocolEnabled()).toBe(isSupported);
+  expect(stdin.listenerCount('data')).toBe(0);
+
+  // Two programs that took the terminal for a while, and the end.
+  for (const _ of ['editor', 'editor']) kitty.pushKittyProtocolFlags();
+  kitty.disableKittyProtocol();
+  kitty.disableKittyProtocol();
+  const flags = write.mock.calls.flat().slice(1);
+  expect(flags).toEqual(isSupported ? [PUSH, POP, PUSH, POP, PUSH, POP] : []);
+});

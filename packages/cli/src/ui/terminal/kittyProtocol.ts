@@ -1,0 +1,77 @@
+/** The keyboard protocol with which Shift+Enter is another key than Enter. */
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { writeToTerminal } from './consolePatch.ts';
+
+export const KITTY_KEYBOARD_PUSH = '\x1b[>1u';
+export const KITTY_KEYBOARD_POP = '\x1b[<u';
+
+const QUERY_LIMIT_MS = 200;
+
+let detection: Promise<void> | undefined;
+let protocolSupported = false;
+let protocolEnabled = false;
+
+/** Asks the terminal once. Somebody has to read its input meanwhile and drop the answers. */
+export function detectAndEnableKittyProtocol(
+  stdin: NodeJS.ReadStream = process.stdin,
+  isTerminal = Boolean(process.stdin.isTTY && process.stdout.isTTY),
+): Promise<void> {
+  detection ??= isTerminal
+    ? askTerminal(stdin).then(isSupported => {
+        logger.debug(`Keyboard protocol: ${isSupported ? 'supported' : 'not supported'}`);
+        protocolSupported = isSupported;
+        // The program may end before there is an interface that would switch it off.
+        registerSyncCleanup(disableKittyProtocol);
+        pushKittyProtocolFlags();
+      })
+    : Promise.resolve();
+  return detection;
+}
+
+export function pushKittyProtocolFlags(): void {
+  if (!protocolSupported) return;
+  // Pushed twice they would still be in force in the user's shell afterwards.
+  disableKittyProtocol();
+  writeToTerminal(KITTY_KEYBOARD_PUSH);
+  protocolEnabled = true;
+}
+
+export function disableKittyProtocol(): void {
+  if (!protocolEnabled) return;
+  protocolEnabled = false;
+  writeToTerminal(KITTY_KEYBOARD_POP);
+}
+
+export function isKittyProtocolEnabled(): boolean {
+  return protocolEnabled;
+}
+
+export function isKittyProtocolSupported(): boolean {
+  return protocolSupported;
+}
+
+/**
+ * Every terminal says what it is. One that says nothing about its keyboard before that does not know
+ * the protocol, so nobody has to wait for an answer that never comes.
+ */
+function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
+  return new Promise(resolve => {
+    let received = '';
+    const complete = (isSupported: boolean) => {
+      clearTimeout(timer);
+      stdin.off('data', look);
+      resolve(isSupported);
+    };
+    const look = (data: Buffer | string) => {
+      received += data.toString('latin1');
+      if (/\x1b\[\?\d+u/.test(received)) complete(true);
+      else if (/\x1b\[\?[\d;]*c/.test(received)) complete(false);
+    };
+    const timer = setTimeout(() => complete(false), QUERY_LIMIT_MS);
+    stdin.on('data', look);
+    writeToTerminal('\x1b[?u\x1b[c');
+  });
+}
+
+const logger = createDebugLogger('KEYS');

@@ -1,0 +1,60 @@
+/** The one place that knows everything the interface has switched on in the terminal. */
+import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { disableAllMouseModes, restoreMouseModes } from '../input/mouseMode.ts';
+import { writeToTerminal } from './consolePatch.ts';
+import { disableKittyProtocol, pushKittyProtocolFlags } from './kittyProtocol.ts';
+
+export interface TerminalSession {
+  /** Takes the terminal for the interface. Harmless when it has it. */
+  enter: () => void;
+  /** Gives it back as it was, at once. Harmless when that is done. */
+  leave: () => void;
+}
+
+interface TerminalSessionOptions {
+  /** Names the window, after others may have named it. */
+  setTitle: () => void;
+  stdin?: NodeJS.ReadStream;
+}
+
+export function createTerminalSession({
+  setTitle,
+  stdin = process.stdin,
+}: TerminalSessionOptions): TerminalSession {
+  let isEntered = false;
+  let forgetLeaving: (() => void) | undefined;
+  const setRawMode = (isRaw: boolean) => {
+    if (stdin.isTTY && stdin.isRaw !== isRaw) stdin.setRawMode(isRaw);
+  };
+
+  const leave = () => {
+    if (!isEntered) return;
+    isEntered = false;
+    forgetLeaving?.();
+    disableKittyProtocol();
+    disableAllMouseModes();
+    writeToTerminal(LEAVE);
+    setRawMode(false);
+    // Whoever has the terminal now must get all that is typed.
+    stdin.pause();
+  };
+
+  return {
+    leave,
+    enter: () => {
+      if (isEntered) return;
+      isEntered = true;
+      forgetLeaving = registerSyncCleanup(leave);
+      setRawMode(true);
+      stdin.resume();
+      writeToTerminal(ENTER);
+      pushKittyProtocolFlags();
+      restoreMouseModes();
+      setTitle();
+    },
+  };
+}
+
+/** Marked pastes, reports of the focus, no cursor but the one that the input draws. */
+const ENTER = '\x1b[?2004h\x1b[?1004h\x1b[?25l';
+const LEAVE = '\x1b[?2004l\x1b[?1004l\x1b[?25h';

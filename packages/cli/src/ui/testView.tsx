@@ -1,0 +1,42 @@
+// For tests: a component on a screen of its own, with keys that reach it as typed ones do.
+import { PassThrough } from 'node:stream';
+import { stripVTControlCharacters } from 'node:util';
+import { render } from 'ink';
+import type { ReactNode } from 'react';
+import { onTestFinished, vi } from 'vitest';
+import { KeypressProvider } from './input/KeypressProvider.tsx';
+
+export interface TestView {
+  /** What stands on the screen now, without colours. */
+  getFrame: () => string;
+  /** Writes into the terminal, as the keyboard would. */
+  type: (keys: string) => void;
+  /** Waits until the screen shows a text. */
+  see: (text: string) => Promise<void>;
+  update: (element: ReactNode) => void;
+}
+
+export function showView(element: ReactNode, columns = 80): TestView {
+  const stdin = Object.assign(new PassThrough(), { ref() {}, unref() {}, isTTY: false });
+  const stdout = Object.assign(new PassThrough(), { columns, rows: 40 });
+  let frame = '';
+  stdout.on('data', data => {
+    const text = stripVTControlCharacters(String(data));
+    if (text.trim()) frame = text.trimEnd();
+  });
+  const view = render(
+    <KeypressProvider>{element}</KeypressProvider>,
+    // Only streams of a terminal have the rest of these types.
+    { stdin: stdin as never, stdout: stdout as never, debug: true, exitOnCtrlC: false },
+  );
+  onTestFinished(() => view.unmount());
+  return {
+    getFrame: () => frame,
+    type: keys => void stdin.write(keys),
+    see: text =>
+      vi.waitFor(() => {
+        if (!frame.includes(text)) throw new Error(`The screen does not show "${text}":\n${frame}`);
+      }, 4_000),
+    update: next => view.rerender(<KeypressProvider>{next}</KeypressProvider>),
+  };
+}

@@ -1,0 +1,11 @@
+import { escapeAnsiCtrlCodes, escapeControlChar } from './textSanitising.ts';
+
+/**
+ * For texts that somebody is asked to approve: what a terminal would obey or hide is written out.
+ * Line feeds and tabs stay.
+ */
+export function makeVisible(text: string): string {
+  return escapeAnsiCtrlCodes(text.replaceAll('\r\n', '\n')).replace(HIDDEN, escapeControlChar);
+}
+
+const HIDDEN = /[\x00-\x08\x0b-\x1f\x7f-\x9f\u00ad\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff]/g;

@@ -1,0 +1,141 @@
+import { type ColorsTheme, Theme } from '../theme.ts';
+
+/** For dim accents beside the bright ones, where a theme has none of its own. */
+const DIM_ACCENTS = { AccentYellowDim: '#8B7000', AccentRedDim: '#993333' } as const;
+
+export const lightColors: ColorsTheme = {
+  type: 'light',
+  Background: '#fafafa',
+  Foreground: '#33363f',
+  LightBlue: '#2c6e9e',
+  AccentBlue: '#2a5fc4',
+  AccentPurple: '#7b3fbf',
+  AccentCyan: '#0b7285',
+  AccentGreen: '#2b7a34',
+  AccentYellow: '#8a5d00',
+  AccentRed: '#c42b3b',
+  ...DIM_ACCENTS,
+  DiffAdded: '#d2efd6',
+  DiffRemoved: '#f8d7da',
+  Comment: '#5f6672',
+  Gray: '#5f6672',
+  GradientColors: ['#2a5fc4', '#7b3fbf', '#c42b3b'],
+};
+
+export const DefaultLight = new Theme('Default Light', lightColors);
+
+export const TarnLight = new Theme('Tarn Light', {
+  type: 'light',
+  Background: '#f6fafb',
+  Foreground: '#20323c',
+  LightBlue: '#1f6f98',
+  AccentBlue: '#155f8a',
+  AccentPurple: '#6a4bb0',
+  AccentCyan: '#0b6f68',
+  AccentGreen: '#2f7031',
+  AccentYellow: '#80590a',
+  AccentRed: '#b3372c',
+  ...DIM_ACCENTS,
+  DiffAdded: '#cfecd9',
+  DiffRemoved: '#f6d8d5',
+  Comment: '#546a75',
+  Gray: '#546a75',
+  GradientColors: ['#155f8a', '#0b6f68'],
+});
+
+export const AyuLight = new Theme('Ayu Light', {
+  type: 'light',
+  Background: '#f8f9fa',
+  Foreground: '#4b5057',
+  LightBlue: '#1d6fa8',
+  AccentBlue: '#20689f',
+  AccentPurple: '#7d4fae',
+  AccentCyan: '#26735c',
+  AccentGreen: '#576f00',
+  AccentYellow: '#995200',
+  AccentRed: '#bd3c40',
+  AccentYellowDim: '#8f7336',
+  AccentRedDim: '#9e5053',
+  DiffAdded: '#dcefcf',
+  DiffRemoved: '#f9dcdc',
+  Comment: '#646a72',
+  Gray: '#646a72',
+  GradientColors: ['#20689f', '#995200'],
+});
+
+export const GitHubLight = new Theme('GitHub Light', {
+  type: 'light',
+  Background: '#f8f8f8',
+  Foreground: '#24292E',
+  LightBlue: '#0086b3',
+  AccentBlue: '#458',
+  AccentPurple: '#900',
+  AccentCyan: '#009926',
+  AccentGreen: '#008080',
+  AccentYellow: '#990073',
+  AccentRed: '#d14',
+  ...DIM_ACCENTS,
+  DiffAdded: '#C6EAD8',
+  DiffRemoved: '#FFCCCC',
+  Comment: '#998',
+  Gray: '#999',
+  GradientColors: ['#458', '#008080'],
+});
+
+export const GoogleCode = new Theme('Google Code', {
+  type: 'light',
+  Background: '#ffffff',
+  Foreground: '#444444',
+  LightBlue: '#006666',
+  AccentBlue: '#000088',
+  AccentPurple: '#660066',
+  AccentCyan: '#006666',
+  AccentGreen: '#007000',
+  AccentYellow: '#7a5c00',
+  AccentRed: '#880000',
+  ...DIM_ACCENTS,
+  DiffAdded: '#d9f2d9',
+  DiffRemoved: '#fadcdc',
+  Comment: '#5f6368',
+  Gray: lightColors.Gray,
+  GradientColors: ['#006666', '#660066'],
+});
+
+export const XCode = new Theme('XCode', {
+  type: 'light',
+  Background: '#ffffff',
+  Foreground: '#262626',
+  LightBlue: '#0e0eff',
+  AccentBlue: '#1c00cf',
+  AccentPurple: '#aa0d91',
+  AccentCyan: '#3f6e74',
+  AccentGreen: '#007400',
+  AccentYellow: '#836c28',
+  AccentRed: '#c41a16',
+  ...DIM_ACCENTS,
+  DiffAdded: '#d8f0d8',
+  DiffRemoved: '#fbdcdb',
+  Comment: '#5d6c79',
+  Gray: '#6a6a6a',
+  GradientColors: ['#1c00cf', '#007400'],
+});
+
+export const ANSILight = new Theme('ANSI Light', {
+  type: 'light',
+  Background: 'white',
+  Foreground: '#444',
+  LightBlue: 'blue',
+  AccentBlue: 'blue',
+  AccentPurple: 'purple',
+  AccentCyan: 'cyan',
+  AccentGreen: 'green',
+  AccentYellow: 'orange',
+  AccentRed: 'red',
+  AccentYellowDim: 'orange',
+  AccentRedDim: 'red',
+  DiffAdded: '#E5F2E5',
+  DiffRemoved: '#FFE5E5',
+  Comment: 'gray',
+  Gray: 'gray',
+  GradientColors: ['blue', 'green'],
+});

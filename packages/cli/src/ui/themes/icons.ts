@@ -1,0 +1,11 @@
+// leaf
+/** The signs of both interfaces. */
+export const ICON = {
+  CIRCLE_EMPTY: '○',
+  CIRCLE_LEFT_HALF: '◐',
+  CIRCLE_FILLED: '●',
+  BULLSEYE: '◎',
+  CROSS: '✗',
+  DIAMOND: '◆',
+  REFERENCE: '※',
+} as const;

@@ -1,0 +1,594 @@
+import type { ContentGeneratorConfig } from '../core/contentGenerator/contentGeneratorConfig.ts';
+import type { BaseLlmClient } from '../core/sideRequests/baseLlmClient.ts';
+import type { ExtensionRefreshState } from '../extensions/extensionRefreshState.ts';
+import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
+import type { FileReadCache } from '../files/fileReadCache.ts';
+import type { FileSystemService } from '../files/fileSystemService.ts';
+import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import type { DebugLogger } from '../log/debugLogger.ts';
+import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import type { AuthType } from '../models/authType.ts';
+import type {
+  AvailableModel,
+  ModelProviders,
+  ProviderProtocol,
+  RegistryBaseUrl,
+  ResolvedModelConfig,
+} from '../models/modelRegistry.ts';
+import type { ModelSelector } from '../models/modelSelector.ts';
+import type { RuntimeModelSnapshot } from '../models/modelsConfig.ts';
+import type { ReasoningEffort } from '../models/reasoning/reasoningEffort.ts';
+import { MemoryPressureMonitor } from '../runtime/memoryPressure/memoryPressureMonitor.ts';
+import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
+import type { RecordingFailure } from '../sessions/recording/chatRecordingService.ts';
+import type { ApprovalMode } from './approvalMode.ts';
+import { getSessionConfig } from './derivedConfig.ts';
+import type { OwnedResource, PlanExitEvent, SessionToolRegistry } from './fields.ts';
+import * as life from './lifecycle.ts';
+import * as computed from './operations/computedValues.ts';
+import * as goals from './operations/goalRuntime.ts';
+import * as lazy from './operations/lazyServices.ts';
+import * as mcpRefresh from './operations/mcpRefresh.ts';
+import * as memoryContext from './operations/memoryContextWarning.ts';
+import * as models from './operations/modelServices.ts';
+import * as own from './operations/ownState.ts';
+import * as planFiles from './operations/planFiles.ts';
+import * as plans from './operations/planMode.ts';
+import * as recording from './operations/recordingFailures.ts';
+import * as views from './operations/serviceViews.ts';
+import * as modelEnv from './operations/sessionModelEnv.ts';
+import * as registration from './operations/sessionRegistration.ts';
+import * as restore from './operations/sessionRestore.ts';
+import * as modes from './operations/setApprovalMode.ts';
+import * as shutdown from './operations/shutdown.ts';
+import * as signIn from './operations/signIn.ts';
+import * as todos from './operations/todoReminders.ts';
+import * as toolServers from './operations/toolServers.ts';
+import type { ConfigParameters } from './parameters.ts';
+import { ConfigWithPlainGetters } from './plainGetters.ts';
+import type * as services from './services.ts';
+import type { AutoModeDenialState, ShellExecutionConfig } from './valueTypes.ts';
+
+/**
+ * Answers every question about one session and hands out its services. A derived config is an
+ * object whose prototype is another one. So there is nothing private here, nothing bound and no
+ * accessor: every method reads through `this`, and what is assigned to a derived config stays there.
+ */
+export class Config extends ConfigWithPlainGetters {
+  constructor(parameters: ConfigParameters = {}) {
+    super(parameters);
+    if (this.memoryPressureConfig) {
+      this.memoryPressureMonitor = new MemoryPressureMonitor(this, this.memoryPressureConfig);
+    }
+    this.publishModelEnv();
+  }
+
+  // Life
+
+  initialize(options?: life.InitializeOptions): Promise<void> {
+    return life.initialize(this, options);
+  }
+
+  isInitialized(): boolean {
+    return this.initializationSucceeded;
+  }
+
+  /** Runs the action once the session has its services: at once if it has them. */
+  afterStart(action: () => void): void {
+    if (this.initializationSucceeded) action();
+    else this.startListeners.push(action);
+  }
+
+  activateProvisionalWorkspace(): Promise<void> {
+    return life.activateProvisionalWorkspace(this);
+  }
+
+  startMcpDiscoveryInBackground(): void {
+    life.startMcpDiscoveryInBackground(this);
+  }
+
+  waitForMcpReady(): Promise<void> {
+    return this.mcpDiscoveryPromise ?? Promise.resolve();
+  }
+
+  /** Lets a resource go when the session ends. */
+  addOwnedResource(resource: OwnedResource): void {
+    this.ownedResources.push(resource);
+  }
+
+  shutdown(options?: shutdown.ShutdownOptions): Promise<void> {
+    return shutdown.shutdown(this, options);
+  }
+
+  shutdownResources(waitForInitialization: boolean): Promise<void> {
+    return shutdown.shutdownResources(this, waitForInitialization);
+  }
+
+  scheduleResourceShutdownAfterInitialization(): void {
+    shutdown.scheduleResourceShutdownAfterInitialization(this);
+  }
+
+  runResourceShutdown(): Promise<void> {
+    return shutdown.runResourceShutdown(this);
+  }
+
+  /** A registry of its own: a subagent's tools must work for the subagent's config. */
+  createToolRegistry(options?: life.InitializeOptions): Promise<SessionToolRegistry | undefined> {
+    return lazy.createToolRegistry(this, options);
+  }
+
+  // Modes and trust
+
+  setApprovalMode(mode: ApprovalMode, options?: modes.SetApprovalModeOptions): void {
+    modes.setApprovalMode(this, mode, options);
+  }
+
+  /** For hosts that also know in which mode the plan will be carried out. */
+  setPlanMode(
+    enabled: boolean,
+    executionMode: ApprovalMode,
+    options?: modes.SetApprovalModeOptions,
+  ): void {
+    plans.setPlanMode(this, enabled, executionMode, options);
+  }
+
+  getManualPlanExitNoticeEventState(): PlanExitEvent {
+    return own.getPlanExitEvent(this);
+  }
+
+  takePendingManualPlanExitNotice(): plans.ManualPlanExitNotice | undefined {
+    return plans.takePendingManualPlanExitNotice(this);
+  }
+
+  restorePendingManualPlanExitNotice(version: number): void {
+    plans.restorePendingManualPlanExitNotice(this, version);
+  }
+
+  setSessionWorkflowPlanRevision(
+    revision: Parameters<typeof plans.setSessionWorkflowPlanRevision>[1],
+  ): void {
+    plans.setSessionWorkflowPlanRevision(this, revision);
+  }
+
+  /** True or false once the user has decided, else nothing. */
+  isTrustedFolder(): boolean | undefined {
+    return this.readFolderTrust(getSessionConfig(this).targetDir);
+  }
+
+  setAutoModeDenialState(state: AutoModeDenialState): void {
+    this.autoModeDenialState = state;
+  }
+
+  // Files
+
+  getFileService(): FileDiscoveryService {
+    return lazy.getFileService(this);
+  }
+
+  getFileReadCache(): FileReadCache {
+    return own.getFileReadCache(this);
+  }
+
+  getFileHistoryService(): FileHistoryService | undefined {
+    return lazy.getFileHistoryService(this);
+  }
+
+  setFileSystemService(service: FileSystemService): void {
+    this.fileSystemService = service;
+  }
+
+  /** Where a config for another folder gets its view of the files from. */
+  createWorkspaceServices(
+    directory: string,
+    options?: { customIgnoreFiles?: readonly string[] },
+  ): { fileService: FileDiscoveryService; workspaceContext: WorkspaceContext } {
+    return lazy.createWorkspaceServices(directory, options);
+  }
+
+  getPlanFilePath(): string {
+    return planFiles.getPlanFilePath(this);
+  }
+
+  savePlan(text: string): Promise<void> {
+    return planFiles.savePlan(this, text);
+  }
+
+  /** Nothing when there is no plan. */
+  loadPlan(): Promise<string | undefined> {
+    return planFiles.loadPlan(this);
+  }
+
+  getSessionRuntimeBaseDir(): string {
+    return this.storage.getRuntimeBaseDir();
+  }
+
+  getTranscriptPath(): string {
+    return computed.getTranscriptPath(this);
+  }
+
+  getOutputLanguageFilePath(): string {
+    return computed.getOutputLanguageFilePath();
+  }
+
+  getDebugLogger(): DebugLogger {
+    return computed.debugLogger;
+  }
+
+  // Models and signing in
+
+  refreshAuth(authType: AuthType, isInitial?: boolean): Promise<void> {
+    return signIn.refreshAuth(this, authType, isInitial);
+  }
+
+  switchModel(authType: AuthType, id: string, options?: signIn.SwitchModelOptions): Promise<void> {
+    return signIn.switchModel(this, authType, id, options);
+  }
+
+  setModel(id: string): Promise<void> {
+    return signIn.setModel(this, id);
+  }
+
+  reloadModelProvidersConfig(
+    modelProviders?: ModelProviders,
+    providerProtocol?: ProviderProtocol,
+  ): Promise<void> {
+    return signIn.reloadModelProvidersConfig(this, modelProviders, providerProtocol);
+  }
+
+  getAuthType(): AuthType | undefined {
+    return signIn.getAuthType(this);
+  }
+
+  getAvailableModels(): AvailableModel[] {
+    return signIn.getAvailableModels(this);
+  }
+
+  getAllConfiguredModels(authTypes?: readonly AuthType[]): AvailableModel[] {
+    return models.getAllConfiguredModels(this, authTypes);
+  }
+
+  getModel(): string {
+    return models.getModel(this);
+  }
+
+  getModelDisplayName(modelId = this.getModel()): string {
+    return this.getModelsConfig().getModelDisplayName(modelId);
+  }
+
+  getResolvedModelConfig(
+    authType: AuthType,
+    modelId: string,
+    baseUrl?: RegistryBaseUrl,
+  ): ResolvedModelConfig | undefined {
+    return models.getResolvedModelConfig(this, authType, modelId, baseUrl);
+  }
+
+  getCurrentModelRegistryBaseUrl(): RegistryBaseUrl {
+    return models.getCurrentModelRegistryBaseUrl(this);
+  }
+
+  getActiveRuntimeModelSnapshot(): RuntimeModelSnapshot | undefined {
+    return models.getActiveRuntimeModelSnapshot(this);
+  }
+
+  getFastModel(): string | undefined {
+    return models.getFastModel(this);
+  }
+
+  resolveFastModelSelector(): ModelSelector | undefined {
+    return models.resolveFastModelSelector(this);
+  }
+
+  getCompactionModel(): string | undefined {
+    return models.getCompactionModel(this);
+  }
+
+  resolveCompactionModelSelector(): ModelSelector | undefined {
+    return models.resolveCompactionModelSelector(this);
+  }
+
+  getReasoningEffort(): ReasoningEffort | undefined {
+    return models.getReasoningEffort(this);
+  }
+
+  setReasoningEffort(effort?: ReasoningEffort): void {
+    models.setReasoningEffort(this, effort);
+  }
+
+  getReasoningEffortOverride(): ReturnType<typeof models.getReasoningEffortOverride> {
+    return models.getReasoningEffortOverride(this);
+  }
+
+  isCurrentPrimaryModel(model: AvailableModel): boolean {
+    return models.isCurrentPrimaryModel(this, model);
+  }
+
+  getDefaultVisionBridgeModel(): models.VisionModelSelection | undefined {
+    return models.getDefaultVisionBridgeModel(this);
+  }
+
+  resolveVisionModelSelection(): models.VisionModelSelection | undefined {
+    return models.resolveVisionModelSelection(this);
+  }
+
+  isImageGenerationEnabled(): boolean {
+    return models.isImageGenerationEnabled(this);
+  }
+
+  resolveImageGenerationModel(setting?: string): models.ImageGenerationRoute | undefined {
+    return models.resolveImageGenerationModel(this, setting);
+  }
+
+  registerImageGenerationTool(registry: SessionToolRegistry): Promise<void> {
+    return models.registerImageGenerationTool(this, registry);
+  }
+
+  publishModelEnv(): void {
+    modelEnv.publishModelEnv(this);
+  }
+
+  resolvedModelIdentity(modelId?: string, generator?: ContentGeneratorConfig): string {
+    return modelEnv.resolvedModelIdentity(this, modelId, generator);
+  }
+
+  getModelRouteIdentity(modelId?: string, generator?: ContentGeneratorConfig): string {
+    return this.resolvedModelIdentity(modelId, generator);
+  }
+
+  getBaseLlmClient(): BaseLlmClient {
+    return lazy.getBaseLlmClient(this);
+  }
+
+  // What the model reads
+
+  getAppendSystemPrompt(): string | undefined {
+    return computed.getAppendSystemPrompt(this);
+  }
+
+  setLiveAppendSystemPrompt(text: string | undefined): void {
+    this.liveAppendSystemPrompt = text;
+  }
+
+  setStaticSystemPrefix(prefix: string | undefined): void {
+    this.staticSystemPrefix = prefix;
+  }
+
+  refreshHierarchicalMemory(): Promise<void> {
+    return lazy.refreshHierarchicalMemory(this);
+  }
+
+  buildMemoryContextWarning(text: string): string | undefined {
+    return memoryContext.buildMemoryContextWarning(this, text);
+  }
+
+  /** Without a text, the chain of the prompt has nothing open any more. */
+  setActiveTodoReminder(promptId: string, text?: string): void {
+    todos.setActiveTodoReminder(this, promptId, text);
+  }
+
+  takeActiveTodoReminder(promptId: string, force?: boolean): string | undefined {
+    return todos.takeActiveTodoReminder(this, promptId, force);
+  }
+
+  startActiveTodoWorkChain(promptId: string, continuedPromptId?: string): void {
+    todos.startActiveTodoWorkChain(this, promptId, continuedPromptId);
+  }
+
+  startAutomaticActiveTodoWorkChain(promptId: string, continuedPromptId?: string): void {
+    todos.startAutomaticActiveTodoWorkChain(this, promptId, continuedPromptId);
+  }
+
+  // Tools, permissions and hooks
+
+  /** What is not given stays as it is. */
+  setShellExecutionConfig(settings: ShellExecutionConfig): void {
+    this.shellExecutionConfig = computed.mergeShellSettings(this.shellExecutionConfig, settings);
+  }
+
+  getMaxToolCallsPerTurn(): number {
+    return computed.getMaxToolCallsPerTurn(this);
+  }
+
+  isMaxToolCallsPerTurnExplicit(): boolean {
+    return this.maxToolCallsPerTurn !== undefined;
+  }
+
+  getPermissionsAllow(): readonly string[] {
+    return computed.joinRules(this.permissionsAllow, this.allowedTools);
+  }
+
+  getPermissionsDeny(): readonly string[] {
+    return computed.joinRules(this.permissionsDeny, this.excludeTools);
+  }
+
+  getMcpServers(): Record<string, MCPServerConfig> {
+    return toolServers.getMcpServers(this);
+  }
+
+  getMergedMcpServers(): Record<string, MCPServerConfig> {
+    return toolServers.getMergedMcpServers(this);
+  }
+
+  getMcpServerUnavailableReason(name: string): toolServers.McpServerUnavailableReason | undefined {
+    return toolServers.getMcpServerUnavailableReason(this, name);
+  }
+
+  isMcpServerDisabled(name: string): boolean {
+    return toolServers.isMcpServerDisabled(this, name);
+  }
+
+  /** A project has declared the server, and its user has not said yes. */
+  isMcpServerPendingApproval(name: string): boolean {
+    return this.mcpServersPendingApproval.has(name);
+  }
+
+  getBlockedMcpServers(): toolServers.BlockedMcpServer[] {
+    return toolServers.getBlockedMcpServers(this);
+  }
+
+  /** Takes over the servers of changed settings. */
+  reinitializeMcpServers(servers: Record<string, MCPServerConfig>): Promise<void> {
+    return mcpRefresh.reinitializeMcpServers(this, servers);
+  }
+
+  /** Worth asking once `waitForMcpReady` has completed. */
+  getFailedMcpServerNames(): string[] {
+    return toolServers.getFailedMcpServerNames(this);
+  }
+
+  setExcludedMcpServers(servers: string[]): void {
+    this.excludedMcpServers = servers;
+  }
+
+  getProjectHooks(): Record<string, unknown> | undefined {
+    return computed.getProjectHooks(this);
+  }
+
+  hasHooksForEvent(event: string): boolean {
+    return this.getHookSystem()?.hasHooksForEvent(event) ?? false;
+  }
+
+  getExtensions(): services.ExtensionRecord[] {
+    return toolServers.getExtensions(this);
+  }
+
+  getActiveExtensions(): services.ExtensionRecord[] {
+    return this.getExtensions().filter(extension => extension.isActive);
+  }
+
+  getExtensionRefreshState(): ExtensionRefreshState {
+    return lazy.getExtensionRefreshState(this);
+  }
+
+  isSkillEnabled(skill: views.ListedSkill): boolean {
+    return views.isSkillEnabled(this, skill);
+  }
+
+  // Session, background work and reporting
+
+  /** Fails when the transcript could not take another turn. */
+  async assertCanStartTurn(): Promise<void> {
+    await this.getChatRecordingService()?.assertCanStartTurn();
+  }
+
+  isSessionWriterLeaseEnabled(): boolean {
+    return this.getChatRecordingService()?.isSessionWriterLeaseEnabled() ?? false;
+  }
+
+  /** Loads the session as its only writer. Nothing when this one is not recorded. */
+  async activateChatRecording(): Promise<services.ChatRecordingService | undefined> {
+    const { activateChatRecording } = await import('./operations/chatRecording.ts');
+    return activateChatRecording(this);
+  }
+
+  /** Saves what is left and gives the session free. */
+  async closeSessionWriter(options?: { handoff?: boolean }): Promise<void> {
+    const { closeSessionWriter } = await import('./operations/sessionWriter.ts');
+    await closeSessionWriter(this, options);
+  }
+
+  /** Gives a function that unsubscribes. */
+  onChatRecordingFailure(listener: (failure: RecordingFailure) => unknown): () => void {
+    return recording.onChatRecordingFailure(this, listener);
+  }
+
+  /** Publishes the session in the list of live ones, without waiting. It is taken off at the end. */
+  announceSession(): void {
+    registration.announceSession(this);
+  }
+
+  /** For a new session id or another folder. */
+  refreshCurrentRuntimeStatus(workingDirectory?: string): Promise<void> {
+    return registration.refreshCurrentRuntimeStatus(this, workingDirectory);
+  }
+
+  reassertSessionRegistryRecord(): Promise<void> {
+    return registration.reassertSessionRegistryRecord(this);
+  }
+
+  updateSessionRegistryIpcPath(ipcPath?: string, ipcToken?: string): Promise<void> {
+    return registration.updateSessionRegistryIpcPath(this, ipcPath, ipcToken);
+  }
+
+  unregisterSessionRegistry(): Promise<void> {
+    return registration.unregisterSessionRegistry(this);
+  }
+
+  /** A front end that resumes calls this before it shows the history, and the next one after it. */
+  hydrateSessionRestoreFileHistory(): void {
+    restore.hydrateSessionRestoreFileHistory(this);
+  }
+
+  finalizeSessionRestore(): void {
+    restore.finalizeSessionRestore(this);
+  }
+
+  clearSessionRestoreProjection(): void {
+    restore.clearSessionRestoreProjection(this);
+  }
+
+  loadPausedBackgroundAgents(sessionId?: string): Promise<readonly object[]> {
+    return restore.loadPausedBackgroundAgents(this, sessionId);
+  }
+
+  takePendingRecoveredAgentsNotice(): string | undefined {
+    return restore.takePendingRecoveredAgentsNotice(this);
+  }
+
+  getGoalRuntimeReady(): Promise<services.GoalRuntime | undefined> {
+    return this.goalRuntimeReady ?? Promise.resolve(this.goalRuntime);
+  }
+
+  rebaseGoalRuntimeFromActiveTranscript(): Promise<void> {
+    return goals.rebaseGoalRuntimeFromActiveTranscript(this);
+  }
+
+  /** Gives a function that ends the bond. */
+  bindGoalTurnHost(host: services.GoalTurnHost): () => void {
+    return goals.bindGoalTurnHost(this, host);
+  }
+
+  cleanupArenaRuntime(force: boolean): Promise<void> {
+    return views.cleanupArenaRuntime(this, force);
+  }
+
+  getTeamMemorySyncEnabled(): boolean {
+    return views.getTeamMemorySyncEnabled(this);
+  }
+
+  getLspStatusSnapshot(): services.LspStatusSnapshot {
+    return views.getLspStatusSnapshot(this);
+  }
+
+  reinitializeLsp(): Promise<services.LspReloadResult | undefined> {
+    return views.reinitializeLsp(this);
+  }
+
+  setArenaManager(manager: services.ArenaManager | undefined): void {
+    this.arenaManager = manager;
+  }
+
+  setLspClient(client: services.LspClient | undefined): void {
+    this.lspClient = client;
+  }
+
+  setLspInitializationError(error: Error | string | undefined): void {
+    this.lspInitializationError = error instanceof Error ? error.message : error;
+  }
+
+  getMemoryPressureMonitor(): MemoryPressureMonitor | undefined {
+    return own.getMemoryPressureMonitor(this);
+  }
+
+  getTelemetryEnabled(): boolean {
+    return this.telemetrySettings.enabled ?? false;
+  }
+
+  getTelemetryLogPromptsEnabled(): boolean {
+    return this.telemetrySettings.logPrompts ?? false;
+  }
+
+  getTelemetryUserId(): string | undefined {
+    return this.telemetrySettings.userId;
+  }
+}

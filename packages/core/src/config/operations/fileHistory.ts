@@ -1,0 +1,26 @@
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { FileHistoryService } from '../../sessions/fileHistory/fileHistoryService.ts';
+import type { Config } from '../config.ts';
+
+/** For the session that the config stands for, with what an earlier process recorded of it. */
+export function createFileHistoryService(config: Config): FileHistoryService {
+  const service = new FileHistoryService(
+    config.getSessionId(),
+    config.getFileCheckpointingEnabled(),
+    config.getCwd(),
+    snapshot => {
+      if (config.fileHistoryService !== service) return;
+      config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);
+    },
+  );
+  const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
+  if (snapshots && service.isEnabled()) {
+    service.restoreFromSnapshots(snapshots);
+    service.validateRestoredSnapshots().catch((error: unknown) => {
+      log.error('FileHistory: validateRestoredSnapshots failed: ', error);
+    });
+  }
+  return service;
+}
+
+const log = createDebugLogger('FILE_HISTORY');

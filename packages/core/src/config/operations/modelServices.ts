@@ -1,0 +1,267 @@
+import { selectVisionBridgeModel } from '../../core/visionBridge/selectModel.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { AuthType } from '../../models/authType.ts';
+import type { GenerationConfig } from '../../models/generationConfig.ts';
+import {
+  type AvailableModel,
+  isImageGenerationCapable,
+  type RegistryBaseUrl,
+  type ResolvedModelConfig,
+} from '../../models/modelRegistry.ts';
+import {
+  type ModelSelector,
+  parseVisionModelSetting,
+  resolveModelId,
+} from '../../models/modelSelector.ts';
+import type { RuntimeModelSnapshot } from '../../models/modelsConfig.ts';
+import { normalizeImageGenerationBaseUrl } from '../../models/providerUrl.ts';
+import type { ReasoningEffort } from '../../models/reasoning/reasoningEffort.ts';
+import { isTarnFamilyWireModel } from '../../models/reasoning/reasoningModelTables.ts';
+import { THINKING_KNOBS, withEffort } from '../../models/reasoning/reasoningSelection.ts';
+import { isLumeriBaseUrl } from '../../models/serviceHosts.ts';
+import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import type { Config } from '../config.ts';
+import type { SessionToolRegistry } from '../fields.ts';
+
+/** The model of the generator in use; before the first sign-in, the one that is chosen. */
+export function getModel(config: Config): string {
+  return config.contentGeneratorConfig?.model ?? config.getModelsConfig().getModel() ?? '';
+}
+
+export function getAllConfiguredModels(
+  config: Config,
+  authTypes?: readonly AuthType[],
+): AvailableModel[] {
+  return config.getModelsConfig().getAllConfiguredModels(authTypes);
+}
+
+export function getResolvedModelConfig(
+  config: Config,
+  authType: AuthType,
+  modelId: string,
+  baseUrl?: RegistryBaseUrl,
+): ResolvedModelConfig | undefined {
+  return config.getModelsConfig().getResolvedModel(authType, modelId, baseUrl);
+}
+
+export function getCurrentModelRegistryBaseUrl(config: Config): RegistryBaseUrl {
+  return config.getModelsConfig().getCurrentRegistryBaseUrl();
+}
+
+export function getActiveRuntimeModelSnapshot(config: Config): RuntimeModelSnapshot | undefined {
+  return config.getModelsConfig().getActiveRuntimeModelSnapshot();
+}
+
+/** The model for small questions. Nothing means that the caller takes the main one. */
+export function getFastModel(config: Config): string | undefined {
+  const selector = config.resolveFastModelSelector();
+  return selector && findSideModel(config, config.fastModel, selector, isUsableAsFastModel);
+}
+
+export function resolveFastModelSelector(config: Config): ModelSelector | undefined {
+  return resolveSideSelector(config, config.fastModel, 'fast');
+}
+
+/** The model that compresses the history: the main one unless another is set. */
+export function getCompactionModel(config: Config): string | undefined {
+  const selector = config.resolveCompactionModelSelector();
+  if (!selector) return config.getModel();
+  return findSideModel(
+    config,
+    config.compactionModel,
+    selector,
+    model => isUsableAsFastModel(model) && !model.fastOnly,
+  );
+}
+
+export function resolveCompactionModelSelector(config: Config): ModelSelector | undefined {
+  return resolveSideSelector(config, config.compactionModel, 'compaction');
+}
+
+/**
+ * Changes how much the model thinks, from the next request on. Thinking that is switched off
+ * stays off. Without a tier the override is taken back.
+ */
+export function setReasoningEffort(config: Config, effort?: ReasoningEffort): void {
+  const targets = new Set<GenerationConfig | undefined>([
+    config.getContentGeneratorConfig(),
+    getRuntimeContentGenerator()?.contentGeneratorConfig,
+    config.getModelsConfig().getGenerationConfig(),
+  ]);
+  for (const target of targets) {
+    if (target && target.reasoning !== false) {
+      target.reasoning = withEffort(target.reasoning, effort);
+    }
+  }
+}
+
+export function getReasoningEffort(config: Config): ReasoningEffort | undefined {
+  const reasoning = config.getContentGeneratorConfig()?.reasoning;
+  return reasoning ? reasoning.effort : undefined;
+}
+
+/** The thinking switch in the model's own settings that wins over a requested tier. */
+export function getReasoningEffortOverride(
+  config: Config,
+): { source: 'extra_body' | 'samplingParams'; field: string } | undefined {
+  const generator = config.getContentGeneratorConfig();
+  if (!isTarnFamilyWireModel(generator?.model) || !isLumeriBaseUrl(generator?.baseUrl)) {
+    return undefined;
+  }
+  for (const source of ['extra_body', 'samplingParams'] as const) {
+    const field = THINKING_KNOBS.find(knob => generator?.[source]?.[knob] !== undefined);
+    if (field) return { source, field };
+  }
+  return undefined;
+}
+
+/** A model with the same id on another provider or endpoint is a different model. */
+export function isCurrentPrimaryModel(config: Config, model: AvailableModel): boolean {
+  if (model.id !== config.getModel()) return false;
+  const { authType, baseUrl } = config.getContentGeneratorConfig() ?? {};
+  if (!authType) return true;
+  if (model.authType !== authType) return false;
+  return !model.baseUrl || !baseUrl || model.baseUrl === baseUrl;
+}
+
+export interface VisionModelSelection {
+  id: string;
+  authType: AuthType;
+  baseUrl?: string;
+  /** The model can also carry a whole turn with tools. */
+  agentCapable: boolean;
+}
+
+/** The model that describes images to a main model that takes none: the user's choice, or one nearby. */
+export function getDefaultVisionBridgeModel(config: Config): VisionModelSelection | undefined {
+  const chosen = config.resolveVisionModelSelection();
+  if (chosen) return chosen;
+  const { authType, baseUrl } = config.getContentGeneratorConfig() ?? {};
+  return selectVisionBridgeModel(
+    config.getModel(),
+    config.getAllConfiguredModels(),
+    authType,
+    baseUrl,
+  );
+}
+
+/** The vision model of the settings, when they name exactly one that isn't the main model. */
+export function resolveVisionModelSelection(config: Config): VisionModelSelection | undefined {
+  const matches = findByPinnedSetting(config, config.visionModel).filter(
+    model => !model.fastOnly && !model.voiceOnly && !model.imageOnly,
+  );
+  const [model] = matches;
+  if (!model || matches.length > 1 || config.isCurrentPrimaryModel(model)) return undefined;
+  const { id, authType, baseUrl, visionOnly } = model;
+  return { id, authType, baseUrl, agentCapable: !visionOnly };
+}
+
+export interface ImageGenerationRoute {
+  model: string;
+  baseUrl: string;
+  apiKeyEnv: string;
+}
+
+export function resolveImageGenerationModel(
+  config: Config,
+  setting: string | undefined,
+): ImageGenerationRoute | undefined {
+  const matches = findByPinnedSetting(config, setting).filter(
+    model => isImageGenerationCapable(model) && !model.fastOnly && !model.voiceOnly,
+  );
+  const [model] = matches;
+  const apiKeyEnv = model?.envKey?.trim();
+  const registryBaseUrl = model?.registryBaseUrl?.trim();
+  if (!model || matches.length > 1 || !apiKeyEnv || !registryBaseUrl) return undefined;
+  const baseUrl = normalizeImageGenerationBaseUrl(registryBaseUrl);
+  return baseUrl ? { model: model.id, baseUrl, apiKeyEnv } : undefined;
+}
+
+export function isImageGenerationEnabled(config: Config): boolean {
+  return Boolean(config.imageGenerationModel);
+}
+
+export async function registerImageGenerationTool(
+  config: Config,
+  registry: SessionToolRegistry,
+): Promise<void> {
+  const name = ToolNames.IMAGE_GEN;
+  const load = config.factories.imageGenerationTool;
+  if (!load || !config.isImageGenerationEnabled()) return;
+  if (registry.getAllToolNames().includes(name)) return;
+  let status = 'registered';
+  try {
+    status = (await config.getPermissionManager()?.getToolRegistrationStatus(name)) ?? status;
+  } catch (error) {
+    debugLogger.warn(
+      `Failed to check permissions for tool "${name}", skipping registration:`,
+      error,
+    );
+    return;
+  }
+  if (status === 'disabled') return;
+  const factory = () => load(config);
+  if (status === 'deferred') registry.registerPermissionDeferredFactory(name, factory);
+  else registry.registerFactory(name, factory);
+}
+
+function resolveSideSelector(
+  config: Config,
+  setting: string | undefined,
+  role: 'fast' | 'compaction',
+): ModelSelector | undefined {
+  if (!setting) return undefined;
+  try {
+    const selector = resolveModelId(setting);
+    if (!selector || selector.authType) return selector;
+    const authType = config.getContentGeneratorConfig()?.authType;
+    if (authType) return resolveModelId(setting, { authType });
+    debugLogger.debug(`No active auth type; skipping bare ${role} model resolution`);
+  } catch (error) {
+    debugLogger.debug(`The ${role} model setting can't be read:`, error);
+  }
+  return undefined;
+}
+
+/** The selector as the user wrote it: a bare one stays bare, so that callers can route it. */
+function findSideModel(
+  config: Config,
+  setting: string | undefined,
+  { authType, modelId }: ModelSelector,
+  isUsable: (model: AvailableModel) => boolean,
+): string | undefined {
+  const models = config.getAllConfiguredModels(authType && [authType]);
+  if (!models.some(model => model.id === modelId && isUsable(model))) return undefined;
+  const written = setting ? resolveModelId(setting) : undefined;
+  return written?.authType ? `${written.authType}:${modelId}` : modelId;
+}
+
+function isUsableAsFastModel(model: AvailableModel): boolean {
+  return !model.voiceOnly && !model.imageOnly && !model.visionOnly;
+}
+
+/** The models that a setting with an optional endpoint can mean. */
+function findByPinnedSetting(config: Config, setting: string | undefined): AvailableModel[] {
+  const pinned = parseVisionModelSetting(setting);
+  if (!pinned) return [];
+  let selector: ModelSelector | undefined;
+  try {
+    selector = resolveModelId(pinned.selector);
+  } catch {
+    // A malformed selector means no model, as an unknown one does.
+  }
+  if (!selector) return [];
+  const { authType, modelId } = selector;
+  return config
+    .getAllConfiguredModels(authType && [authType])
+    .filter(
+      model => model.id === modelId && (!pinned.baseUrl || isSameBaseUrl(model, pinned.baseUrl)),
+    );
+}
+
+function isSameBaseUrl(model: AvailableModel, baseUrl: string): boolean {
+  return (model.registryBaseUrl ?? model.baseUrl) === baseUrl;
+}
+
+const debugLogger = createDebugLogger('MODELS');

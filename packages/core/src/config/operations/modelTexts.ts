@@ -1,0 +1,54 @@
+/** Loads the texts that instruct the model from the files of user and project. */
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import { isSameStyleName } from '../../core/outputStyles/builtInStyles.ts';
+import type { OutputStyle } from '../../core/outputStyles/outputStyle.ts';
+import { loadOutputStyleCatalog } from '../../core/outputStyles/styleCatalog.ts';
+import { ConditionalRules } from '../../memory/contextFiles/conditionalRules.ts';
+import { rememberContextFileNames } from '../../memory/contextFiles/contextFileNames.ts';
+import { loadServerHierarchicalMemory } from '../../memory/contextFiles/contextLoader.ts';
+import type { Config } from '../config.ts';
+
+/** Gives the text that goes with every request, and keeps the rules for single files ready. */
+export async function loadUserMemory(config: Config): Promise<string> {
+  const workspace = config.getWorkspaceContext();
+  const folder = config.getTargetDir();
+  const fileNames = config.getContextFileNames();
+  rememberContextFileNames(fileNames);
+  const memory = await loadServerHierarchicalMemory(
+    resolve(folder) === resolve(homedir()) ? '' : folder,
+    workspace.getDirectories().filter(each => !workspace.isInitialDirectory(each)),
+    config.getFileService(),
+    config.getActiveExtensions().flatMap(extension => extension.contextFiles),
+    // Texts may come in while nobody has decided. Only a no keeps them out.
+    config.isTrustedFolder() !== false,
+    config.getMemoryImportFormat(),
+    config.getContextRuleExcludes(),
+    {
+      fileNames,
+      implicitDiscovery: !config.getBareMode(),
+      loadReason: config.conditionalRules ? 'refresh' : 'session_start',
+      onInstructionsLoaded: async notice => {
+        const hooks = config.getHookSystem();
+        if (!hooks?.hasHooksForEvent('InstructionsLoaded')) return;
+        const { filePath, memoryType, loadReason, triggerFilePath, parentFilePath } = notice;
+        const origin = { triggerFilePath, parentFilePath };
+        await hooks.fireInstructionsLoadedEvent(filePath, memoryType, loadReason, origin);
+      },
+    },
+  );
+  config.conditionalRules ??= new ConditionalRules();
+  config.conditionalRules.setRules(memory.conditionalRules, memory.projectRoot);
+  return memory.content;
+}
+
+/** Finds the chosen style, and notes the names of all. */
+export async function loadOutputStyle(config: Config): Promise<OutputStyle | undefined> {
+  const projectRoot = config.isTrustedFolder() === false ? undefined : config.getProjectRoot();
+  const catalog = await loadOutputStyleCatalog({ projectRoot });
+  config.outputStyleNames = catalog.map(style => style.name);
+  const name = config.getOutputStyleName();
+  const chosen = catalog.find(style => isSameStyleName(style.name, name));
+  if (!chosen) config.warnings.push(`There is no output style "${name}". The default one is used.`);
+  return chosen;
+}

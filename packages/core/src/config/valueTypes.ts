@@ -1,0 +1,121 @@
+// leaf
+/** The records among the plain values of a session. */
+
+export type OutputFormat = 'text' | 'json' | 'stream-json';
+export type InputFormat = 'text' | 'stream-json';
+
+export interface AutoModeSettings {
+  hints?: { allow?: string[]; softDeny?: string[]; deny?: string[]; hardDeny?: string[] };
+  environment?: string[];
+  classifier?: {
+    timeouts?: { stage1Ms?: number; stage2Ms?: number };
+    thinking?: { stage2Enabled?: boolean };
+  };
+}
+
+/** How often the classifier of the mode `auto` has said no, or nothing. */
+export interface AutoModeDenialState {
+  consecutiveBlock: number;
+  consecutiveUnavailable: number;
+  totalBlock: number;
+  totalUnavailable: number;
+}
+
+/** As the user wrote it: whoever reads a member checks its type. */
+export interface AgentsSettings {
+  builtin?: { exploreModel?: string };
+  modelGrades?: Record<string, string>;
+  allowedGrades?: string[];
+  maxParallelAgentsByModel?: Record<string, number>;
+  arena?: { worktreeBaseDir?: string; preserveArtifacts?: boolean };
+}
+
+export interface TelemetrySettings {
+  enabled?: boolean;
+  otlpEndpoint?: string;
+  otlpProtocol?: 'grpc' | 'http';
+  otlpTracesEndpoint?: string;
+  otlpLogsEndpoint?: string;
+  otlpMetricsEndpoint?: string;
+  outfile?: string;
+  logPrompts?: boolean;
+  includeSensitiveSpanAttributes?: boolean;
+  sensitiveSpanAttributeMaxLength?: number;
+  userId?: string;
+  resourceAttributes?: Record<string, string>;
+  usageEndpoint?: string;
+  usageStatistics?: boolean;
+}
+
+export interface WebSearchSettings {
+  enabled?: boolean;
+  model?: string;
+  webExtractor?: boolean;
+  baseUrl?: string;
+  /** The variable that holds the key, never the key itself. */
+  apiKeyEnv?: string;
+}
+
+export interface SandboxConfig {
+  command: string;
+  image: string;
+}
+
+export interface BugCommandSettings {
+  urlTemplate?: string;
+}
+
+export interface ArtifactHostSettings {
+  uploadCommand: string;
+  urlTemplate: string;
+  keyPrefix?: string;
+}
+
+export interface ArtifactKelvoSettings {
+  bucket: string;
+  endpoint: string;
+  keyPrefix?: string;
+}
+
+/** What is put back beside a summary, and how many images are too many. */
+export interface CompactionSettings {
+  maxRecentFilesToRetain?: number;
+  maxRecentImagesToRetain?: number;
+  enableScreenshotTrigger?: boolean;
+  screenshotTriggerThreshold?: number;
+  imagePayloadThreshold?: number;
+}
+
+export interface ShellExecutionConfig {
+  terminalWidth?: number;
+  terminalHeight?: number;
+  showColor?: boolean;
+  pager?: string;
+  maxBufferedOutputBytes?: number;
+}
+
+export type PermissionRuleType = 'allow' | 'ask' | 'deny';
+
+/** Writes the rule of an "always" answer into the user's or the project's settings. */
+export type PersistPermissionRule = (
+  scope: 'project' | 'user',
+  type: PermissionRuleType,
+  rule: string,
+) => Promise<void>;
+
+/** Asked by a host that judges each tool call itself. */
+export type ToolInvocationGuard = (call: {
+  callId: string;
+  toolName: string;
+  args: Record<string, unknown>;
+  signal: AbortSignal;
+  invocationContext?: object;
+  promptId?: string;
+  workingDirectory?: string;
+}) => Promise<{ allowed: boolean; reason?: string }>;
+
+/** Runs a slash command that the model may call; gives its prompt text, or nothing. */
+export type ModelInvocableCommandsExecutor = (
+  name: string,
+  args?: string,
+) => Promise<string | { error: string } | null | undefined>;

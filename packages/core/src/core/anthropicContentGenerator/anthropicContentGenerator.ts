@@ -1,0 +1,256 @@
+import { Anthropic } from '@anthropic-ai/sdk';
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import {
+  reportAnthropicRequest,
+  reportAnthropicResponse,
+} from '../../telemetry/genAi/reporters.ts';
+import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
+import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
+import type {
+  ContentGenerator,
+  GenerateContentRequest,
+  GenerateContentResponse,
+} from '../contentGenerator/contentGenerator.ts';
+import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import {
+  resolveStreamLimits,
+  StreamGuard,
+  type StreamLimits,
+} from '../contentGenerator/streamGuards.ts';
+import { summarizeAnthropicWireRequest } from '../loggingContentGenerator/wireSummary.ts';
+import { findErrorDetails } from '../openaiContentGenerator/providerError.ts';
+import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
+import { LinkedAbort } from '../transport/linkedAbort.ts';
+import { type OutboundHeaderConfig, wrapFetchWithSessionId } from '../transport/outboundHeaders.ts';
+import { redactProxyError } from '../transport/proxyRedaction.ts';
+import { resolveRequestTimeout } from '../transport/requestTimeout.ts';
+import { AnthropicContentConverter } from './anthropicConverter.ts';
+import { isAnthropicNativeBaseUrl, isDeepSeekAnthropicHostname } from './anthropicEndpoints.ts';
+import { buildAnthropicSettings, hasGlobalCacheScopeOnWire } from './anthropicRequest.ts';
+import { convertAnthropicResponseToLlm } from './anthropicResponse.ts';
+import { normalizeStreamError, readAnthropicStream } from './anthropicStream.ts';
+import type { AnthropicAnswer, AnthropicRequest } from './anthropicTypes.ts';
+
+export type AnthropicHost = OutboundHeaderConfig &
+  Pick<Config, 'getCliVersion' | 'getProxy' | 'getStaticSystemPrefix'>;
+
+/** Serves Anthropic's API and all endpoints that speak its protocol. */
+export class AnthropicContentGenerator implements ContentGenerator {
+  private readonly config: ContentGeneratorConfig;
+  private readonly cliConfig: AnthropicHost;
+  private readonly isNative: boolean;
+  private readonly client: Anthropic;
+  private readonly streamLimits: StreamLimits;
+  /** Thoughts in the history that other endpoints have signed, known since this one refused them. */
+  private readonly refusedSignatures = new Set<string>();
+  private checksSignatures: boolean;
+
+  constructor(config: ContentGeneratorConfig, cliConfig: AnthropicHost) {
+    this.config = config;
+    this.cliConfig = cliConfig;
+    this.isNative = isAnthropicNativeBaseUrl(config.baseUrl);
+    this.checksSignatures = this.isNative;
+    this.client = this.buildClient();
+    this.streamLimits = resolveStreamLimits(config);
+  }
+
+  async generateContent(request: GenerateContentRequest): Promise<GenerateContentResponse> {
+    const abort = new LinkedAbort(request.config?.abortSignal);
+    try {
+      return await this.sendWithoutRefusedThoughts(request, false, async wireRequest => {
+        const attempt = reportAnthropicRequest(wireRequest);
+        const response = await this.send(wireRequest, abort);
+        const answer = readAnswer(
+          await this.createGuard(abort).wait(() => response.text()),
+          response,
+        );
+        reportAnthropicResponse(attempt, answer);
+        return convertAnthropicResponseToLlm(answer);
+      });
+    } finally {
+      abort.unlink();
+      abort.abort();
+    }
+  }
+
+  async generateContentStream(
+    request: GenerateContentRequest,
+  ): Promise<AsyncGenerator<GenerateContentResponse>> {
+    const abort = new LinkedAbort(request.config?.abortSignal);
+    try {
+      const response = await this.sendWithoutRefusedThoughts(request, true, wireRequest => {
+        reportAnthropicRequest(wireRequest);
+        return this.send(wireRequest, abort);
+      });
+      return this.readStream(response, abort);
+    } catch (error) {
+      abort.unlink();
+      throw error;
+    }
+  }
+
+  embedContent(): Promise<never> {
+    return Promise.reject(new Error('The Anthropic protocol has no embeddings.'));
+  }
+
+  buildHeaders(usesProxyIdentity: boolean): Record<string, string> {
+    const version = this.cliConfig.getCliVersion() || 'unknown';
+    const headers: Record<string, string> = usesProxyIdentity
+      ? { 'User-Agent': `claude-cli/${version} (external, cli)`, 'x-app': 'cli' }
+      : { 'User-Agent': `TarnCode/${version} (${process.platform}; ${process.arch})` };
+    for (const [name, value] of Object.entries(this.config.customHeaders ?? {})) {
+      if (isBetaHeader(name)) continue;
+      const replaced = Object.keys(headers).find(it => it.toLowerCase() === name.toLowerCase());
+      if (replaced) delete headers[replaced];
+      headers[name] = value;
+    }
+    return headers;
+  }
+
+  collectCustomBetaFlags(): string[] {
+    return Object.entries(this.config.customHeaders ?? {})
+      .filter(([name, value]) => isBetaHeader(name) && typeof value === 'string')
+      .flatMap(([, value]) => value.split(','))
+      .map(flag => flag.trim())
+      .filter(Boolean);
+  }
+
+  private buildClient(): Anthropic {
+    const { apiKey = '', baseUrl, timeout, maxRetries, customHeaders } = this.config;
+    const runtime = buildRuntimeFetchOptions(this.cliConfig.getProxy());
+    const credentials = this.isNative
+      ? { apiKey, authToken: null }
+      : { apiKey: null, authToken: apiKey };
+    return new Anthropic({
+      ...runtime,
+      ...credentials,
+      baseURL: baseUrl || 'https://api.anthropic.com',
+      timeout: resolveRequestTimeout(timeout),
+      // Trying again is done in one place for all providers.
+      maxRetries: maxRetries ?? 0,
+      defaultHeaders: this.buildHeaders(!this.isNative),
+      fetch: wrapFetchWithSessionId(runtime.fetch, this.cliConfig, customHeaders),
+      // It writes to the terminal, which belongs to the interface.
+      logLevel: 'off',
+    });
+  }
+
+  /**
+   * A history may hold thoughts that another endpoint has signed, and no signature tells whose it
+   * is. When one is refused, all that were sent count as foreign from then on.
+   */
+  private async sendWithoutRefusedThoughts<T>(
+    request: GenerateContentRequest,
+    streaming: boolean,
+    call: (wireRequest: AnthropicRequest) => Promise<T>,
+  ): Promise<T> {
+    const wireRequest = await this.buildRequest(request, streaming);
+    try {
+      return await call(wireRequest);
+    } catch (error) {
+      debugLogger.debug('Request failed:', summarizeAnthropicWireRequest(wireRequest));
+      const signatures = isSignatureRefusal(error) ? collectSignatures(wireRequest) : [];
+      if (signatures.length === 0) throw redactProxyError(error);
+      for (const signature of signatures) this.refusedSignatures.add(signature);
+      this.checksSignatures = true;
+    }
+    try {
+      return await call(await this.buildRequest(request, streaming));
+    } catch (error) {
+      throw redactProxyError(error);
+    }
+  }
+
+  private async buildRequest(
+    request: GenerateContentRequest,
+    streaming: boolean,
+  ): Promise<AnthropicRequest> {
+    const { schemaCompliance, enableCacheControl = true, modalities, extra_body } = this.config;
+    const { checksSignatures, refusedSignatures } = this;
+    const model = request.model || this.config.model || '';
+    const { config = {} } = request;
+    const converter = new AnthropicContentConverter(
+      model,
+      schemaCompliance,
+      enableCacheControl && !isDeepSeekAnthropicHostname(this.config),
+      modalities,
+    );
+    const messages = converter.convertMessages(request, { checksSignatures, refusedSignatures });
+    const sharedPrefix = this.isNative ? this.cliConfig.getStaticSystemPrefix() : undefined;
+    const system = converter.convertSystem(config.systemInstruction, sharedPrefix);
+    const tools = await converter.convertTools(config.tools ?? []);
+    return {
+      ...buildAnthropicSettings(model, config, this.config, messages, checksSignatures),
+      ...(system.length > 0 && { system }),
+      ...(tools.length > 0 && { tools }),
+      messages,
+      ...extra_body,
+      ...(streaming && { stream: true }),
+    };
+  }
+
+  /** The raw answer: our own reader watches over streams and tells pages of proxies from answers. */
+  private send(body: AnthropicRequest, abort: LinkedAbort): Promise<Response> {
+    const flags = new Set(this.collectCustomBetaFlags());
+    if (hasGlobalCacheScopeOnWire(body)) flags.add('prompt-caching-scope-2026-01-05');
+    const headers = flags.size > 0 ? { 'anthropic-beta': [...flags].join(',') } : undefined;
+    return this.client.post('/v1/messages', { body, headers, signal: abort.signal }).asResponse();
+  }
+
+  private async *readStream(
+    response: Response,
+    abort: LinkedAbort,
+  ): AsyncGenerator<GenerateContentResponse> {
+    try {
+      yield* readAnthropicStream(response, this.createGuard(abort));
+    } catch (error) {
+      throw normalizeStreamError(error);
+    } finally {
+      abort.unlink();
+    }
+  }
+
+  private createGuard(abort: LinkedAbort): StreamGuard {
+    return new StreamGuard(this.streamLimits, () => abort.abort());
+  }
+}
+
+const debugLogger = createDebugLogger('ANTHROPIC');
+
+/** It is put together for each request. */
+function isBetaHeader(name: string): boolean {
+  return name.toLowerCase() === 'anthropic-beta';
+}
+
+function isSignatureRefusal(error: unknown): boolean {
+  return (
+    getErrorStatus(error) === 400 &&
+    /thinking.*signature|signature.*thinking/is.test(getErrorMessage(error))
+  );
+}
+
+function collectSignatures({ messages }: AnthropicRequest): string[] {
+  return messages
+    .flatMap(({ content }) => (Array.isArray(content) ? content : []))
+    .flatMap(block => (block.type === 'thinking' ? [block.signature ?? ''] : []));
+}
+
+function readAnswer(text: string, response: Response): AnthropicAnswer {
+  const answer = parseRecord(text);
+  if (findErrorDetails(answer)) throw normalizeStreamError(new Error(text));
+  if (answer && 'content' in answer) return answer;
+  const type = response.headers.get('content-type') ?? 'unknown';
+  throw new Error(
+    `The provider sent no message (HTTP ${response.status}, Content-Type: ${type}). Body prefix: ${sanitizeLogText(text, 300)}`,
+  );
+}
+
+function parseRecord(text: string): AnthropicAnswer | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === 'object' && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

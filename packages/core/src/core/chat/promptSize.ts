@@ -1,0 +1,72 @@
+import type { ChatEvent } from '../client/turnEvents.ts';
+import { CompressionStatus } from '../compression/compressionStatus.ts';
+import { computeThresholds } from '../compression/thresholds.ts';
+import { CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR } from '../content/tokenEstimates.ts';
+import type { CompressionOutcome, CompressionTrigger } from './chatTypes.ts';
+import type { LlmChat } from './llmChat.ts';
+import type { ModelRoute } from './modelRoute.ts';
+import { getHardRescueFailureMessage } from './streamFailures.ts';
+
+/** Keeps the prompt of one exchange within what the model takes, by making the history shorter. */
+export class PromptSize {
+  private readonly chat: LlmChat;
+  private readonly signal: AbortSignal | undefined;
+  private wasRefused = false;
+
+  constructor(chat: LlmChat, signal: AbortSignal | undefined) {
+    this.chat = chat;
+    this.signal = signal;
+  }
+
+  async *reduceNearLimit(route: ModelRoute): AsyncGenerator<ChatEvent, void, void> {
+    const { chat } = this;
+    if (!chat.compressor) return;
+    const tokens = chat.estimatePromptTokens(route.key, CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR);
+    const isNearLimit = tokens > this.getThresholds(route).auto;
+    if (!isNearLimit && !chat.compressor.findOverflow?.(chat)) return;
+    const before = chat.estimatePromptTokens(route.key);
+    this.assertSendable(route, before, yield* this.compress('auto', route));
+  }
+
+  /** A provider that refuses the shorter prompt too will not take a third one. */
+  get canReduceOnceMore(): boolean {
+    return !this.wasRefused && this.chat.compressor !== undefined;
+  }
+
+  /** Fails with the refusal when the history can't be made shorter. */
+  async *reduceAfterRefusal(
+    route: ModelRoute,
+    trigger: CompressionTrigger,
+    refusal: unknown,
+  ): AsyncGenerator<ChatEvent, void, void> {
+    this.wasRefused = true;
+    const before = this.chat.estimatePromptTokens(route.key);
+    const outcome = yield* this.compress(trigger, route);
+    if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) throw refusal;
+    this.assertSendable(route, before, outcome);
+  }
+
+  private async *compress(
+    trigger: CompressionTrigger,
+    route: ModelRoute,
+  ): AsyncGenerator<ChatEvent, CompressionOutcome, void> {
+    const outcome = await this.chat.tryCompress(trigger, undefined, this.signal, route);
+    const { triggerReason, warning, ...info } = outcome;
+    if (outcome.compressionStatus === CompressionStatus.COMPRESSED) {
+      yield { type: 'compressed', info, triggerReason, warning };
+    }
+    return outcome;
+  }
+
+  private assertSendable(route: ModelRoute, before: number, outcome: CompressionOutcome): void {
+    // Where nothing could be left out, only the provider can say whether it fits.
+    const isWhole = outcome.compressionStatus === CompressionStatus.NOOP;
+    const hard = isWhole ? route.contextWindow : this.getThresholds(route).hard;
+    const after = this.chat.estimatePromptTokens(route.key);
+    if (after > hard) throw new Error(getHardRescueFailureMessage(before, hard, outcome, after));
+  }
+
+  private getThresholds({ contextWindow }: ModelRoute) {
+    return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
+  }
+}

@@ -1,0 +1,37 @@
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../../runtime/memoryPressure/memoryPressureConfig.ts';
+import type { Content } from '../content/contentTypes.ts';
+
+const home = useTestHome();
+
+function readFile(id: string): Content[] {
+  const call = { id, name: 'read_file', args: { file_path: `${id}.txt` } };
+  const response = { id, name: 'read_file', response: { output: 'x'.repeat(5_000) } };
+  return [
+    { role: 'model', parts: [{ functionCall: call }] },
+    { role: 'user', parts: [{ functionResponse: response }] },
+  ];
+}
+
+test('memory runs short: old results go, but not while a turn works with them', async () => {
+  const memoryPressureConfig = { ...DEFAULT_MEMORY_PRESSURE_CONFIG, cleanupCooldownMs: 0 };
+  const config = new Config({ targetDir: home.project, memoryPressureConfig });
+  await config.initialize();
+  const client = config.getLlmClient();
+  const monitor = config.getMemoryPressureMonitor();
+  const work = Array.from({ length: 20 }, (_, index) => readFile(`${index}`)).flat();
+  const usage = { rss: monitor?.effectiveMemoryLimit ?? 0, heapUsed: 0 };
+  const countKept = () =>
+    JSON.stringify(client?.getHistory()).split('xxx'.repeat(1_000)).length - 1;
+
+  client?.setHistory([{ role: 'user', parts: [{ text: 'Read all.' }] }, ...work.slice(0, -1)]);
+  await monitor?.performCheck(usage);
+  expect(countKept()).toBe(19);
+
+  client?.setHistory([...work, { role: 'model', parts: [{ text: 'Done.' }] }]);
+  await monitor?.performCheck(usage);
+  expect(countKept()).toBeLessThan(10);
+  await config.shutdown();
+});

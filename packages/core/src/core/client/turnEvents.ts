@@ -1,0 +1,96 @@
+// leaf
+/**
+ * What a model answer looks like from outside. `ChatEvent` is what one exchange yields;
+ * `TurnEvent` is the union that every front end reads.
+ */
+import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
+import type { ChatCompressionInfo } from '../compression/compressionStatus.ts';
+import type {
+  GenerateContentResponse,
+  UsageMetadata,
+} from '../contentGenerator/contentGenerator.ts';
+
+export type ChatEvent = ChunkEvent | RetryEvent | ModelFallbackEvent | ChatCompressedEvent;
+
+export interface ChunkEvent {
+  type: 'chunk';
+  value: GenerateContentResponse;
+}
+
+export interface RetryEvent {
+  type: 'retry';
+  /**
+   * False: text shown for this answer is thrown away, front ends drop it.
+   * True: the answer goes on where it was cut, front ends append.
+   */
+  isContinuation: boolean;
+  retryInfo?: RetryInfo;
+}
+
+export interface RetryInfo {
+  message: string;
+  attempt: number;
+  maxRetries: number;
+  delayMs: number;
+  /** Ends the wait at once. */
+  skipDelay: () => void;
+}
+
+export interface ModelFallbackEvent {
+  type: 'model_fallback';
+  fromModel: string;
+  toModel: string;
+}
+
+export interface ChatCompressedEvent {
+  type: 'compressed';
+  info: ChatCompressionInfo;
+  triggerReason?: CompressionTriggerReason;
+  warning?: string;
+}
+
+/** Absent means that the input token limit came near. */
+export type CompressionTriggerReason = 'image_overflow' | 'payload_overflow';
+
+export type TurnEvent =
+  | { type: 'content'; value: string }
+  | { type: 'thought'; value: ThoughtSummary }
+  | { type: 'tool_call'; value: ToolCallRequestInfo }
+  | RetryEvent
+  | ModelFallbackEvent
+  | { type: 'compressed'; value: CompressedNotice }
+  | { type: 'goal_state'; value: unknown }
+  | { type: 'active_goal'; value: unknown }
+  | { type: 'error'; value: { error: { message: string; status?: number } } }
+  | { type: 'cancelled' }
+  | { type: 'loop_stopped'; value: string }
+  | { type: 'limit_reached'; value: TurnLimit }
+  | TurnEndEvent;
+
+export interface ThoughtSummary {
+  /** The first bold text of the thought. */
+  subject: string;
+  description: string;
+}
+
+export interface CompressedNotice {
+  triggerReason?: CompressionTriggerReason;
+  originalTokenCount?: number;
+  originalTokenCountIsEstimated?: boolean;
+  newTokenCount?: number;
+  newTokenCountIsEstimated?: boolean;
+  warning?: string;
+}
+
+export type TurnLimit = 'max_session_turns' | 'max_wall_time' | 'max_tool_calls';
+
+/** Always the last event of a turn, exactly once. */
+export interface TurnEndEvent {
+  type: 'turn_end';
+  reason: TurnEndReason;
+  message?: string;
+  usage?: UsageMetadata;
+}
+
+export type TurnEndReason =
+  'answered' | 'tool_calls' | 'blocked' | 'cancelled' | 'error' | 'loop' | 'limit';

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { Content } from '../content/contentTypes.ts';
+import { cutHistory, REQUEST_MARK } from './historyCut.ts';
+
+/** "u" a prompt, "m" an answer, "c" a call, "r" its result, "s" a reminder; in capitals a long one. */
+function write(history: string): Content[] {
+  return [...history].map((kind, index): Content => {
+    const filler = kind === kind.toUpperCase() ? ' word'.repeat(1_000) : '';
+    const text = `${kind}${index}${filler}`;
+    const id = 'c';
+    switch (kind.toLowerCase()) {
+      case 's':
+        return { role: 'user', parts: [{ text: `<system-reminder>${text}</system-reminder>` }] };
+      case 'c':
+        return { role: 'model', parts: [{ functionCall: { id, name: 'x', args: { text } } }] };
+      case 'r':
+        return {
+          role: 'user',
+          parts: [{ functionResponse: { id, name: 'x', response: { text } } }],
+        };
+      default:
+        return { role: kind.toLowerCase() === 'u' ? 'user' : 'model', parts: [{ text }] };
+    }
+  });
+}
+
+const user = (text: string): Content => ({ role: 'user', parts: [{ text }] });
+const SUMMARY: Content[] = [
+  {
+    role: 'user',
+    parts: [{ text: 'Resume the prior task' }, { text: `${REQUEST_MARK}Make it so.` }],
+  },
+  { role: 'model', parts: [{ text: 'Got it. Thanks for the additional context!' }] },
+];
+
+test.each<[what: string, history: Content[], kept: number | undefined, request?: string]>([
+  ['the first prompt', write('su'), undefined],
+  ['a short conversation', write('sumumu'), undefined],
+  ['a long turn before a short one', write('sUmumu'), 3],
+  ['long turns only', write('sUMUMu'), 1],
+  ['a prompt with its reminders', write('sUMssu'), 3],
+  ['results for a short turn', write('sUMucr'), 3],
+  ['results in a long turn', write('sumuCRcr'), 2, 'u3'],
+  ['the first results of all', write('suCR'), undefined],
+  ['a cancelled result before a prompt', write('sUMCru'), 1],
+  ['a finished conversation', write('sUMum'), 2],
+  ['a summary and a prompt', [...SUMMARY, ...write('u')], undefined],
+  ['a summary and its call', [...SUMMARY, user('<background-tasks>'), ...write('cr')], undefined],
+  ['a turn from before the summary', [...SUMMARY, ...write('crCRcr')], 2, 'Make it so.'],
+  [
+    'the same with restored context',
+    [...SUMMARY, user('<background-tasks>'), ...write('CRcr')],
+    ...([2, 'Make it so.'] as const),
+  ],
+])('%s', (_, history, kept, request) => {
+  const cut = cutHistory(history, { maxTokens: 500, mayKeepImages: true });
+  expect(cut?.kept.length).toBe(kept);
+  expect(cut?.kept ?? []).toEqual(history.slice(history.length - (kept ?? 0)));
+  expect(cut?.request).toBe(request);
+});

@@ -1,0 +1,35 @@
+// leaf
+/** The token levels of a context window. */
+export interface CompactionThresholds {
+  warn: number;
+  /** Compaction starts here. */
+  auto: number;
+  /** Beyond it a prompt is not sent. */
+  hard: number;
+  /** The window without the room for the summary. */
+  effectiveWindow: number;
+}
+
+// Small on purpose: with larger reserves a window of 32,000 tokens would be compacted every turn.
+export const SUMMARY_RESERVE_TOKENS = 8_000;
+const AUTO_BUFFER_TOKENS = 4_000;
+const WARN_BUFFER_TOKENS = 12_000;
+const HARD_BUFFER_TOKENS = 2_000;
+const DEFAULT_FRACTION = 0.8;
+
+export function computeThresholds(window: number, fraction?: number): CompactionThresholds {
+  const given = Number.isFinite(fraction) ? Number(fraction) : DEFAULT_FRACTION;
+  const proportional = Math.min(1, Math.max(0, given)) * window;
+  const effectiveWindow = Math.max(0, window - SUMMARY_RESERVE_TOKENS);
+  const ceiling = effectiveWindow - AUTO_BUFFER_TOKENS;
+  const auto = ceiling > 0 ? Math.min(proportional, ceiling) : proportional;
+  return {
+    warn: Math.max(0, auto - WARN_BUFFER_TOKENS),
+    auto,
+    hard: Math.min(
+      window,
+      Math.max(effectiveWindow - HARD_BUFFER_TOKENS, auto + HARD_BUFFER_TOKENS),
+    ),
+    effectiveWindow,
+  };
+}

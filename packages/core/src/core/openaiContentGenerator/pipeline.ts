@@ -1,0 +1,294 @@
+import type { OpenAI } from 'openai/client';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { requestCaptureContext } from '../../runtime/asyncContexts.ts';
+import {
+  type GenAiAttempt,
+  reportOpenAiChunk,
+  reportOpenAiRequest,
+  reportOpenAiResponse,
+} from '../../telemetry/genAi/reporters.ts';
+import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
+import type {
+  GenerateContentRequest,
+  GenerateContentResponse,
+} from '../contentGenerator/contentGenerator.ts';
+import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import { resolveStreamLimits, StreamGuard } from '../contentGenerator/streamGuards.ts';
+import { summarizeOpenAIWireRequest } from '../loggingContentGenerator/wireSummary.ts';
+import { openVisibleStream } from '../retry/visibleStream.ts';
+import { LinkedAbort } from '../transport/linkedAbort.ts';
+import { readServerSentEvents, type ServerSentEvent } from '../transport/sseReader.ts';
+import type { DefaultOpenAICompatibleProvider } from './provider/defaultProvider.ts';
+import { isOfficialOpenAIEndpoint } from './provider/providerHosts.ts';
+import { findErrorDetails, ProviderError } from './providerError.ts';
+import { createRequestContext, type RequestContext } from './requestContext.ts';
+import { convertLlmRequestToOpenAI, toContents } from './requestConversion.ts';
+import { convertOpenAIResponseToLlm } from './responseConversion.ts';
+import { buildResponseFormat, type ResponseFormat } from './responseFormat.ts';
+import { StreamedAnswer } from './streamedAnswer.ts';
+import { TaggedThinkingParser } from './thinkingTags.ts';
+import { convertLlmToolsToOpenAI } from './toolConversion.ts';
+import {
+  applyConfiguredReasoningEffort,
+  buildSamplingValues,
+  buildThinkingFields,
+  isMediaRefusal,
+  isRequiredThinkingError,
+  isThinkingOff,
+  wireRequestHasMediaContent,
+} from './wireRequest.ts';
+import type { WireCompletion, WireRequest } from './wireTypes.ts';
+
+export interface PipelineConfig {
+  contentGeneratorConfig: ContentGeneratorConfig;
+  provider: DefaultOpenAICompatibleProvider;
+}
+
+type Call<T> = (
+  wireRequest: WireRequest,
+  context: RequestContext,
+  attempt: GenAiAttempt | undefined,
+) => Promise<T>;
+
+/** Carries one request to an endpoint and its answer back. Requests may run side by side. */
+export class ContentGenerationPipeline {
+  readonly client: OpenAI;
+  readonly streamIdleTimeoutMs: number;
+  readonly streamMaxLifetimeMs: number;
+  private readonly config: ContentGeneratorConfig;
+  private readonly provider: DefaultOpenAICompatibleProvider;
+  /** What the endpoint has refused once. Asking again would cost a failed request each time. */
+  private readonly refused = { thinkingOff: false, media: false };
+
+  constructor({ contentGeneratorConfig, provider }: PipelineConfig) {
+    this.config = contentGeneratorConfig;
+    this.provider = provider;
+    this.client = provider.buildClient();
+    const limits = resolveStreamLimits(contentGeneratorConfig);
+    this.streamIdleTimeoutMs = limits.idleMs;
+    this.streamMaxLifetimeMs = limits.maxLifetimeMs;
+  }
+
+  async execute(
+    request: GenerateContentRequest,
+    userPromptId: string,
+  ): Promise<GenerateContentResponse> {
+    const abort = new LinkedAbort(request.config?.abortSignal);
+    try {
+      return await this.executeWithErrorHandling(
+        request,
+        userPromptId,
+        false,
+        async (wireRequest, context, attempt) => {
+          const response = await this.send(wireRequest, abort);
+          const text = await readBody(response, this.createGuard(abort));
+          const completion = readCompletion(text, response);
+          reportOpenAiResponse(attempt, completion);
+          return convertOpenAIResponseToLlm(completion, context);
+        },
+      );
+    } finally {
+      abort.unlink();
+      abort.abort();
+    }
+  }
+
+  /** The answer has begun when this returns: some endpoints refuse a request only in its stream. */
+  executeStream(
+    request: GenerateContentRequest,
+    userPromptId: string,
+  ): Promise<AsyncIterable<GenerateContentResponse>> {
+    return this.executeWithErrorHandling(
+      request,
+      userPromptId,
+      true,
+      async (wireRequest, context, attempt) => {
+        const abort = new LinkedAbort(request.config?.abortSignal);
+        try {
+          const response = await this.send(wireRequest, abort);
+          return await openVisibleStream(async () =>
+            this.readStream(response, context, attempt, abort),
+          );
+        } catch (error) {
+          abort.unlink();
+          throw error;
+        }
+      },
+    );
+  }
+
+  /** Tries again at once, without what the endpoint has refused, when that is why it failed. */
+  async executeWithErrorHandling<T>(
+    request: GenerateContentRequest,
+    userPromptId: string,
+    streaming: boolean,
+    call: Call<T>,
+  ): Promise<T> {
+    const adaptations = new Set<keyof typeof this.refused>();
+    for (;;) {
+      const context = this.createContext(request, streaming);
+      const wireRequest = await this.buildWireRequest(request, context, userPromptId, streaming);
+      const attempt = reportOpenAiRequest(wireRequest);
+      requestCaptureContext.getStore()?.(wireRequest);
+      try {
+        return await call(wireRequest, context, attempt);
+      } catch (error) {
+        debugLogger.debug('Request failed:', summarizeOpenAIWireRequest(wireRequest));
+        const refusal = findRefusal(error, wireRequest);
+        if (!refusal || adaptations.has(refusal)) throw error;
+        adaptations.add(refusal);
+        this.refused[refusal] = true;
+      }
+    }
+  }
+
+  buildResponseFormat(request: GenerateContentRequest): { response_format?: ResponseFormat } {
+    return buildResponseFormat(request, isOfficialOpenAIEndpoint(this.config));
+  }
+
+  private createContext(request: GenerateContentRequest, streaming: boolean): RequestContext {
+    const model = request.model || this.config.model || '';
+    const responseParsingOptions = this.provider.getResponseParsingOptions();
+    return {
+      ...createRequestContext(this.config, model, Date.now()),
+      turn: toContents(request.contents).length,
+      ...(responseParsingOptions && { responseParsingOptions }),
+      ...(streaming &&
+        responseParsingOptions?.taggedThinkingTags && {
+          taggedThinkingParser: new TaggedThinkingParser(),
+        }),
+      ...this.provider.getRequestContextOverrides(),
+      ...(this.refused.media && { modalities: {} }),
+    };
+  }
+
+  private async buildWireRequest(
+    request: GenerateContentRequest,
+    context: RequestContext,
+    userPromptId: string,
+    streaming: boolean,
+  ): Promise<WireRequest> {
+    const { model } = context;
+    const { samplingParams, reasoning, schemaCompliance } = this.config;
+    const { config = {} } = request;
+    const isOff = isThinkingOff(config, this.config) && !this.refused.thinkingOff;
+    const tools = await convertLlmToolsToOpenAI(config.tools ?? [], schemaCompliance);
+    const wireRequest: WireRequest = {
+      ...(!isOff && buildThinkingFields(false, reasoning || undefined, model)),
+      ...buildSamplingValues(config, samplingParams, model),
+      ...(isOff && buildThinkingFields(true, undefined, model)),
+      model,
+      messages: convertLlmRequestToOpenAI(request, context),
+      ...(tools.length > 0 && { tools }),
+      ...this.buildResponseFormat(request),
+      ...(streaming && { stream: true, stream_options: { include_usage: true } }),
+    };
+    const capabilities = this.provider.getDeclaredReasoning(model);
+    const body = this.provider.buildRequest(
+      applyConfiguredReasoningEffort(wireRequest, capabilities),
+      userPromptId,
+    );
+    if (this.refused.thinkingOff && body['enable_thinking'] === false) {
+      delete body['enable_thinking'];
+    }
+    return body;
+  }
+
+  /** The raw answer: the client would turn a page of a proxy into an empty one without an error. */
+  private send(wireRequest: WireRequest, abort: LinkedAbort): Promise<Response> {
+    return this.client
+      .post('/chat/completions', { body: wireRequest, signal: abort.signal })
+      .asResponse();
+  }
+
+  private createGuard(abort: LinkedAbort): StreamGuard {
+    const limits = { idleMs: this.streamIdleTimeoutMs, maxLifetimeMs: this.streamMaxLifetimeMs };
+    return new StreamGuard(limits, () => abort.abort());
+  }
+
+  private async *readStream(
+    response: Response,
+    context: RequestContext,
+    attempt: GenAiAttempt | undefined,
+    abort: LinkedAbort,
+  ): AsyncGenerator<GenerateContentResponse> {
+    const answer = new StreamedAnswer(context);
+    try {
+      for await (const event of readServerSentEvents(response, this.createGuard(abort))) {
+        const chunk = readChunk(event, response);
+        if (chunk === 'broken') break;
+        if (!chunk) continue;
+        reportOpenAiChunk(attempt, chunk);
+        const piece = answer.push(chunk);
+        if (piece) yield piece;
+      }
+    } catch (error) {
+      // The connection may break behind a whole answer. Then only the usage is missing.
+      const isWhole = answer.isFinished && !(error instanceof ProviderError);
+      if (!isWhole || abort.isParentAborted) throw error;
+    } finally {
+      abort.unlink();
+    }
+    const end = answer.end();
+    if (end) yield end;
+  }
+}
+
+const debugLogger = createDebugLogger('OPENAI_PIPELINE');
+
+function findRefusal(error: unknown, request: WireRequest): 'thinkingOff' | 'media' | undefined {
+  if (request['enable_thinking'] === false && isRequiredThinkingError(error)) return 'thinkingOff';
+  return wireRequestHasMediaContent(request) && isMediaRefusal(error) ? 'media' : undefined;
+}
+
+/**
+ * Nothing for an event that is no chunk, such as a sign of life. A chunk that was cut off ends the
+ * answer: whoever asked sees that it has no finish reason.
+ */
+function readChunk(
+  { event, data }: ServerSentEvent,
+  response: Response,
+): WireCompletion | 'broken' | undefined {
+  const chunk = parseRecord(data);
+  if (!chunk) return data.startsWith('{') ? 'broken' : undefined;
+  const details = findErrorDetails(chunk) ?? (event === 'error' ? chunk : undefined);
+  if (details) throw new ProviderError(details, getRequestId(response));
+  return chunk;
+}
+
+/** Some endpoints send blank lines until the answer is there, so any byte counts as a sign of life. */
+async function readBody({ body }: Response, guard: StreamGuard): Promise<string> {
+  if (!body) return '';
+  const reader = body.getReader();
+  const decoder = new TextDecoder();
+  let text = '';
+  for (;;) {
+    const { done, value } = await guard.wait(() => reader.read());
+    text += decoder.decode(value, { stream: !done });
+    if (done) return text;
+  }
+}
+
+function readCompletion(text: string, response: Response): WireCompletion {
+  const completion = parseRecord(text);
+  const details = findErrorDetails(completion);
+  if (details) throw new ProviderError(details, getRequestId(response));
+  if (completion && 'choices' in completion) return completion;
+  const type = response.headers.get('content-type') ?? 'unknown';
+  throw new Error(
+    `The provider sent no chat completion (HTTP ${response.status}, Content-Type: ${type}). Body prefix: ${sanitizeLogText(text, 300)}`,
+  );
+}
+
+function parseRecord(text: string): WireCompletion | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === 'object' && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function getRequestId(response: Response): string | undefined {
+  return response.headers.get('x-request-id') ?? undefined;
+}

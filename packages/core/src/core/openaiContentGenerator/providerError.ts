@@ -1,0 +1,41 @@
+/** An error that a provider reports inside an answer whose HTTP status was 200. */
+export class ProviderError extends Error {
+  override name = 'ProviderError';
+  readonly status: number | undefined;
+  readonly code: string | number | undefined;
+  readonly type: string | undefined;
+  readonly request_id: string | undefined;
+
+  constructor(details: unknown, requestId?: string) {
+    const { message, code, type } = readDetails(details);
+    super(message);
+    this.code = code;
+    this.type = type;
+    this.status = toHttpStatus(code);
+    this.request_id = requestId;
+  }
+}
+
+/** The error object of a body or of an event, when it holds one. */
+export function findErrorDetails(body: unknown): unknown {
+  if (typeof body !== 'object' || body === null || !('error' in body)) return undefined;
+  return body.error || undefined;
+}
+
+function readDetails(details: unknown): Pick<ProviderError, 'message' | 'code' | 'type'> {
+  const fallback = typeof details === 'string' ? details : JSON.stringify(details);
+  if (typeof details !== 'object' || details === null) {
+    return { message: fallback, code: undefined, type: undefined };
+  }
+  const { message, code, type }: Partial<Record<string, unknown>> = { ...details };
+  return {
+    message: typeof message === 'string' && message ? message : fallback,
+    code: typeof code === 'string' || typeof code === 'number' ? code : undefined,
+    type: typeof type === 'string' ? type : undefined,
+  };
+}
+
+function toHttpStatus(code: string | number | undefined): number | undefined {
+  const status = Number(code);
+  return Number.isInteger(status) && status >= 400 && status <= 599 ? status : undefined;
+}

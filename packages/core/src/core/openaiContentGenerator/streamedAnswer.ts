@@ -1,0 +1,68 @@
+import type { Part } from '../content/contentTypes.ts';
+import {
+  FinishReason,
+  type GenerateContentResponse,
+  type UsageMetadata,
+} from '../contentGenerator/contentGenerator.ts';
+import type { RequestContext } from './requestContext.ts';
+import {
+  buildResponse,
+  convertAnswerTexts,
+  convertUsage,
+  mapOpenAIFinishReasonToLlm,
+  type ResponseHead,
+  readResponseHead,
+} from './responseConversion.ts';
+import { StreamingToolCallParser } from './streamingToolCallParser.ts';
+import type { WireCompletion } from './wireTypes.ts';
+
+/** Turns the chunks of one stream into responses. Tool calls wait until they are whole. */
+export class StreamedAnswer {
+  private readonly context: RequestContext;
+  private readonly toolCalls = new StreamingToolCallParser();
+  /** All chunks of a stream begin alike, so this is read once. */
+  private head: ResponseHead | undefined;
+  private finishReason: FinishReason | undefined;
+  private usage: UsageMetadata | undefined;
+
+  constructor(context: RequestContext) {
+    this.context = context;
+  }
+
+  /** The provider has said that nothing more of the answer comes. */
+  get isFinished(): boolean {
+    return this.finishReason !== undefined;
+  }
+
+  /** What can be shown already; nothing for a chunk without text. */
+  push(chunk: WireCompletion): GenerateContentResponse | undefined {
+    this.head ??= readResponseHead(chunk);
+    if (chunk.usage) this.usage = convertUsage(chunk.usage) ?? this.usage;
+    const choice = chunk.choices?.[0];
+    if (!choice) return undefined;
+    if (choice.finish_reason) this.finishReason = mapOpenAIFinishReasonToLlm(choice.finish_reason);
+    const answer = choice.delta ?? choice.message ?? {};
+    for (const { index, id: callId, function: call } of answer.tool_calls ?? []) {
+      const { name, arguments: text } = call ?? {};
+      this.toolCalls.addChunk(index, text ?? '', callId || undefined, name || undefined);
+    }
+    const parts = convertAnswerTexts(answer, this.context, false);
+    return parts.length > 0 ? buildResponse(this.head, { parts }) : undefined;
+  }
+
+  /** Tool calls, usage and the reason for the end, as far as the provider sent any of them. */
+  end(): GenerateContentResponse | undefined {
+    const rest = this.context.taggedThinkingParser?.parse('', true) ?? [];
+    const calls = this.toolCalls
+      .getCompletedToolCalls(this.context.turn)
+      .map((functionCall): Part => ({ functionCall }));
+    const parts = [...rest, ...calls];
+    // Providers say "stop" also when the output limit cut the arguments of a call.
+    const finishReason = this.toolCalls.hasIncompleteToolCalls()
+      ? FinishReason.MAX_TOKENS
+      : this.finishReason;
+    const { usage } = this;
+    if (parts.length === 0 && !finishReason && !usage) return undefined;
+    return buildResponse(this.head ?? {}, { parts, finishReason, usage });
+  }
+}

@@ -1,0 +1,58 @@
+import type { Part } from '../content/contentTypes.ts';
+
+/** Some models write their thinking into the answer, between `<think>` tags. */
+export class TaggedThinkingParser {
+  private isThinking = false;
+  /** The line feeds around a tag belong to neither side. */
+  private isAfterTag = false;
+  /** The end of the last fragment, which may still turn into a tag. */
+  private held = '';
+
+  /** Answer and thought parts of the next fragment. `final`: nothing follows. */
+  parse(fragment: string, final: boolean): Part[] {
+    let text = this.held + fragment;
+    this.held = '';
+    if (!final) {
+      const start = findPossibleTag(text);
+      this.held = text.slice(start);
+      text = text.slice(0, start);
+    }
+    const parts: Part[] = [];
+    let position = 0;
+    for (const tag of text.matchAll(THINKING_TAG)) {
+      this.add(parts, text.slice(position, tag.index));
+      position = tag.index + tag[0].length;
+      this.isThinking = !tag[0].startsWith('</');
+      this.isAfterTag = true;
+    }
+    this.add(parts, text.slice(position));
+    return parts;
+  }
+
+  private add(parts: Part[], piece: string): void {
+    const text = this.isAfterTag ? piece.trimStart() : piece;
+    if (text === '') return;
+    this.isAfterTag = false;
+    parts.push(this.isThinking ? { text, thought: true } : { text });
+  }
+}
+
+/** Whether a fragment may still become a thinking tag, with nothing else beside it. */
+export function canBeStandaloneThinkingTagPrefix(text: string): boolean {
+  const candidate = text.trimStart().toLowerCase();
+  if (candidate === '') return true;
+  return TAG_BEGINNINGS.some(
+    tag =>
+      tag.startsWith(candidate) ||
+      (candidate.startsWith(tag) && /^\s*(?:>\s*)?$/.test(candidate.slice(tag.length))),
+  );
+}
+
+const TAG_BEGINNINGS = ['<think', '<thinking', '</think', '</thinking'];
+const THINKING_TAG = /<\/?think(?:ing)?\s*>/gi;
+
+function findPossibleTag(text: string): number {
+  const start = text.lastIndexOf('<');
+  const isOpen = start !== -1 && !text.includes('>', start);
+  return isOpen && canBeStandaloneThinkingTagPrefix(text.slice(start)) ? start : text.length;
+}

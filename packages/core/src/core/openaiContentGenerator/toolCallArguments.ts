@@ -1,0 +1,40 @@
+import { cutText } from '../../utils/text/formatters.ts';
+import type { FunctionCall } from '../content/contentTypes.ts';
+
+export type ParsedToolCallArguments =
+  | { success: true; args: Record<string, unknown> }
+  | { success: false; reason: 'MALFORMED_JSON' | 'NON_OBJECT' };
+
+export function parseToolCallArguments(text: string): ParsedToolCallArguments {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isPlainObject(value)
+      ? { success: true, args: value }
+      : { success: false, reason: 'NON_OBJECT' };
+  } catch {
+    return { success: false, reason: 'MALFORMED_JSON' };
+  }
+}
+
+/**
+ * The arguments of a call as it goes on to the scheduler. A text that doesn't parse is never mended:
+ * half a path or half a file would look valid.
+ */
+export function readCallArguments(text: string): Pick<FunctionCall, 'args' | 'argsError'> {
+  if (text.trim() === '') return { args: {} };
+  const parsed = parseToolCallArguments(text);
+  return parsed.success ? { args: parsed.args } : refuseCallArguments(parsed.reason, text);
+}
+
+export function refuseCallArguments(
+  reason: string,
+  text: string,
+): Pick<FunctionCall, 'args' | 'argsError'> {
+  return { args: {}, argsError: { reason, text: cutText(text, MAX_QUOTED_LENGTH) } };
+}
+
+const MAX_QUOTED_LENGTH = 200;
+
+function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

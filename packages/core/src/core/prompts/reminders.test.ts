@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import {
+  buildAddedAgentsReminder,
+  buildChangedAgentsReminder,
+  buildChangedMcpToolsReminder,
+  buildChangedSkillsReminder,
+  buildDeferredToolsReminderBody,
+  buildMcpServerInstructionsReminderFromEntries,
+  MAX_SKILL_LISTING_CHARS,
+  trimSkillEntriesTowardsBudget,
+} from './reminders.ts';
+
+const agents = [
+  { name: 'b', description: 'Says "hi"\nand more' },
+  { name: 'a', description: 'A' },
+];
+
+test('deferred tools stand below their servers', () => {
+  const own = [
+    { name: 'z', description: 'Z' },
+    { name: 'y', description: 'Y' },
+  ];
+  const ofServers = [
+    { name: 't2', description: 'two', serverName: 's' },
+    { name: 't3', description: 'three', serverName: 'r' },
+    { name: 't1', description: 'one', serverName: 's' },
+  ];
+  const body = buildDeferredToolsReminderBody([...ofServers, ...own], 'Intro') ?? '';
+  expect(body.split('\n\n').slice(2)).toEqual([
+    '### Bundled\n- y: "Y"\n- z: "Z"',
+    '### MCP servers\n#### r\n- t3: "three"\n#### s\n- t1: "one"\n- t2: "two"',
+  ]);
+  expect(buildDeferredToolsReminderBody(own, 'Intro')).not.toContain('### MCP');
+  expect(buildDeferredToolsReminderBody(ofServers, 'Intro')).not.toContain('### Bundled');
+});
+
+test('where there is nothing to say, there is no reminder', () => {
+  const blank = new Map([['s', ' \n']]);
+  expect([
+    buildMcpServerInstructionsReminderFromEntries(blank),
+    buildDeferredToolsReminderBody([], 'Intro'),
+    buildChangedMcpToolsReminder([], []),
+    buildChangedSkillsReminder([], []),
+    buildAddedAgentsReminder([]),
+    buildChangedAgentsReminder([], []),
+  ]).toEqual(Array(6).fill(undefined));
+});
+
+test('changes name what came and what went', () => {
+  expect(buildChangedAgentsReminder(agents, [])).toBe(buildAddedAgentsReminder(agents));
+  const changed = buildChangedAgentsReminder(agents, ['y', 'x']);
+  expect(changed).toContain('now available:\n- a: "A"\n- b: "Says \\"hi\\" and more"\n\n');
+  expect(changed).toContain('listing.\n- "x"\n- "y"\n');
+  expect(buildChangedAgentsReminder([], ['x'])).not.toContain('now available');
+  expect(buildChangedMcpToolsReminder([], ['x'])).toContain('- "x"');
+});
+
+test('a long list of skills is shortened, but not what comes with the program', () => {
+  const long = `First line\n${'x'.repeat(MAX_SKILL_LISTING_CHARS)}`;
+  const entries = ['user', 'bundled'].map(level => ({
+    name: level,
+    description: long,
+    whenToUse: 'often',
+    level,
+  }));
+  expect(trimSkillEntriesTowardsBudget(entries)).toEqual([
+    { name: 'user', description: 'First line', level: 'user' },
+    entries[1],
+  ]);
+  const few = [{ name: 'a', description: 'b\nc' }];
+  expect(trimSkillEntriesTowardsBudget(few)).toBe(few);
+});

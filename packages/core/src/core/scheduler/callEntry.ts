@@ -1,0 +1,53 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { PlanModeShellDecision, ToolCallAnswer } from '../../permissions/planModeShell.ts';
+import type {
+  ToolCallConfirmationDetails,
+  ToolCallRequestInfo,
+  ToolConfirmationOutcome,
+} from '../../tools/base/toolTypes.ts';
+import type { ToolCall } from './toolCallRecords.ts';
+import type { ToolSpan } from './toolSpans.ts';
+
+/** What the user is asked about a call. */
+export interface Question {
+  /** The tool's own, with its own `onConfirm`. */
+  details: ToolCallConfirmationDetails;
+  planDecision?: PlanModeShellDecision;
+}
+
+/** Runs something later as if it had been called now. */
+export function captureContext(): <Result>(run: () => Result) => Result {
+  return AsyncLocalStorage.snapshot();
+}
+
+/** What the scheduler knows of one call while its batch lives. It goes with the batch. */
+export class CallEntry {
+  call: ToolCall;
+  readonly span: ToolSpan;
+  readonly startedAt = performance.now();
+  question: Question | undefined;
+  blockedSpan: ToolSpan | undefined;
+  /** The answer that is in work: no other one counts. */
+  answer: ToolCallAnswer | undefined;
+  /** The answer that decided about the call. */
+  outcome: ToolConfirmationOutcome | undefined;
+  /** The user has approved the call after a hook had asked for that. */
+  isApprovedAfterHook = false;
+  /** What hooks want the model to read behind the result. */
+  readonly hookContexts: string[] = [];
+
+  /**
+   * Runs something where the call came from: on its model, for its agent, goal and daemon request.
+   * An answer comes from somewhere else, and so does the end of the batch before.
+   */
+  readonly runInContext = captureContext();
+
+  constructor(request: ToolCallRequestInfo, span: ToolSpan) {
+    this.call = { status: 'validating', request };
+    this.span = span;
+  }
+
+  get request(): ToolCallRequestInfo {
+    return this.call.request;
+  }
+}

@@ -1,0 +1,43 @@
+import type { Config } from '../../config/config.ts';
+import {
+  decideToolCall,
+  judgeToolCall,
+  type ToolCallVerdict,
+} from '../../permissions/toolCallGate.ts';
+import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
+import { type ToolCallRequestInfo, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
+
+export interface JudgedCall {
+  verdict: ToolCallVerdict;
+  /** Another one than before when a hook changed the arguments. */
+  invocation: ToolInvocation;
+}
+
+/** Has the gate decide about a call, and about what a hook may have made of it meanwhile. */
+export async function decideCall(
+  config: Config,
+  tool: DeclarativeTool,
+  request: ToolCallRequestInfo,
+  invocation: ToolInvocation,
+  signal: AbortSignal,
+): Promise<JudgedCall> {
+  const { name, callId, prompt_id: promptId } = request;
+  const args = getRunningArguments(invocation);
+  const verdict = await decideToolCall(config, invocation, name, args, signal);
+  if (verdict.kind !== 'run' || !verdict.updatedInput) return { verdict, invocation };
+
+  const changed = buildInvocation(tool, verdict.updatedInput, callId, promptId);
+  if (changed instanceof Error) return refuseBadArguments(changed, invocation);
+  const newArgs = getRunningArguments(changed);
+  const judgement = await judgeToolCall(config, changed, name, newArgs, signal);
+  if (judgement.kind === 'refuse') return { verdict: judgement, invocation };
+  // The hook has approved these arguments together with the call.
+  return { verdict: { kind: 'run' }, invocation: changed };
+}
+
+export function refuseBadArguments(error: Error, invocation: ToolInvocation): JudgedCall {
+  const message = `A hook changed the arguments of this call, and they don't pass: ${error.message}`;
+  const errorType = ToolErrorType.INVALID_TOOL_PARAMS;
+  return { verdict: { kind: 'refuse', message, errorType }, invocation };
+}

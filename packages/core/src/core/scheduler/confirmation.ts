@@ -1,0 +1,243 @@
+import { ApprovalMode } from '../../config/approvalMode.ts';
+import type { Config } from '../../config/config.ts';
+import type { EditorType } from '../../ide/externalEditors.ts';
+import { isModifiableDeclarativeTool, modifyWithEditor } from '../../ide/modifyWithEditor.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import {
+  formatDenialStateLog,
+  isApproveOutcome,
+  recordFallbackApprove,
+} from '../../permissions/autoMode/denialTracking.ts';
+import { persistPermissionOutcome } from '../../permissions/persistApproval.ts';
+import {
+  type ToolCallAnswer,
+  validatePlanModeShellApproval,
+} from '../../permissions/planModeShell.ts';
+import { decideToolCall, judgeToolCall } from '../../permissions/toolCallGate.ts';
+import type { ToolInvocation } from '../../tools/base/toolBase.ts';
+import {
+  type EditConfirmationDetails,
+  ToolConfirmationOutcome,
+  ToolErrorType,
+} from '../../tools/base/toolTypes.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { createPatchSmart } from '../../utils/text/smartPatch.ts';
+import type { Question } from './callEntry.ts';
+import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
+import type { WaitingToolCall } from './toolCallRecords.ts';
+
+export interface ConfirmationContext {
+  config: Config;
+  signal: AbortSignal;
+  getPreferredEditor: () => EditorType | undefined;
+  onEditorClose: () => void;
+}
+
+export type ConfirmationResult =
+  | { kind: 'run'; invocation: ToolInvocation }
+  | { kind: 'cancel'; message?: string }
+  | { kind: 'refuse'; message: string; errorType: ToolErrorType }
+  /** The user has to look again, perhaps at another proposal. */
+  | { kind: 'ask'; question: Question; invocation: ToolInvocation };
+
+/** Works out what the user's answer means for the call, and does what goes with it. */
+export async function handleConfirmationResponse(
+  call: WaitingToolCall,
+  question: Question,
+  given: ToolCallAnswer,
+  context: ConfirmationContext,
+): Promise<ConfirmationResult> {
+  const { outcome, payload } = await checkPlanModeAnswer(call, question, given, context);
+  if (outcome === ToolConfirmationOutcome.Cancel) {
+    await tellTool(question, { outcome, payload }, context.config);
+    return { kind: 'cancel', message: payload?.cancelMessage };
+  }
+  if (outcome === ToolConfirmationOutcome.ModifyWithEditor) {
+    return editProposal(call, question, context);
+  }
+  const accepted = await applyChanges(call, question, { outcome, payload }, context);
+  if (accepted.kind !== 'ask') return accepted;
+
+  const { config } = context;
+  await tellTool(accepted.question, { outcome, payload }, config);
+  await keepRules(accepted.question, { outcome, payload }, config);
+  if (outcome === ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault) {
+    config.setApprovalMode(ApprovalMode.DEFAULT);
+  }
+  return { kind: 'run', invocation: accepted.invocation };
+}
+
+/** The user approved a call that mode `auto` could not decide: its counters start anew. */
+export function recordAutoModeFallbackResolution(
+  config: Config,
+  outcome: ToolConfirmationOutcome,
+): void {
+  if (config.getApprovalMode() !== ApprovalMode.AUTO || !isApproveOutcome(outcome)) return;
+  const before = config.getAutoModeDenialState();
+  const after = recordFallbackApprove(before);
+  if (after === before) {
+    log.warn(
+      `Auto mode denial counters already clear after fallback approval: ${formatDenialStateLog(before)}`,
+    );
+    return;
+  }
+  log.info(
+    `Auto mode denial counters reset after fallback approval: ${formatDenialStateLog(before)} -> ${formatDenialStateLog(after)}`,
+  );
+  config.setAutoModeDenialState(after);
+}
+
+async function checkPlanModeAnswer(
+  { invocation }: WaitingToolCall,
+  { planDecision }: Question,
+  answer: ToolCallAnswer,
+  { config, signal }: ConfirmationContext,
+): Promise<ToolCallAnswer> {
+  if (!planDecision) return answer;
+  return validatePlanModeShellApproval({
+    config,
+    decision: planDecision,
+    invocationParams: invocation.params,
+    signal,
+    ...answer,
+  });
+}
+
+/** Gives `ask` with the question that was answered: the proposal as the user wants it. */
+async function applyChanges(
+  call: WaitingToolCall,
+  question: Question,
+  { payload }: ToolCallAnswer,
+  { config, signal }: ConfirmationContext,
+): Promise<ConfirmationResult> {
+  const unchanged: ConfirmationResult = { kind: 'ask', question, invocation: call.invocation };
+  if (payload?.newContent)
+    return applyInlineModify(call, question, payload.newContent, config, signal);
+  // The answers to the agent's questions come inside the input; they are no other arguments.
+  if (!payload?.updatedInput || payload.answers) return unchanged;
+
+  const { request, tool } = call;
+  const invocation = buildInvocation(tool, payload.updatedInput, request.callId, request.prompt_id);
+  if (invocation instanceof Error) return badArguments(invocation);
+  const args = getRunningArguments(invocation);
+  const verdict = await decideToolCall(config, invocation, request.name, args, signal);
+  if (verdict.kind === 'refuse') return verdict;
+  // Whoever sent the arguments has approved them with the same answer.
+  const asked = verdict.kind === 'ask' ? { details: verdict.details } : question;
+  return { kind: 'ask', question: asked, invocation };
+}
+
+async function applyInlineModify(
+  call: WaitingToolCall,
+  question: Question,
+  newContent: string,
+  config: Config,
+  signal: AbortSignal,
+): Promise<ConfirmationResult> {
+  const { details } = question;
+  const { tool, request } = call;
+  if (details.type !== 'edit' || !isModifiableDeclarativeTool(tool)) {
+    return { kind: 'ask', question, invocation: call.invocation };
+  }
+  const current = details.originalContent ?? '';
+  const modify = tool.getModifyContext(signal);
+  const args = getRunningArguments(call.invocation);
+  const updated = modify.createUpdatedParams(current, newContent, args);
+  const invocation = buildInvocation(tool, updated, request.callId, request.prompt_id);
+  if (invocation instanceof Error) return badArguments(invocation);
+  const refusal = await findRefusal(call, invocation, config, signal);
+  if (refusal) return refusal;
+  const fileDiff = createPatchSmart(details.filePath, current, newContent, 'Current', 'Proposed');
+  return {
+    kind: 'ask',
+    question: withProposal(question, details, fileDiff, newContent),
+    invocation,
+  };
+}
+
+/** An editor that fails, or none at all, leaves the old proposal waiting. */
+async function editProposal(
+  call: WaitingToolCall,
+  question: Question,
+  { config, signal, getPreferredEditor, onEditorClose }: ConfirmationContext,
+): Promise<ConfirmationResult> {
+  const { tool, request } = call;
+  const { details } = question;
+  const unchanged: ConfirmationResult = { kind: 'ask', question, invocation: call.invocation };
+  const editor = getPreferredEditor();
+  if (!editor || details.type !== 'edit' || !isModifiableDeclarativeTool(tool)) return unchanged;
+  try {
+    const modify = tool.getModifyContext(signal);
+    const { updatedParams, updatedDiff } = await modifyWithEditor(
+      getRunningArguments(call.invocation),
+      modify,
+      editor,
+      signal,
+      onEditorClose,
+    );
+    const invocation = buildInvocation(tool, updatedParams, request.callId, request.prompt_id);
+    if (invocation instanceof Error) throw invocation;
+    const refusal = await findRefusal(call, invocation, config, signal);
+    if (refusal) return refusal;
+    const newContent = await modify.getProposedContent(updatedParams);
+    const updated = withProposal(question, details, updatedDiff, newContent);
+    return { kind: 'ask', question: updated, invocation };
+  } catch (error) {
+    log.error(`The change of ${request.name} could not be edited: ${getErrorMessage(error)}`);
+    return unchanged;
+  }
+}
+
+/** The user approves what was changed by hand, but no rule that forbids it is lifted by that. */
+async function findRefusal(
+  { request }: WaitingToolCall,
+  invocation: ToolInvocation,
+  config: Config,
+  signal: AbortSignal,
+): Promise<Extract<ConfirmationResult, { kind: 'refuse' }> | undefined> {
+  const args = getRunningArguments(invocation);
+  const judgement = await judgeToolCall(config, invocation, request.name, args, signal);
+  return judgement.kind === 'refuse' ? judgement : undefined;
+}
+
+function withProposal(
+  question: Question,
+  details: EditConfirmationDetails,
+  fileDiff: string,
+  newContent: string,
+): Question {
+  return { ...question, details: { ...details, fileDiff, newContent } };
+}
+
+/** The user has said yes. What the tool can't do with that is told, and the call runs all the same. */
+async function tellTool(
+  { details }: Question,
+  { outcome, payload }: ToolCallAnswer,
+  config: Config,
+): Promise<void> {
+  try {
+    await details.onConfirm(outcome, payload);
+  } catch (error) {
+    config.getWarnings().push(getErrorMessage(error));
+  }
+}
+
+async function keepRules(
+  { details }: Question,
+  { outcome, payload }: ToolCallAnswer,
+  config: Config,
+): Promise<void> {
+  const manager = config.getPermissionManager();
+  const persist = config.getPersistPermissionRule();
+  try {
+    await persistPermissionOutcome(outcome, details, persist, manager, payload);
+  } catch (error) {
+    config.getWarnings().push(`The rule could not be saved: ${getErrorMessage(error)}`);
+  }
+}
+
+function badArguments({ message }: Error): ConfirmationResult {
+  return { kind: 'refuse', message, errorType: ToolErrorType.INVALID_TOOL_PARAMS };
+}
+
+const log = createDebugLogger('TOOL_SCHEDULER');

@@ -1,0 +1,389 @@
+import { getEventListeners } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import type { ConfigParameters } from '../../config/parameters.ts';
+import { StructuredToolError } from '../../tools/base/toolBase.ts';
+import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
+import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
+import { executeToolCall, executeToolCalls } from './executeToolCall.ts';
+import { makeRequest, type TestToolBehaviour, useTestTools } from './testTools.ts';
+import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
+import type { ToolHookOutput, ToolHooks } from './toolHooks.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const never = new AbortController().signal;
+
+function createTestSession(
+  tools: Record<string, TestToolBehaviour>,
+  parameters: ConfigParameters = {},
+): Config {
+  const config = new Config({ interactive: true, ...parameters });
+  useTestTools(config, tools);
+  return config;
+}
+
+/** A scheduler as an interface has one, with everything it reported. */
+function startScheduler(config: Config, options: Partial<CoreToolSchedulerOptions> = {}) {
+  const batches: CompletedToolCall[][] = [];
+  let calls: ToolCall[] = [];
+  const scheduler = new CoreToolScheduler({
+    config,
+    getPreferredEditor: () => undefined,
+    onEditorClose: () => {},
+    onToolCallsUpdate: updated => {
+      calls = updated;
+    },
+    onAllToolCallsComplete: completed => {
+      batches.push(completed);
+    },
+    ...options,
+  });
+  const findQuestion = async (name: string): Promise<ToolCallConfirmationDetails> =>
+    vi.waitUntil(() => {
+      const call = calls.find(({ request }) => request.name === name);
+      return call?.status === 'awaiting_approval' ? call.confirmationDetails : undefined;
+    });
+  const waitForBatches = (count: number) => vi.waitUntil(() => batches.length >= count);
+  return { scheduler, batches, findQuestion, waitForBatches };
+}
+
+function textOf(call: CompletedToolCall | undefined): string {
+  const { output, error } = call?.response.responseParts[0]?.functionResponse?.response ?? {};
+  return String(output ?? error);
+}
+
+describe('which calls run together', () => {
+  test('safe neighbours overlap up to the limit, others run alone, answers keep the order', async () => {
+    vi.stubEnv('TARN_CODE_MAX_TOOL_CONCURRENCY', ' 2 ');
+    let running = 0;
+    const log: string[] = [];
+    const work = async ({ id, ms }: Record<string, unknown>) => {
+      running++;
+      log.push(`${id}:${running}`);
+      await sleep(Number(ms ?? 20));
+      running--;
+      return `result ${id}`;
+    };
+    const config = createTestSession({ look: { run: work }, change: { kind: 'other', run: work } });
+    const calls = [
+      makeRequest('look', { id: 'a', ms: 60 }),
+      makeRequest('look', { id: 'b' }),
+      makeRequest('look', { id: 'c' }),
+      makeRequest('change', { id: 'd' }),
+      makeRequest('look', { id: 'e' }),
+    ];
+    const done = await executeToolCalls(config, calls, never);
+    expect(log).toEqual(['a:1', 'b:2', 'c:2', 'd:1', 'e:1']);
+    expect(done.map(textOf)).toEqual(['a', 'b', 'c', 'd', 'e'].map(id => `result ${id}`));
+  });
+
+  test('a second request waits for the first batch, and leaves the queue when it is aborted', async () => {
+    const config = createTestSession({ slow: { run: () => sleep(40, 'slow') }, quick: {} });
+    const { scheduler, batches, waitForBatches } = startScheduler(config);
+    const abort = new AbortController();
+    const first = scheduler.schedule(makeRequest('slow'), never);
+    const second = scheduler.schedule(makeRequest('quick'), abort.signal);
+    const third = scheduler.schedule(makeRequest('quick'), never);
+    abort.abort();
+    await expect(second).rejects.toThrow('Tool call cancelled while in queue.');
+    await Promise.all([first, third]);
+    await waitForBatches(2);
+    expect(batches.map(([call]) => call?.request.name)).toEqual(['slow', 'quick']);
+  });
+
+  test('the owner may wait for the next calls before it takes the end of these', async () => {
+    const config = createTestSession({ quick: {} });
+    let rounds = 0;
+    const { scheduler } = startScheduler(config, {
+      onAllToolCallsComplete: async () => {
+        if (++rounds < 3) await scheduler.schedule(makeRequest('quick'), never);
+      },
+    });
+    await scheduler.schedule(makeRequest('quick'), never);
+    expect(rounds).toBe(3);
+  });
+});
+
+describe('answers to a question', () => {
+  const asking = (more: TestToolBehaviour = {}): TestToolBehaviour => ({
+    kind: 'edit',
+    permission: 'ask',
+    ...more,
+  });
+
+  test('two answers in one tick: the tool runs once', async () => {
+    const run = vi.fn(async () => 'written');
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(
+      createTestSession({ write: asking({ run }) }),
+    );
+    void scheduler.schedule(makeRequest('write'), never);
+    const { onConfirm } = await findQuestion('write');
+    await Promise.all([onConfirm('proceed_once'), onConfirm('cancel'), onConfirm('proceed_once')]);
+    await waitForBatches(1);
+    await onConfirm('cancel');
+    expect(run).toHaveBeenCalledTimes(1);
+    expect(batches[0]).toMatchObject([{ status: 'success', outcome: 'proceed_once' }]);
+  });
+
+  test("a tool that can't do what the answer asks for still runs once, and the user is told why", async () => {
+    const run = vi.fn(async () => 'written');
+    const details = (): ToolCallConfirmationDetails => ({
+      type: 'info',
+      title: 'Write?',
+      prompt: 'Write?',
+      onConfirm: async () => {
+        throw new Error('This folder is not trusted.');
+      },
+    });
+    const config = createTestSession({ write: asking({ run, details }) });
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write'), never);
+    await (await findQuestion('write')).onConfirm('proceed_always');
+    await waitForBatches(1);
+    expect(run).toHaveBeenCalledTimes(1);
+    expect(config.getWarnings()).toContain('This folder is not trusted.');
+  });
+
+  test('an abort ends a batch that waits for an answer, and the next request is served', async () => {
+    const config = createTestSession({ write: asking(), quick: {} });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    const abort = new AbortController();
+    void scheduler.schedule([makeRequest('quick'), makeRequest('write')], abort.signal);
+    await findQuestion('write');
+    const next = scheduler.schedule(makeRequest('quick'), never);
+    abort.abort();
+    await next;
+    await waitForBatches(2);
+    expect(batches.map(batch => batch.map(call => call.status))).toEqual([
+      ['cancelled', 'cancelled'],
+      ['success'],
+    ]);
+  });
+
+  test('arguments that a host sends with its answer are built and run; the request stays', async () => {
+    const run = vi.fn(async () => 'written');
+    const schema = { type: 'object', properties: { n: { type: 'integer' } } };
+    const config = createTestSession({ write: asking({ run, schema }) });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write', { n: 1 }), never);
+    const first = await findQuestion('write');
+    await first.onConfirm('proceed_once', { updatedInput: { n: '2' } });
+    await waitForBatches(1);
+    expect(run).toHaveBeenCalledWith({ n: 2 }, expect.anything(), expect.anything());
+    expect(batches[0]?.[0]?.request.args).toEqual({ n: 1 });
+
+    void scheduler.schedule(makeRequest('write', { n: 1 }), never);
+    const second = await findQuestion('write');
+    await second.onConfirm('proceed_once', { updatedInput: { n: 'two' } });
+    await waitForBatches(2);
+    expect(batches[1]).toMatchObject([
+      { status: 'error', response: { errorType: 'invalid_tool_params' } },
+    ]);
+    expect(run).toHaveBeenCalledTimes(1);
+  });
+
+  test('where nobody can answer, the call is refused', async () => {
+    const config = createTestSession({ write: asking() }, { interactive: false });
+    const [call] = await executeToolCalls(config, [makeRequest('write', { to: 'a' })], never);
+    expect(call?.response).toMatchObject({
+      errorType: 'execution_denied',
+      executionStatus: 'not_started',
+    });
+    expect(call?.response.error?.message).toContain('nobody can give it');
+    // Whoever reads of it wants to know what was refused.
+    expect(call?.invocation?.getDescription()).toBe('{"to":"a"}');
+  });
+});
+
+describe('calls that never run', () => {
+  const run = vi.fn(async () => 'ran');
+  const schema = { type: 'object', required: ['path'] };
+  const config = createTestSession({ write: { kind: 'edit', run, schema }, read: { run } });
+
+  test.each([
+    ['sent again', makeRequest('read', {}, { isReplay: true }), 'already handled'],
+    [
+      'unreadable arguments',
+      makeRequest('read', {}, { argsError: { reason: 'no closing brace', text: '{"a' } }),
+      'no closing brace',
+    ],
+    [
+      'a change from an answer that was cut off',
+      makeRequest('write', { path: 'a' }, { wasOutputTruncated: true }),
+      'cut off at the output limit',
+    ],
+    ['missing arguments', makeRequest('write'), "required property 'path'"],
+    ['a name that nobody has', makeRequest('raed'), 'Did you mean one of: "read"'],
+    ['a tool that is switched off', makeRequest('web_search'), 'not enabled'],
+    ['a tool of an absent server', makeRequest('mcp__db__query'), 'MCP server "db"'],
+  ])('%s', async (_case, request, message) => {
+    const response = await executeToolCall(config, request, never);
+    expect(response.error?.message).toContain(message);
+    expect(response.responseParts[0]?.functionResponse).toMatchObject({ id: request.callId });
+    expect(run).not.toHaveBeenCalled();
+  });
+
+  test('from the third equal failure on the answer says so', async () => {
+    const { scheduler, batches } = startScheduler(config);
+    for (const name of ['write', 'write', 'write']) {
+      await scheduler.schedule(makeRequest(name), never);
+    }
+    const advice = batches.map(([call]) => textOf(call).includes('failed 3 times in the same way'));
+    expect(advice).toEqual([false, false, true]);
+  });
+});
+
+describe('how a call ends', () => {
+  test.each<[string, TestToolBehaviour['run'], Partial<CompletedToolCall['response']>, string]>([
+    [
+      'an error in the result',
+      async () => ({
+        llmContent: 'half a file',
+        returnDisplay: 'x',
+        error: { message: 'gone', type: 'file_not_found' },
+      }),
+      { errorType: 'file_not_found', executionStatus: 'failed', resultDisplay: 'gone' },
+      'gone',
+    ],
+    [
+      'an error with a type',
+      async () => {
+        throw new StructuredToolError('locked', 'permission_denied');
+      },
+      { errorType: 'permission_denied' },
+      'locked',
+    ],
+    [
+      'any other error',
+      async () => {
+        throw new TypeError('oops');
+      },
+      { errorType: 'execution_failed' },
+      'oops',
+    ],
+  ])('%s', async (_case, run, expected, text) => {
+    const [call] = await executeToolCalls(
+      createTestSession({ look: { run } }),
+      [makeRequest('look')],
+      never,
+    );
+    expect(call).toMatchObject({ status: 'error', response: expected });
+    expect(textOf(call)).toBe(text);
+  });
+
+  test('an abort reaches the tool, and what it had done by then is told', async () => {
+    const abort = new AbortController();
+    const run = async (_args: unknown, signal: AbortSignal) => {
+      abort.abort();
+      return signal.aborted ? 'one of two lines' : 'both lines';
+    };
+    const config = createTestSession({ look: { run } });
+    const [call] = await executeToolCalls(config, [makeRequest('look')], abort.signal);
+    expect(call).toMatchObject({
+      status: 'cancelled',
+      response: { executionStatus: 'interrupted' },
+    });
+    expect(textOf(call)).toBe('one of two lines');
+  });
+
+  test('a caller whose callback fails gets that error', async () => {
+    const failing = executeToolCall(createTestSession({ look: {} }), makeRequest('look'), never, {
+      onAllToolCallsComplete: () => {
+        throw new Error('no room');
+      },
+    });
+    await expect(failing).rejects.toThrow('no room');
+  });
+});
+
+describe('hooks around a call', () => {
+  const answer = (output: Partial<ToolHookOutput>): ToolHookOutput => ({
+    getAdditionalContext: () => undefined,
+    getBlockingError: () => ({ blocked: false, reason: '' }),
+    shouldStopExecution: () => false,
+    getEffectiveReason: () => 'because',
+    ...output,
+  });
+  const withHooks = (
+    tools: Record<string, TestToolBehaviour>,
+    hooks: Partial<ToolHooks>,
+  ): Config => {
+    const config = createTestSession(tools);
+    const hasHooksForEvent = (event: string) => `fire${event}Event` in hooks;
+    return Object.assign(config, { hookSystem: { hasHooksForEvent, ...hooks } });
+  };
+
+  test('PreToolUse may change the arguments, and its word stands behind the result', async () => {
+    const run = vi.fn(async () => 'ran');
+    const config = withHooks(
+      { look: { run } },
+      {
+        firePreToolUseEvent: async () =>
+          answer({ getUpdatedInput: () => ({ n: 2 }), getAdditionalContext: () => 'blue' }),
+        firePostToolUseEvent: async () => answer({ getAdditionalContext: () => 'green' }),
+      },
+    );
+    const [call] = await executeToolCalls(config, [makeRequest('look', { n: 1 })], never);
+    expect(run).toHaveBeenCalledWith({ n: 2 }, expect.anything(), expect.anything());
+    expect(textOf(call)).toBe('ran\n\nblue\n\ngreen');
+  });
+
+  test('PreToolUse asks: the user decides, and the hook is not asked again', async () => {
+    const firePreToolUseEvent = vi.fn(async () => answer({ getPermissionDecision: () => 'ask' }));
+    const config = withHooks({ look: {} }, { firePreToolUseEvent });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('look'), never);
+    await (await findQuestion('look')).onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(batches[0]?.[0]?.status).toBe('success');
+    expect(firePreToolUseEvent).toHaveBeenCalledTimes(1);
+  });
+
+  test('PreToolUse denies; a batch hook that stops answers in place of the last call', async () => {
+    const run = vi.fn(async () => 'ran');
+    const config = withHooks(
+      { look: { run }, other: {} },
+      {
+        firePreToolUseEvent: async name =>
+          answer({ getBlockingError: () => ({ blocked: name === 'look', reason: 'not now' }) }),
+        firePostToolBatchEvent: async () => answer({ shouldStopExecution: () => true }),
+      },
+    );
+    const requests = [makeRequest('look'), makeRequest('other')];
+    const calls = await executeToolCalls(config, requests, never);
+    expect(run).not.toHaveBeenCalled();
+    expect(calls.map(textOf)).toEqual(['not now', 'because']);
+    expect(calls.map(call => call.status)).toEqual(['error', 'error']);
+  });
+});
+
+test('a long session leaves nothing behind: no listener on its signal, no call in the scheduler', async () => {
+  const abort = new AbortController();
+  const { scheduler } = startScheduler(
+    createTestSession({ quick: {}, edit: { permission: 'ask' } }),
+    {
+      onToolCallsUpdate: calls => {
+        for (const call of calls) {
+          if (call.status === 'awaiting_approval') {
+            void call.confirmationDetails.onConfirm('proceed_once');
+          }
+        }
+      },
+      onAllToolCallsComplete: () => {
+        throw new Error('an owner that fails');
+      },
+    },
+  );
+  for (let round = 0; round < 1_000; round++) {
+    const requests = [makeRequest('quick'), makeRequest('edit'), makeRequest('quick')];
+    await scheduler.schedule(requests, abort.signal);
+    await vi.waitUntil(() => getEventListeners(abort.signal, 'abort').length === 0, {
+      interval: 1,
+    });
+  }
+  expect(
+    JSON.stringify(scheduler, (key, value) => (key === 'options' || key === 'config' ? 0 : value)),
+  ).not.toContain('call-');
+});

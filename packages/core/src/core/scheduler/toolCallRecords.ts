@@ -1,0 +1,56 @@
+// leaf
+/** One call of a batch as its owner sees it. Each change makes a new record. */
+import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
+import type {
+  ToolCallConfirmationDetails,
+  ToolCallRequestInfo,
+  ToolCallResponseInfo,
+  ToolConfirmationOutcome,
+} from '../../tools/base/toolTypes.ts';
+
+export interface ValidatingToolCall {
+  status: 'validating';
+  request: ToolCallRequestInfo;
+  tool?: DeclarativeTool;
+  invocation?: ToolInvocation;
+}
+
+interface BuiltToolCall {
+  request: ToolCallRequestInfo;
+  tool: DeclarativeTool;
+  invocation: ToolInvocation;
+  /** The answer that let the call pass, when somebody was asked. */
+  outcome?: ToolConfirmationOutcome;
+}
+
+export interface ScheduledToolCall extends BuiltToolCall {
+  status: 'scheduled';
+}
+
+export interface WaitingToolCall extends BuiltToolCall {
+  status: 'awaiting_approval';
+  /** Its `onConfirm` takes the answer. Only the first one counts. */
+  confirmationDetails: ToolCallConfirmationDetails;
+}
+
+export interface ExecutingToolCall extends BuiltToolCall {
+  status: 'executing';
+}
+
+export interface CompletedToolCall {
+  status: 'success' | 'error' | 'cancelled';
+  request: ToolCallRequestInfo;
+  /** Missing when there is no such tool, or when the call was refused unseen. */
+  tool?: DeclarativeTool;
+  invocation?: ToolInvocation;
+  response: ToolCallResponseInfo;
+  durationMs: number;
+  outcome?: ToolConfirmationOutcome;
+}
+
+export type ToolCall =
+  ValidatingToolCall | ScheduledToolCall | WaitingToolCall | ExecutingToolCall | CompletedToolCall;
+
+export function isCompleted(call: ToolCall): call is CompletedToolCall {
+  return call.status === 'success' || call.status === 'error' || call.status === 'cancelled';
+}

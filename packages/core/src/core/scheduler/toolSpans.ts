@@ -1,0 +1,83 @@
+/** The spans of tool calls, as the session's tracing offers them. */
+
+export interface ToolSpan {
+  setAttributes(attributes: Record<string, string | number | boolean>): unknown;
+  setStatus(status: { code: number; message?: string }): unknown;
+}
+
+export interface ToolSpans {
+  startToolSpan(toolName: string, attributes: { call_id: string }): ToolSpan;
+  endToolSpan(span: ToolSpan): void;
+  /** What the operation reports becomes a child of the span. */
+  runInToolSpanContext<Result>(span: ToolSpan, run: () => Result): Result;
+  startToolBlockedOnUserSpan(
+    toolSpan: ToolSpan,
+    attributes: { tool_name: string; call_id: string },
+  ): ToolSpan;
+  endToolBlockedOnUserSpan(span: ToolSpan, metadata: { decision?: string; source?: string }): void;
+  startHookSpan(options: {
+    hookEvent: string;
+    toolName: string;
+    toolUseId?: string;
+    isInterrupt?: boolean;
+  }): ToolSpan;
+  endHookSpan(span: ToolSpan, metadata: { success: boolean; error?: string }): void;
+}
+
+export type ToolFailureKind = 'error' | 'denied' | 'timeout' | 'cancelled';
+
+/** For sessions without tracing. */
+export const NO_TOOL_SPANS: ToolSpans = {
+  startToolSpan: () => NO_SPAN,
+  endToolSpan: () => {},
+  runInToolSpanContext: (_span, run) => run(),
+  startToolBlockedOnUserSpan: () => NO_SPAN,
+  endToolBlockedOnUserSpan: () => {},
+  startHookSpan: () => NO_SPAN,
+  endHookSpan: () => {},
+};
+
+export function setToolSpanFailure(
+  span: ToolSpan,
+  failureKind: ToolFailureKind,
+  message: string,
+): void {
+  try {
+    span.setAttributes({
+      'tool.failure_kind': failureKind,
+      'error.type': failureKind,
+      success: false,
+    });
+  } catch {
+    // The status matters more than its details.
+  }
+  try {
+    span.setStatus({ code: STATUS_ERROR, message: message.slice(0, MAX_SPAN_ERROR_LENGTH) });
+  } catch {
+    // A call never fails because of its trace.
+  }
+}
+
+/** Runs the hooks of one event inside a span that ends in every case. */
+export async function withHookSpan<Output>(
+  spans: ToolSpans,
+  options: Parameters<ToolSpans['startHookSpan']>[0],
+  fire: () => Promise<Output>,
+): Promise<Output> {
+  const span = spans.startHookSpan(options);
+  let metadata: { success: boolean; error?: string } = { success: false };
+  try {
+    const output = await fire();
+    metadata = { success: true };
+    return output;
+  } catch (error) {
+    metadata = { success: false, error: error instanceof Error ? error.message : String(error) };
+    throw error;
+  } finally {
+    spans.endHookSpan(span, metadata);
+  }
+}
+
+const NO_SPAN: ToolSpan = { setAttributes: () => {}, setStatus: () => {} };
+const STATUS_ERROR = 2;
+const MAX_SPAN_ERROR_LENGTH = 1_024;

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
+import { TestTool } from './testTools.ts';
+import { getToolNotFoundMessage, getToolSuggestion } from './unknownTool.ts';
+
+const registryOf = (...names: string[]) => ({
+  getAllToolNames: () => names,
+  ensureTool: async (name: string): Promise<DeclarativeTool | undefined> =>
+    names.includes(name)
+      ? Object.assign(new TestTool(name), { getAvailableSkillNames: () => ['pptx'] })
+      : undefined,
+});
+
+test('the nearest names are suggested, those registered first before others', () => {
+  expect(getToolSuggestion('glop', registryOf())).toBe('');
+  expect(getToolSuggestion('x', registryOf('glob'))).toBe(' Did you mean "glob"?');
+  expect(getToolSuggestion('glop', registryOf('edit', 'glob', 'lsp', 'grep_search'), 2)).toBe(
+    ' Did you mean one of: "glob", "lsp"?',
+  );
+});
+
+test('the name of a skill leads to the skill tool', async () => {
+  expect(await getToolNotFoundMessage('pptx', registryOf('skill'))).toBe(
+    '"pptx" is a skill name, not a tool name. To use this skill, invoke the "skill" tool with parameter: skill: "pptx"',
+  );
+  expect(await getToolNotFoundMessage('ppt', registryOf('skill'))).toContain(
+    'not found in registry',
+  );
+});

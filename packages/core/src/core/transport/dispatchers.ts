@@ -1,0 +1,97 @@
+/** Pools of connections, one for each way into the network, kept until the process ends. */
+import type { RequestInit as ClientRequestInit, Dispatcher, EnvHttpProxyAgent } from 'undici';
+import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
+
+export type RuntimeFetch = typeof globalThis.fetch;
+
+/**
+ * What a provider's client library is constructed with. Its requests go through the pool that all
+ * model calls share, where no time-out of the transport cuts a slow answer: the client and the
+ * stream guards have their own.
+ */
+export function buildRuntimeFetchOptions(proxyUrl: string | undefined): { fetch: RuntimeFetch } {
+  return { fetch: createDispatcherFetch(() => getModelDispatcher(proxyUrl)) };
+}
+
+/** The HTTP client is loaded with the first request. */
+export function createDispatcherFetch(getDispatcher: () => Promise<Dispatcher>): RuntimeFetch {
+  return async (input, init) => {
+    const client = await loadHttpClient();
+    const dispatcher = await getDispatcher();
+    // The client doesn't recognise requests of the platform's own class.
+    const target =
+      input instanceof Request ? new client.Request(input.url, toClientInit(input)) : input;
+    const options = { ...toClientInit(init ?? {}), dispatcher };
+    // Its class is the global one by now, which only the types don't know.
+    const response: unknown = await client.fetch(target, options);
+    return response as Response;
+  };
+}
+
+/** Both describe the same members; only forms are of a class of their own, and nobody sends any. */
+function toClientInit(init: RequestInit | Request): ClientRequestInit {
+  return init as ClientRequestInit;
+}
+
+/** Model calls without a configured proxy follow the environment's proxy variables. */
+export function getModelDispatcher(proxyUrl: string | undefined): Promise<Dispatcher> {
+  return proxyUrl ? getOrCreateSharedDispatcher(proxyUrl) : getEnvironmentDispatcher();
+}
+
+/** For tool servers over HTTP: the pool of the model calls, if those have a configured proxy. */
+export function getOrCreateMcpDispatcher(insecure = isInsecureMode()): Promise<Dispatcher> {
+  const proxyUrl = getResolvedProxyUrl();
+  return proxyUrl
+    ? getOrCreateSharedDispatcher(proxyUrl, insecure)
+    : getEnvironmentDispatcher(insecure);
+}
+
+/** Hosts in `NO_PROXY` are reached directly here too. */
+export function getOrCreateSharedDispatcher(
+  proxyUrl: string,
+  insecure = isInsecureMode(),
+): Promise<Dispatcher> {
+  return getOrCreate(proxyUrl, insecure, { httpProxy: proxyUrl, httpsProxy: proxyUrl });
+}
+
+function getEnvironmentDispatcher(insecure = isInsecureMode()): Promise<Dispatcher> {
+  const { env } = process;
+  return getOrCreate('__env_proxy__', insecure, {
+    httpProxy: completeProxyUrl(env['http_proxy'] ?? env['HTTP_PROXY']),
+    httpsProxy: completeProxyUrl(env['https_proxy'] ?? env['HTTPS_PROXY']),
+  });
+}
+
+/** Other programs accept a bare host and port in these variables, the HTTP client doesn't. */
+function completeProxyUrl(value: string | undefined): string | undefined {
+  return value && !value.includes('://') ? `http://${value}` : value;
+}
+
+async function getOrCreate(
+  name: string,
+  insecure: boolean,
+  proxies: EnvHttpProxyAgent.Options,
+): Promise<Dispatcher> {
+  const client = await loadHttpClient();
+  // Nothing is awaited from here on, so two first requests can't make two pools.
+  const key = insecure ? `${name}#insecure` : name;
+  const existing = dispatchers.get(key);
+  if (existing) return existing;
+  const dispatcher = new client.EnvHttpProxyAgent({
+    ...proxies,
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    keepAliveTimeout: 60_000,
+    ...(insecure && { connect: UNVERIFIED, requestTls: UNVERIFIED, proxyTls: UNVERIFIED }),
+  });
+  dispatchers.set(key, dispatcher);
+  return dispatcher;
+}
+
+const dispatchers = new Map<string, Dispatcher>();
+
+const UNVERIFIED = { rejectUnauthorized: false };
+
+function isInsecureMode(): boolean {
+  return process.env['NODE_TLS_REJECT_UNAUTHORIZED'] === '0';
+}

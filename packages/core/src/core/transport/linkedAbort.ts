@@ -1,0 +1,32 @@
+/**
+ * An abort controller of one request below the caller's signal. That signal may live for hours and
+ * serve thousands of requests, so its listener has to go when the request is over.
+ */
+export class LinkedAbort {
+  private readonly controller = new AbortController();
+  private readonly parent: AbortSignal | undefined;
+  private readonly onParentAbort = (): void => this.controller.abort(this.parent?.reason);
+
+  constructor(parent: AbortSignal | undefined) {
+    this.parent = parent;
+    if (parent?.aborted) this.onParentAbort();
+    else parent?.addEventListener('abort', this.onParentAbort, { once: true });
+  }
+
+  get signal(): AbortSignal {
+    return this.controller.signal;
+  }
+
+  /** Whether the caller wanted the end, and not this request itself. */
+  get isParentAborted(): boolean {
+    return this.parent?.aborted ?? false;
+  }
+
+  abort(): void {
+    this.controller.abort();
+  }
+
+  unlink(): void {
+    this.parent?.removeEventListener('abort', this.onParentAbort);
+  }
+}

@@ -1,0 +1,113 @@
+// leaf
+/** Proxy URLs may hold a user's password, and the HTTP client quotes them in its errors. */
+
+const REDACTED = '<redacted>';
+
+export function redactProxyCredentials(text: string): string {
+  return redactBareCredentials(text.replace(URL_CREDENTIALS, `//${REDACTED}@`));
+}
+
+/** Up to the last at sign before the path: a password may hold one itself. */
+const URL_CREDENTIALS = /\/\/[^/\s]+@/g;
+
+/** Proxies are often written without a scheme, as `user:password@host:port`. */
+function redactBareCredentials(text: string): string {
+  return text.replace(/[^\s/()[\]=]+/g, (run, offset: number) => {
+    // Behind a path or a bracket, credentials can only begin after a colon.
+    const isBehindOther = /[/)\]]/.test(text[offset - 1] ?? '');
+    if (isBehindOther && !run.includes(':')) return run;
+    const start = isBehindOther ? run.indexOf(':') + 1 : 0;
+    const end = run.lastIndexOf('@');
+    const host = /^[\w.:-]*/.exec(run.slice(end + 1))?.[0];
+    if (end <= start || !host) return run;
+    // A name without a password may as well belong to a mail address, so there the host decides.
+    const isCredential = run.slice(start, end).includes(':') || hasLocalOrProxyLikeHost(host);
+    return isCredential ? run.slice(0, start) + REDACTED + run.slice(end) : run;
+  });
+}
+
+export function hasLocalOrProxyLikeHost(host: string): boolean {
+  const name = host.replace(/:\d{1,5}$/, '').toLowerCase();
+  if (name === 'localhost' || /^\d{1,3}(?:\.\d{1,3}){3}$/.test(name)) return true;
+  return name.split(/[.-]/).some(label => /^(?:proxy|gateway|gw|squid)\d*$/.test(label));
+}
+
+/** How a proxy is named to people. */
+export function extractHostnameFromProxyUrl(proxyUrl: string): string {
+  const url = URL.canParse(proxyUrl) ? new URL(proxyUrl) : undefined;
+  if (url?.hostname) return url.host;
+  return /@([^:/\s@]+(?::\d+)?)(?!.*@)/.exec(proxyUrl)?.[1] ?? redactProxyCredentials(proxyUrl);
+}
+
+/**
+ * Takes the credentials out of an error, its causes and the errors it gathers. The error keeps its
+ * identity where its fields can be written; else a copy of the same kind stands in for it.
+ */
+export function redactProxyError<T>(error: T): T;
+export function redactProxyError(error: unknown): unknown {
+  return redact(error, new Map());
+}
+
+function redact(value: unknown, done: Map<unknown, unknown>): unknown {
+  if (typeof value === 'string') return redactProxyCredentials(value);
+  if (done.has(value)) return done.get(value);
+  if (Array.isArray(value)) {
+    const copy: unknown[] = [];
+    done.set(value, copy);
+    for (const item of value) copy.push(redact(item, done));
+    return copy;
+  }
+  return value instanceof Error ? redactError(value, done) : value;
+}
+
+function redactError(error: Error, done: Map<unknown, unknown>): Error {
+  const fields = REDACTED_FIELDS.filter(field => field in error);
+  const isWritable = fields.every(field => canAssign(error, field));
+  const target = isWritable ? error : new Error();
+  // Known before its causes are looked at, so that circles end here.
+  done.set(error, target);
+  if (!isWritable) {
+    Object.setPrototypeOf(target, Object.getPrototypeOf(error));
+    copyFields(error, target);
+  }
+  for (const field of fields) {
+    const value = redact(read(error, field), done);
+    if (!isWritable) define(target, field, value, error);
+    else if (value !== read(error, field)) Reflect.set(error, field, value);
+  }
+  return target;
+}
+
+/** `input` is where the platform's URL errors quote the whole address. */
+const REDACTED_FIELDS = ['message', 'stack', 'cause', 'errors', 'input'] as const;
+
+function canAssign(target: object, field: string): boolean {
+  for (let owner: object | null = target; owner; owner = Object.getPrototypeOf(owner)) {
+    const descriptor = Object.getOwnPropertyDescriptor(owner, field);
+    if (!descriptor) continue;
+    const isOpen = descriptor.writable || descriptor.set !== undefined;
+    return isOpen && (owner === target || Object.isExtensible(target));
+  }
+  return Object.isExtensible(target);
+}
+
+function copyFields(source: Error, target: Error): void {
+  for (const key of Reflect.ownKeys(source)) {
+    const descriptor = Object.getOwnPropertyDescriptor(source, key);
+    const isRedacted = REDACTED_FIELDS.some(field => field === key);
+    if (descriptor && !isRedacted) Reflect.defineProperty(target, key, descriptor);
+  }
+}
+
+function define(target: Error, field: string, value: unknown, source: Error): void {
+  const { enumerable = false } = Object.getOwnPropertyDescriptor(source, field) ?? {};
+  Reflect.defineProperty(target, field, { value, enumerable, writable: true, configurable: true });
+}
+
+function read(value: object, field: string): unknown {
+  try {
+    return Reflect.get(value, field);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,44 @@
+// leaf
+import type { VisionModelSelection } from '../../config/operations/modelServices.ts';
+import type { AuthType } from '../../models/authType.ts';
+import type { AvailableModel } from '../../models/modelRegistry.ts';
+
+/**
+ * Chosen without being asked, the other model must not get images to a place where the
+ * conversation doesn't go already: it has the same endpoint, or else the same way to sign in.
+ */
+export function selectVisionBridgeModel(
+  primaryId: string,
+  models: readonly AvailableModel[],
+  authType?: AuthType,
+  baseUrl?: string,
+): VisionModelSelection | undefined {
+  const isNear = (model: AvailableModel) =>
+    baseUrl ? model.baseUrl === baseUrl : authType !== undefined && model.authType === authType;
+  const model = models.find(
+    candidate =>
+      candidate.id !== primaryId &&
+      isImageCapable(candidate) &&
+      isNear(candidate) &&
+      !hasAmbiguousRoute(candidate, models),
+  );
+  return (
+    model && {
+      id: model.id,
+      authType: model.authType,
+      ...(model.baseUrl && { baseUrl: model.baseUrl }),
+      agentCapable: !model.visionOnly,
+    }
+  );
+}
+
+function isImageCapable(model: AvailableModel): boolean {
+  if (model.fastOnly || model.voiceOnly || model.imageOnly) return false;
+  return model.isVision || model.modalities?.image === true;
+}
+
+/** Requests name a model by its id and the way to sign in; two such entries can't be told apart. */
+function hasAmbiguousRoute(model: AvailableModel, models: readonly AvailableModel[]): boolean {
+  const { id, authType } = model;
+  return models.some(other => other !== model && other.id === id && other.authType === authType);
+}

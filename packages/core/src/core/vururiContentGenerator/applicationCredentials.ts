@@ -1,0 +1,23 @@
+/** Tokens of the machine's own cloud account, for those who use no key. */
+export function createApplicationTokenSource(): () => Promise<string> {
+  let auth: Promise<TokenSource> | undefined;
+  return async () => {
+    auth ??= loadAuth();
+    // Renews it when needed.
+    const token = await (await auth).getAccessToken();
+    if (!token) throw new Error(NO_TOKEN);
+    return token;
+  };
+}
+
+interface TokenSource {
+  getAccessToken(): Promise<string | null | undefined>;
+}
+
+const NO_TOKEN =
+  'No application default credentials were found. Run "gcloud auth application-default login", or set GOOGLE_API_KEY.';
+
+async function loadAuth(): Promise<TokenSource> {
+  const { GoogleAuth } = await import('google-auth-library');
+  return new GoogleAuth({ scopes: 'https://www.googleapis.com/auth/cloud-platform' });
+}

@@ -1,0 +1,121 @@
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { afterEach, expect, test } from 'vitest';
+import type { Content } from '../content/contentTypes.ts';
+import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import { buildVururiClientOptions } from './clientOptions.ts';
+import { LlmContentGenerator, observeLlmStream } from './vururiContentGenerator.ts';
+
+let server: ModelServer;
+afterEach(() => server?.close());
+
+async function connect(
+  steps: ModelStep[],
+  settings: Partial<ContentGeneratorConfig> = {},
+): Promise<LlmContentGenerator> {
+  server = await startModelServer(steps);
+  const config: ContentGeneratorConfig = {
+    authType: 'vururi',
+    apiKey: 'test-key',
+    baseUrl: server.url,
+    ...settings,
+  };
+  const host = {
+    getCliVersion: () => '1.2.3',
+    getProxy: () => undefined,
+    getSessionId: () => 'session-1',
+    getOutboundAllowDynamicHeaderValues: () => true,
+  };
+  return new LlmContentGenerator(buildVururiClientOptions(config, host), config, host);
+}
+
+test('records travel as they are, but for names and recordings of tools', async () => {
+  const call = { name: 'read', arguments: { a: 1 }, id: 'x' };
+  const steps = [{ thoughts: 'Hm.', text: 'Hi', toolCalls: [call] }, { text: 'Done.' }];
+  const generator = await connect(steps, {
+    reasoning: { effort: 'max' },
+    customHeaders: { 'x-session': '${session_id}', 'X-Own': 'a' },
+  });
+  const model = 'm';
+  const parts = [];
+  let finishReason: string | undefined;
+  for await (const { candidates } of await generator.generateContentStream({
+    model,
+    contents: 'hi',
+  })) {
+    parts.push(...(candidates?.[0]?.content?.parts ?? []));
+    finishReason = candidates?.[0]?.finishReason;
+  }
+  expect(parts).toEqual([
+    { text: 'Hm.', thought: true },
+    { text: 'Hi' },
+    {
+      functionCall: { id: 'x', name: 'read', args: { a: 1 } },
+      thoughtSignature: expect.any(String),
+    },
+  ]);
+  expect(finishReason).toBe('STOP');
+
+  const recording = { mimeType: 'audio/wav', data: 'AAAA', displayName: 'clip.wav' };
+  const contents: Content[] = [
+    { role: 'user', parts: [{ inlineData: recording }] },
+    { role: 'model', parts },
+    {
+      role: 'user',
+      parts: [
+        {
+          functionResponse: {
+            id: 'x',
+            name: 'read',
+            response: { output: 'ok' },
+            parts: [{ inlineData: recording }],
+          },
+        },
+      ],
+    },
+  ];
+  const thinkingConfig = { includeThoughts: false };
+  const whole = await generator.generateContent({ model, contents, config: { thinkingConfig } });
+  expect(whole.candidates?.[0]?.content?.parts).toEqual([{ text: 'Done.' }]);
+
+  const [first, second] = server.requests;
+  expect(first?.body['config']).toEqual({
+    thinkingConfig: { includeThoughts: true, thinkingLevel: 'HIGH' },
+  });
+  expect(first?.headers).toMatchObject({
+    'x-api-key': 'test-key',
+    'x-session': 'session-1',
+    'x-own': 'a',
+  });
+  expect(second?.body['config']).toMatchObject({ thinkingConfig: { includeThoughts: false } });
+  expect(second?.bodyText).toContain('Unsupported media type for Vururi: audio/wav (clip.wav).');
+  expect(second?.bodyText).toContain('{"inlineData":{"mimeType":"audio/wav","data":"AAAA"}}');
+});
+
+test('a refusal keeps its status and its headers, and texts are embedded one by one', async () => {
+  const generator = await connect([
+    { status: 429, headers: { 'retry-after': '7' }, error: { message: 'Too fast' } },
+  ]);
+  const error = await generator.generateContent({ model: 'm', contents: 'hi' }).catch(it => it);
+  expect(error).toMatchObject({ status: 429, message: expect.stringContaining('Too fast') });
+  expect(error.headers.get('retry-after')).toBe('7');
+  const { embeddings } = await generator.embedContent({ model: 'm', contents: ['a', 'bcd'] });
+  expect(embeddings.map(({ values }) => values[0])).toEqual([1, 3]);
+});
+
+test('whoever stops reading closes the stream', async () => {
+  let isClosed = false;
+  const source = (async function* () {
+    try {
+      yield {};
+      yield {};
+    } finally {
+      isClosed = true;
+    }
+  })();
+  for await (const _ of observeLlmStream(source, undefined)) break;
+  expect(isClosed).toBe(true);
+});

@@ -1,0 +1,20 @@
+import { isUtf8 } from 'node:buffer';
+import { readFile } from 'node:fs/promises';
+import { decodeBufferWithEncodingInfoAsync } from './encodingDetection.ts';
+import { prepareTextFileContentAsync } from './textEncoding.ts';
+
+/**
+ * Whether a file's bytes survive being read as text and written again. Where they don't, changing
+ * one line would destroy others.
+ */
+export async function canBeRewritten(filePath: string): Promise<boolean> {
+  const bytes = await readFile(filePath);
+  if (isUtf8(bytes)) return true;
+  const { content, encoding, bom } = await decodeBufferWithEncodingInfoAsync(bytes);
+  try {
+    const { data } = await prepareTextFileContentAsync('', content, { encoding, bom });
+    return bytes.equals(typeof data === 'string' ? Buffer.from(data) : data);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,162 @@
+import path from 'node:path';
+
+/** What the cache reads of a file status; inode numbers pass 2^53, so both forms are taken. */
+export interface FileStatus {
+  dev: number | bigint;
+  ino: number | bigint;
+  mtimeMs: number | bigint;
+  size: number | bigint;
+}
+
+export interface FileReadEntry {
+  /** The absolute path under which the file was last recorded. */
+  realPath: string;
+  mtimeMs: number;
+  sizeBytes: number;
+  /** The most recent recorded read or write. Entries without it are never evicted for age. */
+  lastReadAt?: number;
+  /** The model has seen the whole file, or wrote it. */
+  wasReadWhole: boolean;
+  /** A repeated read of the unchanged file may be answered with a sentence. */
+  isCacheable: boolean;
+}
+
+export interface ReadOptions {
+  /** The whole file was returned. */
+  full: boolean;
+  /** The result may serve a later answer that the file is unchanged. */
+  cacheable: boolean;
+}
+
+export type FileCheck =
+  { state: 'unverifiable' | 'unknown' } | { state: 'stale' | 'fresh'; entry: FileReadEntry };
+
+export const MAX_ENTRIES = 2_000;
+
+/**
+ * Remembers which files the model has read or written in this session, and what they looked like.
+ * Files are known by inode: a renamed file keeps its entry, a file replaced under the same path is
+ * another one. Freshness is modification time and size, never content.
+ */
+export class FileReadCache {
+  /** From least to most recently recorded. */
+  private readonly entries = new Map<string, FileReadEntry>();
+
+  check(status: FileStatus): FileCheck {
+    if (!hasIdentity(status)) return { state: 'unverifiable' };
+    const entry = this.entries.get(inodeKey(status));
+    if (!entry) return { state: 'unknown' };
+    const unchanged =
+      entry.mtimeMs === modificationTime(status) && entry.sizeBytes === Number(status.size);
+    return { state: unchanged ? 'fresh' : 'stale', entry };
+  }
+
+  upsert(realPath: string, status: FileStatus): FileReadEntry {
+    const key = inodeKey(status);
+    const known = this.entries.get(key);
+    const entry: FileReadEntry = known ?? {
+      realPath,
+      mtimeMs: 0,
+      sizeBytes: 0,
+      wasReadWhole: false,
+      isCacheable: false,
+    };
+    entry.realPath = realPath;
+    entry.mtimeMs = modificationTime(status);
+    entry.sizeBytes = Number(status.size);
+    if (known) this.entries.delete(key);
+    else this.evictLeastRecent();
+    this.entries.set(key, entry);
+    return entry;
+  }
+
+  recordRead(realPath: string, status: FileStatus, options: ReadOptions): void {
+    if (!hasIdentity(status)) return;
+    const before = this.check(status);
+    const entry = this.upsert(realPath, status);
+    // A window read after the whole file was seen takes nothing away, as long as the file is the same.
+    const knewWhole = before.state === 'fresh' && before.entry.wasReadWhole;
+    entry.wasReadWhole = options.full || knewWhole;
+    entry.isCacheable = options.cacheable || (before.state === 'fresh' && entry.isCacheable);
+    entry.lastReadAt = Date.now();
+  }
+
+  /** The agent wrote the whole file, so it knows the content; but no read result stands in the history. */
+  recordWrite(realPath: string, status: FileStatus): void {
+    if (!hasIdentity(status)) return;
+    const entry = this.upsert(realPath, status);
+    entry.wasReadWhole = true;
+    entry.isCacheable = false;
+    entry.lastReadAt = Date.now();
+  }
+
+  invalidate(status: FileStatus): void {
+    this.entries.delete(inodeKey(status));
+  }
+
+  /** For callers without a file status: the file is gone or was replaced. */
+  invalidateByPath(absolutePath: string): boolean {
+    const wanted = path.resolve(absolutePath);
+    let removed = false;
+    for (const [key, entry] of this.entries) {
+      if (entry.realPath !== absolutePath && path.resolve(entry.realPath) !== wanted) continue;
+      this.entries.delete(key);
+      removed = true;
+    }
+    return removed;
+  }
+
+  /** The read's result has left the history, so it can't be pointed to any more. */
+  markReadEvictedFromHistory(status: FileStatus): void {
+    const entry = this.entries.get(inodeKey(status));
+    if (entry) entry.isCacheable = false;
+  }
+
+  /** Only a part of the read's result has come into the history. */
+  markReadCut(status: FileStatus): void {
+    const entry = this.entries.get(inodeKey(status));
+    if (!entry) return;
+    entry.wasReadWhole = false;
+    entry.isCacheable = false;
+  }
+
+  /** A summary has taken the place of the history. */
+  markAllReadsEvictedFromHistory(): void {
+    for (const entry of this.entries.values()) entry.isCacheable = false;
+  }
+
+  evictNotAccessedSince(minutes: number): number {
+    if (!Number.isFinite(minutes) || minutes < 1) return 0;
+    const threshold = Date.now() - minutes * 60_000;
+    let evicted = 0;
+    for (const [key, entry] of this.entries) {
+      if (entry.lastReadAt === undefined || entry.lastReadAt >= threshold) continue;
+      this.entries.delete(key);
+      evicted++;
+    }
+    return evicted;
+  }
+
+  clear(): void {
+    this.entries.clear();
+  }
+
+  private evictLeastRecent(): void {
+    if (this.entries.size < MAX_ENTRIES) return;
+    const oldest = this.entries.keys().next();
+    if (!oldest.done) this.entries.delete(oldest.value);
+  }
+}
+
+function hasIdentity(status: FileStatus): boolean {
+  return BigInt(status.ino) !== 0n;
+}
+
+/** A status in numbers has fractions of a millisecond, one in `bigint` hasn't. */
+function modificationTime(status: FileStatus): number {
+  return Math.floor(Number(status.mtimeMs));
+}
+
+function inodeKey(status: FileStatus): string {
+  return `${status.dev}:${status.ino}`;
+}

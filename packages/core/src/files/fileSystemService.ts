@@ -1,0 +1,59 @@
+import { constants } from 'node:fs';
+import { access, mkdir, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { isNodeError } from '../utils/errors/errors.ts';
+import { atomicWriteFile } from '../utils/files/atomicWrite.ts';
+import {
+  needsUtf8Bom,
+  prepareTextFileContentAsync,
+  type ReadTextFileRequest,
+  type ReadTextFileResponse,
+  readTextFileStandard,
+  type TextFileMeta,
+} from './content/textEncoding.ts';
+
+export interface WriteTextFileRequest {
+  path: string;
+  content: string;
+  /** What reading the file gave, so that it keeps its form. */
+  _meta?: TextFileMeta;
+}
+
+/**
+ * The files that tools read and change. An editor or the daemon puts a service of its own in this
+ * place, so every tool goes through the session's service and never to the disk itself.
+ */
+export interface FileSystemService {
+  readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse>;
+  writeTextFile(request: WriteTextFileRequest): Promise<void>;
+}
+
+export class StandardFileSystemService implements FileSystemService {
+  readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse> {
+    return readTextFileStandard(request);
+  }
+
+  /** A link stays a link: its target gets the text, and keeps its mode. */
+  async writeTextFile({ path: filePath, content, _meta }: WriteTextFileRequest): Promise<void> {
+    const isNew = await stat(filePath).then(
+      () => false,
+      () => true,
+    );
+    // Replacing a file takes no right to write to it; but who has protected it wants it to stay.
+    if (!isNew) await access(filePath, constants.W_OK);
+    const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ..._meta } : _meta;
+    const { data, encoding } = await prepareTextFileContentAsync(filePath, content, meta);
+    if (isNew) await mkdir(path.dirname(filePath), { recursive: true });
+    try {
+      await atomicWriteFile(filePath, data, { encoding });
+    } catch (error) {
+      if (isNew || !isIrreplaceable(error)) throw error;
+      await writeFile(filePath, data, { encoding });
+    }
+  }
+}
+
+/** The folder takes no new files, or the file is mounted by itself, as in containers. */
+function isIrreplaceable(error: unknown): boolean {
+  return isNodeError(error) && ['EACCES', 'EPERM', 'EBUSY'].includes(error.code ?? '');
+}

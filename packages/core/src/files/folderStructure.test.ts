@@ -1,0 +1,35 @@
+import { join, sep } from 'node:path';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { FileDiscoveryService } from './fileDiscoveryService.ts';
+import { getFolderStructure } from './folderStructure.ts';
+
+const home = useTestHome();
+
+test('the tree shows the upper levels first and marks what it leaves out', async () => {
+  for (const file of ['src/deep/x.ts', 'src/a.ts', 'node_modules/m/i.js', 'log.txt', 'b.md']) {
+    home.write(file, '');
+  }
+  home.write('.gitignore', '*.txt');
+  const fileService = new FileDiscoveryService(home.project);
+  const text = await getFolderStructure(home.project, { fileService });
+  const listing = [
+    `${home.project}${sep}`,
+    `├───node_modules${sep}`,
+    '│   └───...',
+    `├───src${sep}`,
+    `│   ├───deep${sep}`,
+    '│   │   └───x.ts',
+    '│   └───a.ts',
+    '├───.gitignore',
+    '└───b.md',
+  ];
+  expect(text).toBe(['Showing up to 200 items:', '', ...listing].join('\n'));
+
+  const short = await getFolderStructure(home.project, { fileService, maxItems: 5 });
+  expect(short).toContain(`│   ├───deep${sep}\n│   │   └───...\n│   └───...\n├───.gitignore`);
+  const missing = join(home.project, 'missing');
+  expect(await getFolderStructure(missing)).toBe(
+    `Error: Could not read directory "${missing}". Check path and permissions.`,
+  );
+});

@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { Ignore } from 'ignore';
+import { createRules, type IsIgnored, readRuleFile, readStamp, toRulePath } from './ignoreRules.ts';
+
+interface FolderRules {
+  parent: Ignore;
+  stamp: string;
+  /** All rules that hold in this folder, those of the folders above included. */
+  rules: Ignore;
+}
+
+/**
+ * The `.gitignore` files from the repository's root down to each file. Every folder's rules are
+ * written as rules of the root, behind those of its parent: so they go through one matcher, which
+ * keeps git's order and lets nothing below an ignored folder come back.
+ */
+export class GitIgnoreRules {
+  private readonly root: string;
+  private base: { folder: string; excludeFile: string } | undefined;
+  private exclude: { stamp: string; rules: Ignore } | undefined;
+  private readonly folders = new Map<string, FolderRules>();
+
+  constructor(root: string) {
+    this.root = root;
+  }
+
+  look(): IsIgnored {
+    this.base ??= findBase(this.root);
+    const fromBase = path.relative(this.base.folder, this.root).replaceAll(path.sep, '/');
+    const prefix = fromBase && `${fromBase}/`;
+    const seen = new Map<string, Ignore>();
+    return file => {
+      const belowRoot = toRulePath(this.root, file);
+      if (belowRoot === undefined) return false;
+      const rulePath = prefix + belowRoot;
+      if (GIT_FOLDER.test(rulePath)) return true;
+      return this.rulesOf(path.posix.dirname(rulePath), seen).ignores(rulePath);
+    };
+  }
+
+  clear(): void {
+    this.base = undefined;
+    this.exclude = undefined;
+    this.folders.clear();
+  }
+
+  private rulesOf(folder: string, seen: Map<string, Ignore>): Ignore {
+    const known = seen.get(folder);
+    if (known) return known;
+    const isTop = folder === '.';
+    const parent = isTop ? this.excludeRules() : this.rulesOf(path.posix.dirname(folder), seen);
+    const rules = !isTop && parent.ignores(`${folder}/`) ? parent : this.readFolder(folder, parent);
+    seen.set(folder, rules);
+    return rules;
+  }
+
+  private readFolder(folder: string, parent: Ignore): Ignore {
+    const file = path.join(this.base?.folder ?? this.root, folder, '.gitignore');
+    const stamp = readStamp(file);
+    const cached = this.folders.get(folder);
+    if (cached?.stamp === stamp && cached.parent === parent) return cached.rules;
+    const rules = stamp ? createRules(parent, anchorRules(readRuleFile(file), folder)) : parent;
+    this.folders.set(folder, { parent, stamp, rules });
+    return rules;
+  }
+
+  private excludeRules(): Ignore {
+    const file = this.base?.excludeFile ?? '';
+    const stamp = file && readStamp(file);
+    if (this.exclude?.stamp !== stamp) {
+      this.exclude = { stamp, rules: createRules(undefined, stamp ? readRuleFile(file) : '') };
+    }
+    return this.exclude.rules;
+  }
+}
+
+/** Rewrites the rules of a folder's file so that they mean the same at the root. */
+function anchorRules(text: string, folder: string): string {
+  if (folder === '.') return text;
+  const prefix = folder.replace(/[\\*?[\]!# ]/g, '\\$&');
+  return text
+    .split(/\r?\n/)
+    .filter(line => line.trim() !== '' && !line.startsWith('#'))
+    .map(line => {
+      const isNegated = line.startsWith('!');
+      const pattern = (isNegated ? line.slice(1) : line).replace(/^\\(?=[!#])/, '');
+      const isAnchored = /\/(?=.*\S)/.test(pattern);
+      const anchored = isAnchored ? pattern.replace(/^\//, '') : `**/${pattern}`;
+      return `${isNegated ? '!' : ''}/${prefix}/${anchored}`;
+    })
+    .join('\n');
+}
+
+function findBase(root: string): { folder: string; excludeFile: string } {
+  for (let folder = root; ; folder = path.dirname(folder)) {
+    const gitPath = path.join(folder, '.git');
+    if (existsSync(gitPath)) {
+      return { folder, excludeFile: path.join(findCommonGitDir(gitPath), 'info', 'exclude') };
+    }
+    if (folder === path.dirname(folder)) return { folder: root, excludeFile: '' };
+  }
+}
+
+/** In a linked worktree `.git` is a file that names the worktree's own folder in the repository. */
+function findCommonGitDir(gitPath: string): string {
+  const link = readStamp(gitPath) && /^gitdir: (.+)$/m.exec(readRuleFile(gitPath))?.[1];
+  if (!link) return gitPath;
+  const gitDir = path.resolve(path.dirname(gitPath), link.trim());
+  return path.resolve(gitDir, readRuleFile(path.join(gitDir, 'commondir')).trim());
+}
+
+const GIT_FOLDER = /(^|\/)\.git(\/|$)/;

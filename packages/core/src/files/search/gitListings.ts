@@ -1,0 +1,71 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { tryGit } from '../../git/gitProbe.ts';
+
+/** What git knows of a folder. Nothing, instead of an empty list, when git has failed. */
+export type GitListing = readonly string[] | undefined;
+
+export function listUntrackedFiles(
+  gitRoot: string,
+  relativeToGitRoot: string,
+  useGitignore: boolean,
+): Promise<GitListing> {
+  const kinds = useGitignore ? ['--others', '--exclude-standard'] : ['--others'];
+  return listFiles(gitRoot, relativeToGitRoot, kinds);
+}
+
+export function listDeletedTrackedFiles(
+  gitRoot: string,
+  relativeToGitRoot: string,
+): Promise<GitListing> {
+  return listFiles(gitRoot, relativeToGitRoot, ['--deleted']);
+}
+
+export function listTrackedFiles(gitRoot: string, relativeToGitRoot: string): Promise<GitListing> {
+  return listFiles(gitRoot, relativeToGitRoot, ['--cached', '--deduplicate']);
+}
+
+async function listFiles(
+  gitRoot: string,
+  relativeToGitRoot: string,
+  kinds: readonly string[],
+): Promise<GitListing> {
+  const folder = relativeToGitRoot === '' || relativeToGitRoot === '.' ? [] : [relativeToGitRoot];
+  const output = await tryGit(
+    gitRoot,
+    ['--literal-pathspecs', 'ls-files', '-z', ...kinds, ...folder],
+    'SIGKILL',
+    GIT_TIMEOUT_MS,
+  );
+  return output?.split('\0').filter(Boolean);
+}
+
+const GIT_TIMEOUT_MS = 10_000;
+
+/** The nearest folder at or above this one that holds a ".git" entry. */
+export function findGitRoot(directory: string): string | undefined {
+  for (let folder = path.resolve(directory); ; folder = path.dirname(folder)) {
+    if (existsSync(path.join(folder, '.git'))) return folder;
+    if (folder === path.dirname(folder)) return undefined;
+  }
+}
+
+/**
+ * When the list of tracked files was last written, as every checkout and commit does. Nothing
+ * outside of git.
+ */
+export function readGitRootMtimeMs(gitRoot: string | undefined): number | undefined {
+  if (gitRoot === undefined) return undefined;
+  const gitPath = path.join(gitRoot, '.git');
+  const status = statSync(gitPath, { throwIfNoEntry: false });
+  if (!status) return undefined;
+  const folder = status.isFile() ? readGitLink(gitPath) : gitPath;
+  const index = folder && statSync(path.join(folder, 'index'), { throwIfNoEntry: false });
+  return (index || status).mtimeMs;
+}
+
+/** In a linked worktree `.git` is a file that names the worktree's own folder. */
+function readGitLink(gitPath: string): string | undefined {
+  const folder = /^gitdir: (.+)$/m.exec(readFileSync(gitPath, 'utf8'))?.[1];
+  return folder && path.resolve(path.dirname(gitPath), folder.trim());
+}

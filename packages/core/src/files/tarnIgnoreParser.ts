@@ -1,0 +1,41 @@
+import path from 'node:path';
+import type { Ignore } from 'ignore';
+import { normalizeTarnCustomIgnoreFileNames, TARN_IGNORE_FILE_NAME } from './ignoreFileNames.ts';
+import { createRules, type IsIgnored, readRuleFile, readStamp, toRulePath } from './ignoreRules.ts';
+
+/** The rules of `.tarnignore`, and of the files the user named beside it, in one folder. */
+export class TarnIgnoreParser {
+  private readonly root: string;
+  private readonly files: readonly string[];
+  private loaded: { stamp: string; rules: Ignore } | undefined;
+
+  constructor(root: string, customFileNames?: readonly string[]) {
+    this.root = path.resolve(root);
+    const names = [TARN_IGNORE_FILE_NAME, ...normalizeTarnCustomIgnoreFileNames(customFileNames)];
+    this.files = names.map(name => path.join(this.root, name));
+  }
+
+  isIgnored(file: string): boolean {
+    return this.look()(file);
+  }
+
+  look(): IsIgnored {
+    const rules = this.load();
+    return file => {
+      const rulePath = toRulePath(this.root, file);
+      return rulePath !== undefined && rules.ignores(rulePath);
+    };
+  }
+
+  clear(): void {
+    this.loaded = undefined;
+  }
+
+  private load(): Ignore {
+    const stamp = this.files.map(readStamp).join('|');
+    if (this.loaded?.stamp !== stamp) {
+      this.loaded = { stamp, rules: createRules(undefined, ...this.files.map(readRuleFile)) };
+    }
+    return this.loaded.rules;
+  }
+}

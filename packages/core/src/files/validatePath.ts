@@ -1,0 +1,35 @@
+import { statSync } from 'node:fs';
+import type { Config } from '../config/config.ts';
+import { isNodeError } from '../utils/errors/errors.ts';
+import { directoryKinds } from './pathCaches.ts';
+
+export interface ValidatePathOptions {
+  allowFiles?: boolean;
+  /** Paths outside the workspace pass without a look at them. */
+  allowExternalPaths?: boolean;
+}
+
+/** Refuses a path that a tool may not work on; takes an absolute one. */
+export function validatePath(
+  config: Pick<Config, 'getWorkspaceContext'>,
+  file: string,
+  { allowFiles = false, allowExternalPaths = false }: ValidatePathOptions = {},
+): void {
+  if (!config.getWorkspaceContext().isPathWithinWorkspace(file)) {
+    if (allowExternalPaths) return;
+    throw new Error('Path is not within workspace');
+  }
+  const isDirectory = directoryKinds.remember(file, () => readKind(file));
+  if (!allowFiles && !isDirectory) throw new Error(`Path is not a directory: ${file}`);
+}
+
+function readKind(file: string): boolean {
+  try {
+    return statSync(file).isDirectory();
+  } catch (error) {
+    if (isNodeError(error) && error.code === 'ENOENT') {
+      throw new Error(`Path does not exist: ${file}`);
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,65 @@
+import { accessSync, constants, lstatSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+
+export interface GitFolder {
+  /** Holds `HEAD`. */
+  path: string;
+  /** What the settings call the work tree by default. */
+  workTree: string;
+}
+
+/**
+ * Where git may find the settings for a directory: mostly one folder. Like git it looks upwards, and
+ * takes any folder that looks like the inside of a repository for one, also a checked-in folder. One
+ * that git might find broken and pass over counts together with the next.
+ */
+export function findGitFolders(directory: string): GitFolder[] {
+  const found: GitFolder[] = [];
+  for (let workTree = resolve(directory); ; workTree = dirname(workTree)) {
+    for (const path of [followGitFile(join(workTree, '.git')), workTree]) {
+      if (!lstatSync(join(path, 'HEAD'), { throwIfNoEntry: false })) continue;
+      found.push({ path, workTree });
+      if (isIntact(path)) return found;
+    }
+    if (workTree === dirname(workTree)) return found;
+  }
+}
+
+/** Worktrees share one folder with settings, hooks and objects. */
+export function getCommonFolder(gitFolder: string): string {
+  const common = readTextIfPossible(join(gitFolder, 'commondir'));
+  return common === undefined ? gitFolder : resolveNamed(gitFolder, common.replace(/[\r\n]+$/, ''));
+}
+
+/** Fails for a path that the text could not hold, since git would still find it. */
+export function resolveNamed(folder: string, path: string): string {
+  if (path.includes('\uFFFD')) throw new Error(`A path in ${folder} is no plain text.`);
+  return resolve(folder, path);
+}
+
+export function readTextIfPossible(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
+  }
+}
+
+/** In worktrees and submodules `.git` is a file that names the folder. */
+function followGitFile(path: string): string {
+  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return path;
+  const target = /^gitdir: (.*?)[\r\n]*$/s.exec(readTextIfPossible(path) ?? '')?.[1];
+  return target ? resolveNamed(dirname(path), target) : path;
+}
+
+function isIntact(gitFolder: string): boolean {
+  const common = getCommonFolder(gitFolder);
+  try {
+    for (const name of ['objects', 'refs']) accessSync(join(common, name), constants.X_OK);
+  } catch {
+    return false;
+  }
+  return PLAIN_HEAD.test(readTextIfPossible(join(gitFolder, 'HEAD')) ?? '');
+}
+
+const PLAIN_HEAD = /^(?:ref: refs\/\S+|[\da-f]{40}|[\da-f]{64})\n?$/;

@@ -1,0 +1,69 @@
+import { chmodSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { isGitIgnored, readGitOverview, resolvePushTarget, tryGit } from './gitProbe.ts';
+
+function createRepository() {
+  const home = createTestHome();
+  onTestFinished(home.remove);
+  home.write('a.txt', 'text');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'first');
+  return home;
+}
+
+test.each(['core.fsmonitor', 'filter.x.clean'])(
+  'a repository can not start a program of its own by %s',
+  async setting => {
+    const home = createRepository();
+    const trace = join(home.project, '..', 'ran');
+    const program = join(home.project, 'program.sh');
+    home.write(program, `#!/bin/sh\ntouch "${trace}"\n`);
+    home.write('.gitattributes', '*.txt filter=x');
+    // As long as before: only its contents can tell whether it has changed.
+    home.write('a.txt', 'TEXT');
+    chmodSync(program, 0o755);
+    home.git('config', setting, program);
+    expect(await readGitOverview(home.project)).toContain('Current branch: main');
+    isGitIgnored(home.project, 'a.txt');
+    expect(existsSync(trace)).toBe(false);
+
+    home.git('status');
+    expect(existsSync(trace), 'the program works').toBe(true);
+  },
+);
+
+test('the overview names branch, changes and commits, and is cut at a line', async () => {
+  const home = createRepository();
+  for (let index = 0; index < 200; index++) home.write(`file-${index}.txt`, '');
+  const overview = (await readGitOverview(home.project)) ?? '';
+  expect(overview).toContain('Current branch: main');
+  expect(overview).toMatch(/Recent commits:\n[0-9a-f]+ first$/);
+  expect(overview).toMatch(/\.txt\n\.\.\. \(more/);
+  expect(overview.length).toBeLessThan(2_400);
+  expect(await readGitOverview(join(home.project, '..'))).toBeUndefined();
+});
+
+test('ignored paths and push targets', async () => {
+  const home = createRepository();
+  home.write('.gitignore', 'out/\n:odd\n');
+  vi.stubEnv('GIT_DIR', '/nowhere');
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  expect(['out/x', ':odd', 'a.txt'].map(path => isGitIgnored(home.project, path))).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  vi.unstubAllEnvs();
+  expect(await resolvePushTarget(home.project, 'main')).toBeUndefined();
+  home.git('config', 'branch.main.remote', 'origin');
+  home.git('config', 'branch.main.merge', 'refs/heads/main');
+  expect(await resolvePushTarget(home.project, 'main')).toEqual({
+    remote: 'origin',
+    mergeRef: 'refs/heads/main',
+  });
+  expect(await tryGit(home.project, ['nonsense'])).toBeUndefined();
+});

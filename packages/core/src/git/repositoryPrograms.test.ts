@@ -1,0 +1,115 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { parseGitConfig } from './gitConfigFile.ts';
+import { findRepositoryPrograms } from './repositoryPrograms.ts';
+
+test.each([
+  ['[diff]\n\texternal = ./e', [['diff.external', './e']]],
+  [
+    '[a] b=1 ; x\n[c "D\\"E"] f',
+    [
+      ['a.b', '1'],
+      ['c.d\\"e.f', ''],
+    ],
+  ],
+  // A comment ends with its line, whatever stands there.
+  ['# x \\\n[diff] external = ./e', [['diff.external', './e']]],
+  ['[core] hooksPath = e#x', [['core.hookspath', 'e']]],
+  ['[core]\n\tx = "a # b" c\\\n d \\"', [['core.x', 'a # b c d "']]],
+  ['[core]\r\n\tx = 1\r\n', [['core.x', '1']]],
+  ['[core]\nx = "open\n', undefined],
+  ['9nonsense', undefined],
+])('%j holds %j', (text, settings) => {
+  const parsed = parseGitConfig(text)?.map(({ name, value }) => [name, value]);
+  expect(parsed).toEqual(settings);
+});
+
+/** Each case shows first that git itself would start the program. */
+describe.skipIf(process.platform === 'win32')('what git starts is found', () => {
+  let home: TestHome;
+  let trace: string;
+  let program: string;
+
+  beforeEach(() => {
+    home = createTestHome();
+    trace = join(home.home, 'ran');
+    program = join(home.home, 'program.sh');
+    home.write(program, `#!/bin/sh\ntouch "${trace}"\n`);
+    chmodSync(program, 0o755);
+    home.write('a.txt', 'one\n');
+    home.git('add', '.');
+    home.git('commit', '--quiet', '-m', 'first');
+    home.write('a.txt', 'two\n');
+    home.git('commit', '--quiet', '-a', '-m', 'second');
+  });
+  afterEach(() => home.remove());
+
+  const run = (folder: string, ...args: string[]) => {
+    const env = { ...home.env, GIT_PAGER: 'cat', GIT_TERMINAL_PROMPT: '0' };
+    try {
+      execFileSync('git', args, { cwd: folder, env, stdio: 'ignore' });
+    } catch {
+      // Only what has run meanwhile counts.
+    }
+    return existsSync(trace);
+  };
+
+  test('in a submodule, also when no other file speaks of it', () => {
+    const inner = join(home.project, 'inner');
+    execFileSync('git', ['clone', '--quiet', home.project, inner], { env: home.env });
+    home.git('add', 'inner');
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(false);
+    for (const version of ['2', '4']) {
+      home.git('update-index', '--index-version', version);
+      execFileSync('git', ['-C', inner, 'config', 'core.fsmonitor', program]);
+      expect(findRepositoryPrograms(home.project).readingFiles, `version ${version}`).toBe(true);
+    }
+    expect(run(home.project, 'status')).toBe(true);
+  });
+
+  test('in a checked-in folder that looks like the inside of a repository', () => {
+    const folder = join(home.project, 'docs');
+    cpSync(join(home.project, '.git'), join(folder, ' store'), { recursive: true });
+    home.write(join(folder, 'commondir'), ' store\n');
+    symlinkSync('refs/heads/main', join(folder, 'HEAD'));
+    home.write(join(folder, ' store/config'), `[diff "x"]\n\ttextconv = ${program}`);
+    home.write(join(folder, ' store/info/attributes'), '* diff=x');
+    expect(findRepositoryPrograms(folder).showingChanges).toBe(true);
+    expect(findRepositoryPrograms(home.project).showingChanges).toBe(false);
+    expect(run(folder, 'log', '-p')).toBe(true);
+  });
+
+  test('behind a folder that git finds broken', () => {
+    cpSync(join(home.project, '.git'), home.project, { recursive: true });
+    home.write('.git/HEAD', 'broken');
+    home.write('config', `[diff]\n\texternal = ${program}`);
+    expect(findRepositoryPrograms(home.project).showingChanges).toBe(true);
+    expect(run(home.project, 'diff', 'HEAD~1', 'HEAD')).toBe(true);
+  });
+
+  test.each([
+    ['remote.o.promisor=true', 'remote.o.uploadpack=PROGRAM'],
+    ['remote.o.partialclonefilter=blob:none', 'remote.o.uploadpack=PROGRAM'],
+  ])('in a repository that lacks objects: %s, %s', (...settings) => {
+    const copy = join(home.home, 'copy');
+    cpSync(home.project, copy, { recursive: true });
+    const id = home.git('rev-parse', 'HEAD~1:a.txt').trim();
+    rmSync(join(copy, '.git/objects', id.slice(0, 2), id.slice(2)));
+    for (const setting of ['remote.o.url=../app', ...settings]) {
+      const [name = '', value = ''] = setting.replace('PROGRAM', program).split('=');
+      execFileSync('git', ['-C', copy, 'config', name, value]);
+    }
+    expect(findRepositoryPrograms(copy).fetchingObjects).toBe(true);
+    expect(run(copy, 'show', 'HEAD~1:a.txt')).toBe(true);
+  });
+
+  test('but nothing in a plain repository, nor outside of one', () => {
+    const nothing = { showingChanges: false, readingFiles: false, fetchingObjects: false };
+    expect(findRepositoryPrograms(home.project)).toEqual(nothing);
+    renameSync(join(home.project, '.git'), join(home.home, 'away'));
+    expect(findRepositoryPrograms(home.project)).toEqual(nothing);
+  });
+});

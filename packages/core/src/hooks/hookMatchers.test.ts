@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { matchesPattern, matchesToolPattern } from './hookMatchers.ts';
+
+test.each([
+  ['*', 'startup', true],
+  ['startup', 'startup', true],
+  ['start', 'startup', false],
+  ['clear|startup', 'startup', true],
+  ['^Bash|Read', 'BashTool', true],
+  ['^Bash|Read', 'ListRead', true],
+  ['^Bash|Read', 'MyBash', false],
+  ['[', '[', true],
+  ['[', 'x', false],
+  ['[|x', 'x', true],
+  ['a\\|b|c', 'a|b', true],
+])('%s and the value %s: %s', (pattern, target, isMatch) => {
+  expect(matchesPattern(pattern, target)).toBe(isMatch);
+});
+
+test.each([
+  ['Write', 'write_file', true],
+  ['write_file', 'write_file', true],
+  ['Write | Edit', 'edit', true],
+  ['(Write|Edit)', 'write_file', true],
+  ['^(Write|Edit)$', 'run_shell_command', false],
+  ['Bash.*', 'run_shell_command', true],
+  ['mcp__(a|b)__.*', 'mcp__b__send', true],
+  ['mcp__(a|b)__.*|Write', 'mcp__c__send', false],
+  ['mcp__(a|b)__.*|Write', 'write_file', true],
+])('%s and the tool %s: %s', (pattern, tool, isMatch) => {
+  expect(matchesToolPattern(pattern, tool)).toBe(isMatch);
+});

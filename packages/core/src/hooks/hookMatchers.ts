@@ -1,0 +1,42 @@
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { getToolMatcherTargets } from '../tools/base/toolBase.ts';
+
+/** `*`, a name, alternatives such as `Write|Edit`, or a regular expression for the whole text. */
+export function matchesPattern(pattern: string, target: string): boolean {
+  if (pattern === '*') return true;
+  const alternatives = splitAlternatives(pattern);
+  if (alternatives.length > 1) return alternatives.some(each => matchesPattern(each, target));
+  try {
+    return new RegExp(`^${pattern}$`).test(target);
+  } catch {
+    log.debug(`Invalid regex pattern "${pattern}", falling back to exact match`);
+    return pattern === target;
+  }
+}
+
+/** People know a tool by several names, and a guard must not miss it under any of them. */
+export function matchesToolPattern(pattern: string, toolName: string): boolean {
+  return [toolName, ...getToolMatcherTargets(toolName)].some(
+    name => pattern === name || matchesPattern(pattern, name),
+  );
+}
+
+/** Splits at the bars that stand outside of all brackets. */
+function splitAlternatives(pattern: string): string[] {
+  if (/^[\^(]/.test(pattern)) return [pattern];
+  const alternatives = [''];
+  let depth = 0;
+  for (const [token] of pattern.matchAll(/\\?[\s\S]/g)) {
+    if (OPENING.includes(token)) depth++;
+    if (CLOSING.includes(token)) depth--;
+    if (token === '|' && depth <= 0) alternatives.push('');
+    else alternatives.push(alternatives.pop() + token);
+  }
+  // A bracket that nobody closes is no bracket.
+  const parts = depth > 0 ? pattern.split('|') : alternatives;
+  return parts.map(each => each.trim());
+}
+
+const OPENING = ['(', '['];
+const CLOSING = [')', ']'];
+const log = createDebugLogger('HOOKS');

@@ -1,0 +1,81 @@
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { truncateCodePoints } from '../utils/text/formatters.ts';
+import { sanitizeLine, sanitizeTerminalText } from '../utils/text/sanitizeText.ts';
+import {
+  getHookId,
+  type HookConfig,
+  type HookExecutionResult,
+  type HookMessage,
+} from './hookTypes.ts';
+import { isCancelled } from './runners/hookRunner.ts';
+
+export type HookMessageListener = (message: HookMessage) => void;
+
+/** Brings what hooks say to the front ends. */
+export class HookMessages {
+  private readonly listeners = new Set<HookMessageListener>();
+  /** Hooks already run while a session starts, when nobody can listen yet. */
+  private early: HookMessage[] = [];
+
+  subscribe(listener: HookMessageListener): () => void {
+    this.listeners.add(listener);
+    for (const message of this.early.splice(0)) deliver(message, listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  readonly send = (message: HookMessage): void => {
+    const { text, hookName } = message;
+    const clean: HookMessage = {
+      ...message,
+      text: sanitizeTerminalText(text).trimEnd(),
+      ...(hookName !== undefined && { hookName: toShortName(hookName) }),
+    };
+    for (const listener of this.listeners) deliver(clean, listener);
+    const isForLater = this.listeners.size === 0 && clean.type !== 'status';
+    if (isForLater && this.early.length < MAX_EARLY_MESSAGES) this.early.push(clean);
+  };
+
+  reportStart(hook: HookConfig, event: HookMessage['event']): void {
+    if (hook.statusMessage) this.sendOf(hook, event, 'status', hook.statusMessage);
+  }
+
+  reportEnd(hook: HookConfig, result: HookExecutionResult): void {
+    const { error, output, eventName } = result;
+    if (hook.statusMessage) this.sendOf(hook, eventName, 'status', '');
+    if (output?.systemMessage && !output.suppressOutput) {
+      this.sendOf(hook, eventName, 'system', output.systemMessage);
+    }
+    // Somebody who cancelled knows it.
+    if (!error || isCancelled(result)) return;
+    const name = toShortName(getHookId(hook));
+    const text = `The hook "${name}" has judged nothing, and the work goes on without it: ${error.message}`;
+    this.sendOf(hook, eventName, 'error', text);
+  }
+
+  private sendOf(
+    hook: HookConfig,
+    event: HookMessage['event'],
+    type: HookMessage['type'],
+    text: string,
+  ): void {
+    this.send({ type, text, hookName: getHookId(hook), event });
+  }
+}
+
+/** What goes wrong on a screen must not keep a hook from judging. */
+function deliver(message: HookMessage, listener: HookMessageListener): void {
+  try {
+    listener(message);
+  } catch (error) {
+    log.warn('A message of a hook could not be shown:', error);
+  }
+}
+
+/** A hook without a name goes by its command, which may be a whole script. */
+function toShortName(name: string): string {
+  return truncateCodePoints(sanitizeLine(name), MAX_NAME_LENGTH);
+}
+
+const MAX_NAME_LENGTH = 80;
+const MAX_EARLY_MESSAGES = 100;
+const log = createDebugLogger('HOOKS');

@@ -1,0 +1,123 @@
+import type { Config } from '../config/config.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import {
+  getHookIdentity,
+  HOOKS_CONFIG_FIELDS,
+  type HookRegistryEntry,
+  validateHookConfig,
+} from './hookConfig.ts';
+import { getHookId, type HookEventName, type HookSource, isHookEventName } from './hookTypes.ts';
+
+export type HookRegistryConfig = Pick<Config, 'getUserHooks' | 'getProjectHooks' | 'getExtensions'>;
+
+/** The hooks that settings and extensions declare. */
+export class HookRegistry {
+  private readonly config: HookRegistryConfig;
+  private readonly warnUser: (text: string) => void;
+  /** Replaced as a whole by a reload: a firing sees the old hooks or the new ones. */
+  private entries: HookRegistryEntry[] = [];
+
+  constructor(config: HookRegistryConfig, warnUser: (text: string) => void = () => {}) {
+    this.config = config;
+    this.warnUser = warnUser;
+  }
+
+  getHooksForEvent(eventName: HookEventName): HookRegistryEntry[] {
+    return this.entries.filter(entry => entry.enabled && entry.eventName === eventName);
+  }
+
+  getAllHooks(): readonly HookRegistryEntry[] {
+    return this.entries;
+  }
+
+  processHooksFromConfig(): void {
+    const { config } = this;
+    this.processHooksConfiguration(config.getUserHooks(), 'user');
+    this.processHooksConfiguration(config.getProjectHooks(), 'project');
+    for (const { isActive, hooks } of config.getExtensions()) {
+      if (isActive) this.processHooksConfiguration(hooks, 'extensions');
+    }
+  }
+
+  /** What can't be used costs only itself. */
+  processHooksConfiguration(
+    hooks: Record<string, unknown> | undefined,
+    source: HookSource,
+    agentScope?: string,
+  ): void {
+    for (const [name, definitions] of Object.entries(hooks ?? {})) {
+      if (HOOKS_CONFIG_FIELDS.includes(name)) continue;
+      if (!isHookEventName(name)) {
+        this.warnUser(`Invalid hook event name: "${name}" from ${source} config. Skipping.`);
+      } else if (!Array.isArray(definitions)) {
+        log.warn(
+          `Hook definitions for event "${name}" from source "${source}" is not an array. Skipping.`,
+        );
+      } else {
+        const scope = agentScope === undefined ? {} : { agentScope };
+        for (const definition of definitions) {
+          const entries = readDefinition(definition, name, source);
+          this.entries.push(...entries.map(entry => ({ ...entry, ...scope })));
+        }
+      }
+    }
+  }
+
+  /** What the user switched on or off stays so. */
+  async reloadConfiguredHooks(): Promise<void> {
+    const previous = this.entries;
+    const states = new Map(previous.map(entry => [getStateKey(entry), entry.enabled]));
+    // Hooks of subagents don't come from settings.
+    this.entries = previous.filter(entry => entry.agentScope !== undefined);
+    try {
+      this.processHooksFromConfig();
+    } catch (error) {
+      this.entries = previous;
+      throw error;
+    }
+    for (const entry of this.entries) {
+      entry.enabled = states.get(getStateKey(entry)) ?? entry.enabled;
+    }
+    log.debug(`Hook registry reloaded with ${this.entries.length} hook entries`);
+  }
+
+  setHookEnabled(hookName: string, enabled: boolean): void {
+    const matching = this.entries.filter(({ config }) => getHookId(config) === hookName);
+    for (const entry of matching) entry.enabled = enabled;
+    if (matching.length === 0) log.warn(`No hooks found matching "${hookName}"`);
+    else
+      log.info(
+        `${enabled ? 'Enabled' : 'Disabled'} ${matching.length} hook(s) matching "${hookName}"`,
+      );
+  }
+}
+
+function readDefinition(
+  definition: unknown,
+  eventName: HookEventName,
+  source: HookSource,
+): HookRegistryEntry[] {
+  const { matcher, sequential, hooks } = isRecord(definition) ? definition : {};
+  if (!Array.isArray(hooks)) {
+    log.warn(`A definition for ${eventName} from ${source} has no list of hooks. Skipping.`);
+    return [];
+  }
+  return hooks
+    .filter(hook => validateHookConfig(hook, eventName, source))
+    .map(config => ({
+      ...{ config, source, eventName, enabled: true },
+      ...(typeof matcher === 'string' && matcher && { matcher }),
+      ...(sequential === true && { sequential }),
+    }));
+}
+
+function getStateKey(entry: HookRegistryEntry): string {
+  const { source, eventName, matcher, agentScope } = entry;
+  return JSON.stringify([source, eventName, matcher, getHookIdentity(entry), agentScope]);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+const log = createDebugLogger('HOOKS');

@@ -1,0 +1,202 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { Config } from '../config/config.ts';
+import type { ConfigParameters } from '../config/parameters.ts';
+import { describeHookCall } from './hookEventHandler.ts';
+import { HookSystem } from './hookSystem.ts';
+import type { HookExecutionResult, HookInput, HookMessage } from './hookTypes.ts';
+
+const files = useTestHome();
+
+function createHooks(parameters: ConfigParameters = {}) {
+  const config = new Config({
+    targetDir: files.project,
+    readFolderTrust: () => true,
+    ...parameters,
+  });
+  const hooks = new HookSystem(config);
+  const messages: HookMessage[] = [];
+  return { config, hooks, messages, listen: () => hooks.onMessage(it => messages.push(it)) };
+}
+
+const command = (text: string, fields: object = {}) => ({
+  type: 'command',
+  command: text,
+  ...fields,
+});
+const note = (text: string) => `echo ${text} >> ran`;
+const end = (hooks: HookSystem) => hooks.fireSessionEndEvent('exit');
+
+test('all sources have their say, and none displaces the guard of another', async () => {
+  const guard = (text: string) => command(note(text), { name: 'guard' });
+  const { config, hooks } = createHooks({
+    userHooks: {
+      SessionEnd: [{ sequential: true, hooks: [guard('user'), guard('repeated')] }],
+      sessionend: [],
+    },
+    projectHooks: { SessionEnd: [{ matcher: 'any', hooks: [guard('project')] }] },
+  });
+  const { project } = files;
+  const skill = command('echo "$TARN_CODE_SKILL_ROOT" >> ran') as never;
+  const id = config.getSessionId();
+  const options = { skillRoot: project, trustGated: true } as const;
+  hooks.getSessionHooksManager().addSessionHook(id, 'SessionEnd', '*', skill, options);
+  await end(hooks);
+  await end(hooks);
+  expect(files.read('ran').trim().split('\n')).toEqual(['user', 'project', project]);
+});
+
+test('a clone that nobody has trusted runs nothing', async () => {
+  const { hooks } = createHooks({
+    projectHooks: { SessionEnd: [{ hooks: [command(note('x'))] }] },
+    readFolderTrust: () => undefined,
+  });
+  expect(hooks.hasHooksForEvent('SessionEnd')).toBe(false);
+});
+
+test('a reload keeps what the user switched, and changes all or nothing', async () => {
+  const declare = (...names: string[]) => ({
+    Stop: [{ hooks: names.map(name => command('exit 0', { name })) }],
+  });
+  const { config, hooks } = createHooks({ userHooks: declare('a', 'b') });
+  const registry = hooks.getRegistry();
+  registry.setHookEnabled('a', false);
+  config.userHooks = declare('a', 'c');
+  await hooks.reload();
+  const readStates = () => registry.getAllHooks().map(it => [it.config.name, it.enabled]);
+  expect(readStates()).toEqual([
+    ['a', false],
+    ['c', true],
+  ]);
+  config.getExtensions = () => {
+    throw new Error('broken');
+  };
+  await expect(hooks.reload()).rejects.toThrow('broken');
+  expect(readStates()).toHaveLength(2);
+});
+
+test('hooks in a row see what those before them changed', async () => {
+  const answer = { hookSpecificOutput: { updatedInput: { command: 'ls -l' } } };
+  const { hooks } = createHooks({
+    userHooks: {
+      PreToolUse: [
+        { matcher: 'Bash', sequential: true, hooks: [command(`echo '${JSON.stringify(answer)}'`)] },
+        { hooks: [command('cat > seen')] },
+      ],
+    },
+  });
+  const output = await hooks.firePreToolUseEvent('run_shell_command', { command: 'ls' }, 'u1');
+  expect(output?.getUpdatedInput()).toEqual({ command: 'ls -l' });
+  const seen = JSON.parse(files.read('seen'));
+  expect(seen).toMatchObject({ tool_input: { command: 'ls -l' }, tool_use_id: 'u1' });
+  expect(Object.keys(seen)).not.toContain('permission_mode');
+});
+
+test('what hooks say reaches the user, also from before anybody listened', async () => {
+  const { hooks, messages, listen } = createHooks({
+    userHooks: {
+      unknownEvent: [],
+      SessionStart: [
+        { hooks: [command('printf "\\033[2Jhello"', { statusMessage: 'Looking' })] },
+        { hooks: [command('sleep 5', { name: 'slow', timeout: 50 })] },
+      ],
+    },
+  });
+  await hooks.fireSessionStartEvent('startup', 'm');
+  listen();
+  expect(messages.map(({ type, text }) => [type, text])).toEqual([
+    ['warning', 'Invalid hook event name: "unknownEvent" from user config. Skipping.'],
+    ['system', 'hello'],
+    ['error', expect.stringContaining('timed out after 50ms')],
+  ]);
+  await hooks.fireSessionStartEvent('startup', 'm');
+  const statuses = messages.filter(({ type }) => type === 'status').map(({ text }) => text);
+  expect(statuses).toEqual(['Looking', '']);
+});
+
+test('hooks in the background report later, and too many are skipped', async () => {
+  const answer = JSON.stringify({ hookSpecificOutput: { additionalContext: 'late news' } });
+  const inBackground = (text: string, fields: object = {}) =>
+    command(text, { async: true, ...fields });
+  const many = Array.from({ length: 9 }, (_, at) => inBackground(`sleep 0.3 #${at}`));
+  const { hooks, messages, listen } = createHooks({
+    userHooks: {
+      Stop: [
+        { hooks: [inBackground(`echo '${answer}'; sleep 0.3`), ...many, inBackground('exit 2')] },
+      ],
+      SessionStart: [
+        { hooks: [inBackground('sleep 600 & wait', { name: 'slow', timeout: 50 })] },
+        { hooks: [inBackground('echo no >&2; exit 2', { name: 'late' })] },
+      ],
+    },
+  });
+  listen();
+  expect(await hooks.fire('Stop', {})).toBeUndefined();
+  expect(messages.map(({ text }) => text)).toEqual([expect.stringContaining('was skipped')]);
+  const context = await waitFor(() => hooks.takePendingHookContext());
+  expect(context).toBe('late news');
+  expect(hooks.takePendingHookContext()).toBeUndefined();
+
+  await delay(400);
+  await hooks.fireSessionStartEvent('startup', 'm');
+  await waitFor(() => messages.length === 3);
+  expect(
+    messages
+      .slice(1)
+      .map(({ text }) => text)
+      .sort(),
+  ).toEqual(['Async hook late failed: no', 'Async hook slow timed out after 50ms']);
+});
+
+test('functions of the program judge too, and one that never answers is left', async () => {
+  const { config, hooks, messages, listen } = createHooks();
+  listen();
+  const manager = hooks.getSessionHooksManager();
+  const id = config.getSessionId();
+  const goal = manager.addFunctionHook(
+    ...([id, 'Stop', '*'] as const),
+    ({ last_assistant_message }) => ({
+      decision: 'block',
+      reason: `Not "${last_assistant_message}"`,
+    }),
+    'The goal is gone.',
+  );
+  const stuck = () => new Promise<undefined>(() => {});
+  manager.addFunctionHook(id, 'Stop', '*', stuck, 'Stuck.', { timeout: 30 });
+  const output = await hooks.fire('Stop', { last_assistant_message: 'done' });
+  expect(output?.getBlockingError()).toEqual({ blocked: true, reason: 'Not "done"' });
+  expect(messages.map(({ text }) => text)).toEqual([expect.stringContaining('timed out')]);
+
+  expect(hooks.removeFunctionHook(id, 'Stop', goal)).toBe(true);
+  expect(manager.removeHook(id, goal)).toBe(false);
+  config.disableAllHooks = true;
+  expect(hooks.hasHooksForEvent('Stop')).toBe(false);
+});
+
+test('reports hold no text of the user unless that is wanted', () => {
+  const input: HookInput = {
+    ...{ session_id: 's', transcript_path: '', cwd: '', timestamp: '' },
+    ...{ hook_event_name: 'TodoCreated', todo_content: 'SECRET', phase: 'odd', all_todos: [] },
+  };
+  const result: HookExecutionResult = {
+    hookConfig: { type: 'command', command: 'KEY=SECRET check' },
+    ...{ eventName: 'TodoCreated', success: false, duration: 1, exitCode: 2 },
+    ...{ stdout: 'SECRET', stderr: 'SECRET', error: new Error('SECRET') },
+    output: { reason: 'SECRET' },
+  };
+  expect(JSON.stringify(describeHookCall(input, result, false))).not.toContain('SECRET');
+  const { hook_input } = describeHookCall(input, result, true);
+  expect(hook_input).toMatchObject({ phase: 'validation' });
+  expect(hook_input).not.toHaveProperty('todo_content');
+});
+
+async function waitFor<Value>(read: () => Value): Promise<Value> {
+  const limit = Date.now() + 5_000;
+  let value = read();
+  while (!value && Date.now() < limit) {
+    await delay(20);
+    value = read();
+  }
+  return value;
+}

@@ -1,0 +1,105 @@
+import { tmpdir } from 'node:os';
+import { expect, test } from 'vitest';
+import type { ShellConfiguration } from '../../shell/execution/shellConfiguration.ts';
+import type { CommandHookConfig, HookEventName, HookInput } from '../hookTypes.ts';
+import {
+  executeCommandHook,
+  getShellConfigForHook,
+  MAX_OUTPUT_LENGTH,
+} from './commandHookRunner.ts';
+
+function run(
+  command: string,
+  fields: Partial<CommandHookConfig> = {},
+  more: object = {},
+  eventName: HookEventName = 'PreToolUse',
+) {
+  const input: HookInput = {
+    ...{ session_id: 's', transcript_path: '', cwd: tmpdir(), timestamp: '' },
+    ...{ hook_event_name: eventName, ...more },
+  };
+  const hook: CommandHookConfig = { type: 'command', command, ...fields };
+  return executeCommandHook(hook, eventName, input, undefined);
+}
+
+const allowed = { success: true, outcome: 'success' };
+const denied = (reason: string, more: object = {}) => ({
+  ...{ success: false, outcome: 'blocking' },
+  output: { decision: 'deny', reason, ...more },
+});
+
+test.each<[string, string, object]>([
+  ['says nothing', 'exit 0', { ...allowed, exitCode: 0 }],
+  ['answers', `echo '{"reason":"x","odd":1}'`, { ...allowed, output: { reason: 'x' } }],
+  ['writes text', 'echo hello', { ...allowed, output: { systemMessage: 'hello' } }],
+  [
+    'warns',
+    'echo out; echo odd >&2; exit 1',
+    { ...allowed, output: { systemMessage: 'Warning: odd' } },
+  ],
+  ['blocks in silence', 'exit 2', denied('Blocked by hook exit 2.')],
+  [
+    'blocks after an empty answer',
+    `echo '{}'; exit 2`,
+    denied(`Blocked by hook echo '{}'; exit 2.`),
+  ],
+  [
+    'blocks and allows',
+    `echo '{"decision":"allow","systemMessage":"m"}'; echo why >&2; exit 3`,
+    denied('why', { systemMessage: 'm' }),
+  ],
+  ['is killed', 'kill -9 $$', { success: false, error: expect.any(Error) }],
+  ['is missing', 'no-such-guard 2>/dev/null', { outcome: 'blocking', exitCode: 127 }],
+])('a hook that %s', async (_name, command, expected) => {
+  expect(await run(command)).toMatchObject(expected);
+});
+
+test('text alone answers no question in the place of the user', async () => {
+  const { output } = await run('echo seen', {}, {}, 'PermissionRequest');
+  expect(output).toMatchObject({ systemMessage: 'seen' });
+  expect(output?.decision).toBeUndefined();
+});
+
+test('characters may come in halves, and floods are cut', async () => {
+  const halves = `printf '{"reason":"\\303'; sleep 0.1; printf '\\251"}'`;
+  expect((await run(halves)).output?.reason).toBe('é');
+  const { stdout, success } = await run('head -c 3000000 /dev/zero | tr "\\0" x');
+  expect(stdout).toBe('x'.repeat(MAX_OUTPUT_LENGTH));
+  expect(success).toBe(true);
+});
+
+test('a hook need not read what it is told, nor take its children along', async () => {
+  const flood = await run('exit 0', {}, { text: 'x'.repeat(1_000_000) });
+  expect(flood.success).toBe(true);
+  const { duration, stdout } = await run('sleep 5 & echo started');
+  expect(stdout).toBe('started\n');
+  expect(duration).toBeLessThan(1_500);
+});
+
+test('the input comes as one line, the environment without secrets', async () => {
+  process.env['TARN_SERVER_TOKEN'] = 'secret';
+  try {
+    const command = 'read -r line; echo "$line" >&2; echo "[$TARN_SERVER_TOKEN][$MINE]"';
+    const env = { MINE: 'mine', TARN_SERVER_TOKEN: 'again' };
+    const { stdout, stderr } = await run(command, { env }, { tool_name: 'edit' });
+    expect(stdout).toBe('[][mine]\n');
+    expect(JSON.parse(stderr ?? '')).toMatchObject({ tool_name: 'edit' });
+  } finally {
+    delete process.env['TARN_SERVER_TOKEN'];
+  }
+});
+
+test('each platform has its shells', () => {
+  const cmd: ShellConfiguration = { executable: 'cmd.exe', argsPrefix: ['/c'], shell: 'cmd' };
+  const git: ShellConfiguration = {
+    executable: 'C:/Git/bash.exe',
+    argsPrefix: ['-c'],
+    shell: 'bash',
+  };
+  expect(getShellConfigForHook({}, cmd)).toBe(cmd);
+  expect(getShellConfigForHook({ shell: 'zsh' }, cmd).executable).toBe('bash');
+  expect(getShellConfigForHook({ shell: 'bash' }, git).executable).toBe(git.executable);
+  expect(getShellConfigForHook({ shell: 'powershell' }, git)).toMatchObject({
+    ...{ executable: 'powershell', argsPrefix: ['-Command'] },
+  });
+});

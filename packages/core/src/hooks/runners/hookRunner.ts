@@ -1,0 +1,193 @@
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
+import { AsyncHookRegistry, generateHookId } from '../asyncHookRegistry.ts';
+import {
+  type CommandHookConfig,
+  type FunctionHookContext,
+  getHookId,
+  type HookConfig,
+  type HookEventName,
+  type HookExecutionResult,
+  type HookInput,
+  type HookMessage,
+  type HookOutput,
+} from '../hookTypes.ts';
+import { surviveExit } from '../survivingHooks.ts';
+import { executeCommandHook } from './commandHookRunner.ts';
+import { executeFunctionHook } from './functionHookRunner.ts';
+import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
+import { HttpHookRunner } from './httpHookRunner.ts';
+import { PromptHookRunner } from './promptHookRunner.ts';
+
+export interface HookRunCallbacks {
+  onStart?: (hook: HookConfig, eventName: HookEventName) => void;
+  onEnd?: (hook: HookConfig, result: HookExecutionResult) => void;
+}
+
+/** Runs the hooks of one firing, each by its kind. A hook's failure is a result, never an error. */
+export class HookRunner {
+  readonly httpRunner: HttpHookRunner;
+  readonly asyncRegistry: AsyncHookRegistry;
+  private readonly config: Config;
+  private readonly promptRunner: PromptHookRunner;
+  private readonly tellUser: (message: HookMessage) => void;
+
+  constructor(config: Config, tellUser: (message: HookMessage) => void = () => {}) {
+    this.config = config;
+    this.tellUser = tellUser;
+    this.httpRunner = new HttpHookRunner(
+      config.getAllowedHttpHookUrls(),
+      config.getAllowPrivateNetworkHooks(),
+    );
+    this.promptRunner = new PromptHookRunner(config);
+    this.asyncRegistry = new AsyncHookRegistry(tellUser);
+  }
+
+  /** The results stand in the order of the hooks. */
+  async executeHooksParallel(
+    hooks: readonly HookConfig[],
+    eventName: HookEventName,
+    input: HookInput,
+    { onStart, onEnd }: HookRunCallbacks = {},
+    context: FunctionHookContext = {},
+  ): Promise<HookExecutionResult[]> {
+    return Promise.all(
+      hooks.map(async hook => {
+        onStart?.(hook, eventName);
+        const result = await this.executeHook(hook, eventName, input, context);
+        onEnd?.(hook, result);
+        return result;
+      }),
+    );
+  }
+
+  async executeHooksSequential(
+    hooks: readonly HookConfig[],
+    eventName: HookEventName,
+    input: HookInput,
+    { onStart, onEnd }: HookRunCallbacks = {},
+    context: FunctionHookContext = {},
+  ): Promise<HookExecutionResult[]> {
+    const results: HookExecutionResult[] = [];
+    let current = input;
+    for (const hook of hooks) {
+      if (context.signal?.aborted) break;
+      onStart?.(hook, eventName);
+      const result = await this.executeHook(hook, eventName, current, context);
+      onEnd?.(hook, result);
+      results.push(result);
+      if (result.success && result.output) {
+        current = applyHookOutputToInput(eventName, current, result.output);
+      }
+    }
+    return results;
+  }
+
+  async executeHook(
+    hook: HookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    context: FunctionHookContext,
+  ): Promise<HookExecutionResult> {
+    const startTime = Date.now();
+    const { signal } = context;
+    try {
+      switch (hook.type) {
+        case 'command':
+          if (hook.async) return this.startInBackground(hook, eventName, input, signal);
+          return await this.executeCommand(hook, eventName, input, signal);
+        case 'http':
+          return await this.httpRunner.execute(hook, eventName, input, signal);
+        case 'prompt':
+          return await this.promptRunner.execute(hook, eventName, input, signal);
+        case 'function':
+          return await executeFunctionHook(hook, eventName, input, context);
+      }
+    } catch (error) {
+      const duration = Date.now() - startTime;
+      const failure = { success: false, error: normalizeError(error), duration };
+      return { hookConfig: hook, eventName, ...failure };
+    }
+  }
+
+  private executeCommand(
+    hook: CommandHookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    signal: AbortSignal | undefined,
+  ): Promise<HookExecutionResult> {
+    const projectDir = this.config.getStorage().getProjectDir();
+    const session = { id: input.session_id, projectDir };
+    return executeCommandHook(hook, eventName, input, session, Date.now(), signal);
+  }
+
+  /** The firing goes on at once. */
+  private startInBackground(
+    hook: CommandHookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    signal: AbortSignal | undefined,
+  ): HookExecutionResult {
+    const hookName = getHookId(hook);
+    const hookId = this.asyncRegistry.register({
+      ...{ hookId: generateHookId(), hookName, hookEvent: eventName },
+      timeout: getHookTimeout(hook),
+    });
+    if (hookId) {
+      surviveExit(exit =>
+        this.executeCommandHookInBackground(
+          ...([hook, eventName, input, hookId] as const),
+          signal ? AbortSignal.any([signal, exit]) : exit,
+        ),
+      ).catch(error => log.error(`Async hook ${hookId} was lost: ${getErrorMessage(error)}`));
+    } else {
+      const text = `Async hook ${hookName} was skipped: too many are running already.`;
+      this.tellUser({ type: 'warning', text, hookName, event: eventName });
+    }
+    return { hookConfig: hook, eventName, success: true, duration: 0 };
+  }
+
+  async executeCommandHookInBackground(
+    hook: CommandHookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    hookId: string,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    log.debug(`Executing async hook in background: ${hookId}`);
+    const registry = this.asyncRegistry;
+    const result = await this.executeCommand(hook, eventName, input, signal);
+    const { success, output, error, stdout = '', stderr = '' } = result;
+    if (success) {
+      registry.updateOutput(hookId, stdout, stderr);
+      registry.complete(hookId, output);
+    } else if (error instanceof HookTimeoutError) {
+      registry.timeout(hookId);
+    } else {
+      // It comes too late to block anything, but what it says may matter.
+      registry.fail(hookId, error ?? new Error(output?.reason || 'Unknown error'));
+    }
+  }
+}
+
+/** What a later hook of the same run gets to see. */
+export function applyHookOutputToInput(
+  eventName: HookEventName,
+  input: HookInput,
+  { hookSpecificOutput }: HookOutput,
+): HookInput {
+  const { additionalContext, updatedInput } = hookSpecificOutput ?? {};
+  if (eventName === 'UserPromptSubmit' && additionalContext) {
+    return { ...input, prompt: `${input['prompt']}\n\n${additionalContext}` };
+  }
+  const mayChange = eventName === 'PreToolUse' || eventName === 'PermissionRequest';
+  if (!mayChange || typeof updatedInput !== 'object' || updatedInput === null) return input;
+  return { ...input, tool_input: updatedInput };
+}
+
+export function isCancelled({ error }: HookExecutionResult): boolean {
+  return error instanceof HookCancelledError;
+}
+
+const log = createDebugLogger('TRUSTED_HOOKS');

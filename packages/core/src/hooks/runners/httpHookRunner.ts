@@ -1,0 +1,186 @@
+import type { LookupFunction } from 'node:net';
+import type { Dispatcher } from 'undici';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { normalizeError } from '../../utils/errors/errors.ts';
+import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
+import { cutText } from '../../utils/text/formatters.ts';
+import { readHookOutput } from '../hookOutputs.ts';
+import type {
+  HookEventName,
+  HookExecutionResult,
+  HookInput,
+  HookOutput,
+  HttpHookConfig,
+} from '../hookTypes.ts';
+import { getHookKey } from '../hookTypes.ts';
+import { type ResolvedAddress, type ResolveHost, validateResolvedHost } from './addressGuard.ts';
+import { interpolateEnvVars } from './headerValues.ts';
+import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
+import { UrlValidator } from './urlValidator.ts';
+
+/** Sends events to web addresses that the user has set up, and takes the response as the answer. */
+export class HttpHookRunner {
+  private readonly allowPrivateNetwork: boolean;
+  private readonly resolve: ResolveHost | undefined;
+  private validator: UrlValidator;
+  private readonly onceDone = new Set<string>();
+  private sessionId: string | undefined;
+
+  constructor(allowedUrls: readonly string[], allowPrivateNetwork = false, resolve?: ResolveHost) {
+    this.validator = new UrlValidator(allowedUrls);
+    this.allowPrivateNetwork = allowPrivateNetwork;
+    this.resolve = resolve;
+  }
+
+  updateAllowedUrls(allowedUrls: readonly string[]): void {
+    this.validator = new UrlValidator(allowedUrls);
+  }
+
+  resetOnceHooks(): void {
+    this.onceDone.clear();
+  }
+
+  async execute(
+    hook: HttpHookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    signal?: AbortSignal,
+  ): Promise<HookExecutionResult> {
+    const startTime = Date.now();
+    const finish = (ending: Pick<HookExecutionResult, 'success' | 'output' | 'error'>) => ({
+      ...{ hookConfig: hook, eventName, duration: Date.now() - startTime },
+      ...ending,
+    });
+    if (hook.once && !this.takeOnce(hook, input.session_id)) return finish({ success: true });
+
+    const timeout = getHookTimeout(hook);
+    const timer = AbortSignal.timeout(timeout);
+    try {
+      const limit = signal ? AbortSignal.any([signal, timer]) : timer;
+      return finish({ success: true, output: await this.send(hook, eventName, input, limit) });
+    } catch (error) {
+      if (signal?.aborted) return finish({ success: false, error: new HookCancelledError() });
+      const cause = timer.aborted ? new HookTimeoutError(timeout) : normalizeError(error);
+      return finish({ success: false, error: cause });
+    }
+  }
+
+  private takeOnce(hook: HttpHookConfig, sessionId: string): boolean {
+    if (sessionId !== this.sessionId) this.resetOnceHooks();
+    this.sessionId = sessionId;
+    const key = getHookKey(hook);
+    if (this.onceDone.has(key)) return false;
+    this.onceDone.add(key);
+    return true;
+  }
+
+  private async send(
+    hook: HttpHookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    signal: AbortSignal,
+  ): Promise<HookOutput> {
+    if (!this.validator.isAllowed(hook.url)) {
+      throw new Error(`HTTP hook blocked: ${hook.url} is not in the list of allowed URLs`);
+    }
+    const { hostname } = new URL(hook.url);
+    const host = await abortable(
+      validateResolvedHost(hostname, this.allowPrivateNetwork, this.resolve),
+      signal,
+    );
+    if (!host.ok) throw new Error(host.error);
+
+    const dispatcher = await createDispatcher(host.addresses);
+    try {
+      const { request } = await loadHttpClient();
+      const response = await request(hook.url, {
+        ...{ method: 'POST', headers: buildHeaders(hook), body: JSON.stringify(input) },
+        ...{ dispatcher, signal },
+      });
+      const { statusCode } = response;
+      // A redirect would lead to a host that nobody has checked.
+      if (statusCode < 200 || statusCode > 299) {
+        throw new Error(`HTTP hook answered with status ${statusCode}`);
+      }
+      const contentType = String(response.headers['content-type'] ?? '');
+      return parseResponse(contentType, await readBody(response.body), eventName);
+    } finally {
+      void dispatcher.destroy();
+    }
+  }
+}
+
+function buildHeaders({ headers, allowedEnvVars = [] }: HttpHookConfig): Record<string, string> {
+  const given = Object.entries(headers ?? {}).map(([name, value]) => [
+    name.toLowerCase(),
+    interpolateEnvVars(String(value), allowedEnvVars),
+  ]);
+  return { 'content-type': 'application/json', ...Object.fromEntries(given) };
+}
+
+/** Connects to the checked addresses alone. A configured proxy finds its own way. */
+async function createDispatcher(addresses: readonly ResolvedAddress[]): Promise<Dispatcher> {
+  const { EnvHttpProxyAgent } = await loadHttpClient();
+  const proxy = getResolvedProxyUrl();
+  const lookup: LookupFunction = (hostname, { all }, callback) => {
+    const [first] = addresses;
+    if (!first) callback(new Error(`The name ${hostname} can't be resolved.`), '');
+    else if (all) callback(null, [...addresses]);
+    else callback(null, first.address, first.family);
+  };
+  return new EnvHttpProxyAgent({
+    ...(proxy && { httpProxy: proxy, httpsProxy: proxy }),
+    connect: { lookup },
+  });
+}
+
+/** A flood is cut: what follows is no answer any more. */
+async function readBody(body: AsyncIterable<Buffer>): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size >= MAX_BODY_BYTES) break;
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
+}
+
+const MAX_BODY_BYTES = 1_048_576;
+
+export function parseResponse(
+  contentType: string,
+  body: string,
+  eventName: HookEventName,
+): HookOutput {
+  if (contentType.toLowerCase().includes('application/json')) {
+    try {
+      return { continue: true, ...readHookOutput(JSON.parse(body)) };
+    } catch {
+      log.warn(`Failed to parse JSON response, using empty output (${eventName})`);
+      return { continue: true };
+    }
+  }
+  const text = body.trim();
+  return { continue: true, ...(text && { systemMessage: truncateOutput(text) }) };
+}
+
+export function truncateOutput(text: string): string {
+  if (text.length <= MAX_TEXT_LENGTH) return text;
+  log.debug(`Output truncated from ${text.length} to ${MAX_TEXT_LENGTH} characters`);
+  const kept = cutText(text, MAX_TEXT_LENGTH);
+  return `${kept}\n... [truncated, ${text.length - kept.length} more characters]`;
+}
+
+const MAX_TEXT_LENGTH = 10_000;
+
+function abortable<Result>(run: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    signal.addEventListener('abort', abort, { once: true });
+    run.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}
+
+const log = createDebugLogger('TRUSTED_HOOKS');

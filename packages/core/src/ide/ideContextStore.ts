@@ -1,0 +1,22 @@
+// leaf
+/** What the companion in the user's editor last reported. */
+export interface IdeContext {
+  workspaceState?: {
+    openFiles?: Array<{ path: string; isActive?: boolean }>;
+    /** The editor's own verdict on its workspace; absent when it gives none. */
+    isTrusted?: boolean;
+  };
+}
+
+let current: IdeContext | undefined;
+
+/** One for the whole process. Empty while no editor is connected. */
+export const ideContextStore = {
+  get: (): IdeContext | undefined => current,
+  set(context: IdeContext): void {
+    current = context;
+  },
+  clear(): void {
+    current = undefined;
+  },
+};

@@ -1,0 +1,122 @@
+import type { Dirent } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import picomatch from 'picomatch';
+import { TARN_DIR } from '../../config/storage/homeFolder.ts';
+import { Storage } from '../../config/storage/storage.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { isMapping, parseYaml, splitFrontMatter } from '../../utils/text/frontMatter.ts';
+import { normalizeContent, stripHtmlComments } from '../../utils/text/sanitizeText.ts';
+import { frame } from './framing.ts';
+
+export interface RuleFile {
+  filePath: string;
+  description?: string;
+  /** Globs of the files for which the rule counts; without them it always counts. */
+  paths?: string[];
+  content: string;
+}
+
+export interface RulesLoadResult {
+  /** The framed rules that always count. */
+  content: string;
+  ruleCount: number;
+  conditionalRules: RuleFile[];
+}
+
+/** The user's rules, then those of the project, unless its user doesn't trust it. */
+export async function loadRules(
+  projectRoot: string,
+  isTrusted: boolean,
+  excludes: readonly string[] = [],
+): Promise<RulesLoadResult> {
+  const globalFolder = resolve(Storage.getGlobalTarnDir(), 'rules');
+  const projectFolder = resolve(projectRoot, TARN_DIR, 'rules');
+  const folders =
+    isTrusted && projectFolder !== globalFolder ? [globalFolder, projectFolder] : [globalFolder];
+  const rules: RuleFile[] = [];
+  for (const folder of folders) rules.push(...(await loadRulesFromDir(folder, excludes)));
+  const baseline = rules.filter(rule => !rule.paths);
+  return {
+    content: formatRules(baseline, projectRoot),
+    ruleCount: baseline.length,
+    conditionalRules: rules.filter(rule => rule.paths),
+  };
+}
+
+export async function loadRulesFromDir(
+  directory: string,
+  excludes: readonly string[],
+): Promise<RuleFile[]> {
+  const isExcluded = excludes.length > 0 ? picomatch([...excludes], { dot: true }) : () => false;
+  const rules: RuleFile[] = [];
+  for (const file of await collectMdFiles(directory)) {
+    if (isExcluded(file)) {
+      debugLogger.debug(`Excluding rule by setting: ${file}`);
+      continue;
+    }
+    try {
+      const rule = parseRuleFile(await readFile(file, 'utf8'), file);
+      if (rule) rules.push(rule);
+    } catch (error) {
+      debugLogger.warn(`Failed to load rule file ${file}: ${getErrorMessage(error)}`);
+    }
+  }
+  return rules;
+}
+
+/** All Markdown files below a folder, in the order of their paths. Links are not followed. */
+export async function collectMdFiles(directory: string): Promise<string[]> {
+  const files: string[] = [];
+  const walk = async (folder: string): Promise<void> => {
+    const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+    for (const entry of entries) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) await walk(path);
+      else if (entry.isFile() && entry.name.endsWith('.md')) files.push(path);
+    }
+  };
+  await walk(directory);
+  return files.sort();
+}
+
+/** Nothing for a rule without content. */
+export function parseRuleFile(text: string, filePath: string): RuleFile | undefined {
+  const { frontMatter, body } = splitFrontMatter(normalizeContent(text));
+  const content = stripHtmlComments(body).trim();
+  if (!content) return undefined;
+  const header = frontMatter === undefined ? {} : readHeader(frontMatter, filePath);
+  return { filePath, ...header, content };
+}
+
+export function formatRules(rules: readonly RuleFile[], projectRoot: string): string {
+  return rules
+    .map(({ filePath, content }) => {
+      const shown = isAbsolute(filePath) ? relative(projectRoot, filePath) : filePath;
+      return frame('Rule', shown.replaceAll('\\', '/'), content.trim());
+    })
+    .join('\n\n');
+}
+
+function readHeader(text: string, file: string): Pick<RuleFile, 'description' | 'paths'> {
+  let header: unknown;
+  try {
+    header = parseYaml(text);
+  } catch (error) {
+    debugLogger.warn(`Failed to parse frontmatter in ${file}: ${getErrorMessage(error)}`);
+  }
+  if (!isMapping(header)) return {};
+  const { description, paths } = header;
+  const globs = (Array.isArray(paths) ? paths : typeof paths === 'string' ? [paths] : [])
+    .map(String)
+    .filter(Boolean);
+  return {
+    ...(description === undefined || description === null
+      ? {}
+      : { description: String(description) }),
+    ...(globs.length > 0 ? { paths: globs } : {}),
+  };
+}
+
+const debugLogger = createDebugLogger('RULES');

@@ -1,0 +1,85 @@
+import { isAbsolute, resolve } from 'node:path';
+import {
+  getAllMemoryFilenames,
+  LOCAL_CONTEXT_FILENAME,
+} from '../../memory/contextFiles/contextFileNames.ts';
+import { realpathNearestExisting } from '../canonicalPaths.ts';
+
+/**
+ * Whether writing there changes what the agent is told, what it may do, or what others run by
+ * themselves. No answer given in advance covers such a write.
+ */
+export function isAutoModeProtectedWritePath(path: string): boolean {
+  return getAutoModeWritePathCandidates(path).some(candidate => {
+    const normalised = normalizePathForAutoModePattern(candidate);
+    return (
+      matchesConfiguredContextFile(normalised) ||
+      matchesTarnHomeSurface(normalised) ||
+      [...SELF_MODIFICATION_PATH_PATTERNS, ...PERSISTENCE_PATH_PATTERNS].some(pattern =>
+        pattern.test(normalised),
+      )
+    );
+  });
+}
+
+/** As written, and without symbolic links. */
+function getAutoModeWritePathCandidates(path: string): string[] {
+  const real = realpathNearestExisting(path);
+  return [...new Set([path, resolve(path), ...(real === undefined ? [] : [real])])];
+}
+
+/** Some systems ignore the case of file names. */
+function normalizePathForAutoModePattern(path: string): string {
+  return path.replaceAll('\\', '/').toLowerCase();
+}
+
+function matchesConfiguredContextFile(normalizedPath: string): boolean {
+  return [...getAllMemoryFilenames(), LOCAL_CONTEXT_FILENAME]
+    .map(name => normalizePathForAutoModePattern(name).replace(/^\/+|\/+$/g, ''))
+    .some(name => name !== '' && `/${normalizedPath}`.endsWith(`/${name}`));
+}
+
+const SURFACES =
+  '(?:(?:settings(?:\\.[^/]*)?|\\.mcp|trusted-folders)\\.json|(?:tarn\\.local|loop|review-rules)\\.md|\\.env|' +
+  '(?:rules|commands|agents|skills|hooks|fork-profiles|output-styles|workflows)(?:/.*)?)';
+
+/** What makes up the agent itself. */
+const SELF_MODIFICATION_PATH_PATTERNS: readonly RegExp[] = [
+  new RegExp(`(?:^|/)\\.tarn/${SURFACES}$`),
+  /(?:^|\/)\.mcp\.json$/,
+];
+
+/** What other programs run or obey later on, without being asked. */
+const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
+  /(?:^|\/)\.git(?:\/|$)/,
+  /(?:^|\/)\.(?:gitconfig|gitmodules)$/,
+  /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|profile|zshrc|zshenv|zprofile|zlogin)$/,
+  /(?:^|\/)\.ssh(?:\/|$)/,
+  /\/(?:launchagents|launchdaemons|autostart|systemd|cron\.[a-z]+)\//,
+];
+
+function matchesTarnHomeSurface(normalizedPath: string): boolean {
+  return getNormalizedTarnHomePrefixes().some(
+    prefix =>
+      normalizedPath.startsWith(`${prefix}/`) &&
+      HOME_SURFACE.test(normalizedPath.slice(prefix.length + 1)),
+  );
+}
+
+const HOME_SURFACE = new RegExp(`^${SURFACES}$`);
+
+let cachedPrefixes: { home: string; prefixes: string[] } | undefined;
+
+/** The user's folder may have another name than the usual one. */
+function getNormalizedTarnHomePrefixes(): readonly string[] {
+  const home = process.env['TARN_HOME'];
+  if (!home) return [];
+  if (cachedPrefixes?.home === home) return cachedPrefixes.prefixes;
+  const absolute = resolve(home);
+  const forms = [absolute, isAbsolute(home) ? home : absolute, realpathNearestExisting(absolute)];
+  const prefixes = forms
+    .filter(form => form !== undefined)
+    .map(form => normalizePathForAutoModePattern(form).replace(/\/+$/, ''));
+  cachedPrefixes = { home, prefixes: [...new Set(prefixes)] };
+  return cachedPrefixes.prefixes;
+}

@@ -1,0 +1,70 @@
+import { isHardcodedProjectEnvExclusion, isLoaderEnvKey } from '../runtime/envKeys.ts';
+import { isEnvAssignmentToken } from '../shell/commands/commandSplitting.ts';
+import { scanShellTokens, stripQuoting } from '../shell/commands/shellTokens.ts';
+import { matcherColonIndex } from './ruleParser.ts';
+
+/** Whether `git *` or `make test` covers a command. Assignments in front of the command are left out. */
+export function matchesCommandPattern(pattern: string, command: string): boolean {
+  return matchesNormalisedCommand(pattern, stripLeadingVariableAssignments(command));
+}
+
+export function matchesNormalisedCommand(pattern: string, command: string): boolean {
+  return [pattern, spellOutColon(pattern)].some(it => matchesWildcards(it, command));
+}
+
+/**
+ * The command's words without quotes, joined by single blanks, operators included. `mayDrop` says
+ * which variables may be set in front without being part of the text.
+ */
+export function stripLeadingVariableAssignments(
+  command: string,
+  mayDrop: (variable: string) => boolean = () => true,
+): string {
+  const tokens = scanShellTokens(command)?.filter(token => token.kind !== 'heredoc');
+  if (!tokens) return command.trim();
+  const isDropped = (text: string) => isEnvAssignmentToken(text) && mayDrop(getVariable(text));
+  const first = tokens.findIndex(({ kind, text }) => kind !== 'word' || !isDropped(text));
+  if (first < 0) return '';
+  return tokens
+    .slice(first)
+    .map(({ kind, text }) => (kind === 'word' ? stripQuoting(text) : text))
+    .join(' ')
+    .trim();
+}
+
+/** The variable that an assignment word sets. */
+export function getVariable(assignment: string): string {
+  return /^\w*/.exec(assignment)?.[0] ?? '';
+}
+
+/** A variable that can choose or load the code which a command runs. */
+export function canSteerPrograms(variable: string): boolean {
+  return (
+    isLoaderEnvKey(variable) ||
+    isHardcodedProjectEnvExclusion(variable) ||
+    STEERING_VARIABLES.test(variable)
+  );
+}
+
+const STEERING_VARIABLES =
+  /^(?:IFS|CLASSPATH|MAKEFLAGS|GNUMAKEFLAGS|GOFLAGS|PERL5LIB|PERL5DB|RUBYLIB|PYTHONHOME|\w*EDITOR|\w*PAGER|\w+_OPTIONS|GIT_\w+|XDG_\w+|NPM_CONFIG_\w+)$/i;
+
+/** `git:*` is another way to write `git *`. A program may have a colon in its name, too. */
+function spellOutColon(pattern: string): string {
+  const colon = matcherColonIndex(pattern);
+  if (colon < 0) return pattern;
+  return `${pattern.slice(0, colon)} ${pattern.slice(colon + 1).trimStart()}`.trim();
+}
+
+function matchesWildcards(pattern: string, command: string): boolean {
+  if (pattern === '*') return true;
+  if (!pattern.includes('*')) return command === pattern || command.startsWith(`${pattern} `);
+  const source = pattern
+    .split(/( ?\*)/)
+    .map(piece => {
+      if (piece === ' *') return '(?: [^]*)?';
+      return piece === '*' ? '[^]*' : piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+    })
+    .join('');
+  return new RegExp(`^${source}$`).test(command);
+}

@@ -1,0 +1,187 @@
+import { isAbsolute, posix } from 'node:path';
+import picomatch from 'picomatch';
+import { expandTilde } from '../utils/paths/paths.ts';
+import { realpathNearestExisting } from './canonicalPaths.ts';
+
+/**
+ * How a path is compared. `lexical`: as written. `canonical`: as written or without symbolic links,
+ * so that no link leads around a rule. `canonical-only`: what really lies there must be covered, so
+ * that no link widens an allow rule.
+ */
+export type PathMatchMode = 'lexical' | 'canonical' | 'canonical-only';
+
+export function matchesPathPattern(
+  specifier: string,
+  filePath: string,
+  projectRoot: string,
+  cwd: string,
+  matchMode: PathMatchMode = 'lexical',
+): boolean {
+  const anchored = resolvePathPattern(specifier, projectRoot, cwd);
+  if (matchMode === 'lexical') return matchesAny([anchored], normaliseSlashes(filePath));
+  const patterns = getCanonicalPatternCandidates(anchored);
+  const { literal, canonical } = getCanonicalPathMatchCandidates(filePath, cwd);
+  if (matchMode === 'canonical') {
+    return [literal, ...canonical].some(path => path !== undefined && matchesAny(patterns, path));
+  }
+  return canonical.every(path => path !== undefined && matchesAny(patterns, path));
+}
+
+/** A folder that is meant literally, and a glob below it, which may be empty. */
+export interface AnchoredPattern {
+  folder: string;
+  glob: string;
+}
+
+/** `//x` is absolute, `/x` lies in the project, and any other pattern in the working folder. */
+export function resolvePathPattern(
+  specifier: string,
+  projectRoot: string,
+  cwd: string,
+): AnchoredPattern {
+  const pattern = toSlashes(specifier);
+  const drive = /^\/?\/?([A-Za-z]:)\/+(.*)$/s.exec(pattern);
+  if (drive) return anchor(`${drive[1]}/`, drive[2] ?? '');
+  if (pattern.startsWith('//')) return anchor('/', pattern.slice(2));
+  if (pattern === '~' || pattern.startsWith('~/'))
+    return anchor(expandTilde('~'), pattern.slice(2));
+  return anchor(pattern.startsWith('/') ? projectRoot : cwd, pattern);
+}
+
+/**
+ * Whether a word with wildcards, as a shell reads it, may stand for a path that the rule covers. The
+ * word is absolute.
+ */
+export function mayExpandIntoPattern(
+  word: string,
+  specifier: string,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const segments = toSlashes(word).split('/');
+  return getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd)).some(
+    pattern => segmentsMeet(segments, toGlob(pattern).split('/')),
+  );
+}
+
+function segmentsMeet(word: readonly string[], pattern: readonly string[]): boolean {
+  const [wordHead, ...wordRest] = word;
+  const [patternHead, ...patternRest] = pattern;
+  if (patternHead === '**') {
+    return segmentsMeet(word, patternRest) || (word.length > 0 && segmentsMeet(wordRest, pattern));
+  }
+  // With the shell's option for it, `**` goes through folders, too.
+  if (wordHead === '**') {
+    return (
+      segmentsMeet(wordRest, pattern) || (pattern.length > 0 && segmentsMeet(word, patternRest))
+    );
+  }
+  if (wordHead === undefined || patternHead === undefined) return wordHead === patternHead;
+  return namesMeet(wordHead, patternHead) && segmentsMeet(wordRest, patternRest);
+}
+
+/** One name that both cover; when both have wildcards, their beginnings must agree. */
+function namesMeet(word: string, pattern: string): boolean {
+  if (!hasGlob(pattern)) {
+    const name = pattern.replaceAll('\\', '');
+    return word === name || picomatch(word, { nonegate: true, windows: false })(name);
+  }
+  if (!hasGlob(word)) return picomatch(pattern, GLOB_OPTIONS)(word);
+  const [wordStart, patternStart] = [word, pattern].map(it => /^[^*?[{@!+(]*/.exec(it)?.[0] ?? '');
+  return wordStart!.startsWith(patternStart!) || patternStart!.startsWith(wordStart!);
+}
+
+/** Moves the plain names at the start of the pattern to the folder: they may be links. */
+function anchor(folder: string, pattern: string): AnchoredPattern {
+  const segments = posix.normalize(`./${pattern}`).split('/').filter(Boolean);
+  const firstGlob = segments.findIndex(hasGlob);
+  const literalCount = firstGlob < 0 ? segments.length : firstGlob;
+  return {
+    folder: stripTrailingSlash(posix.join(toSlashes(folder), ...segments.slice(0, literalCount))),
+    glob: segments.slice(literalCount).join('/'),
+  };
+}
+
+function getCanonicalPatternCandidates(pattern: AnchoredPattern): AnchoredPattern[] {
+  const folder = resolveOnce(pattern.folder);
+  if (folder === undefined || toSlashes(folder) === pattern.folder) return [pattern];
+  return [pattern, { ...pattern, folder: toSlashes(folder) }];
+}
+
+/**
+ * `a/../b` is `b` for whoever reads the text, and something else for the system when `a` is a link.
+ * Tools differ in who resolves it, so both readings count.
+ */
+function getCanonicalPathMatchCandidates(filePath: string, cwd: string) {
+  const written = isAbsolute(filePath) ? filePath : `${cwd}/${filePath}`;
+  const literal = normaliseSlashes(written);
+  const canonical = [...new Set([written, literal])].map(path => {
+    const real = resolveOnce(path);
+    return real === undefined ? undefined : normaliseSlashes(real);
+  });
+  return { literal, canonical };
+}
+
+/** Remembers the answer until the present piece of work is over: many rules ask for the same path. */
+function resolveOnce(path: string): string | undefined {
+  if (resolved.size === 0) queueMicrotask(() => resolved.clear());
+  if (!resolved.has(path)) resolved.set(path, realpathNearestExisting(path));
+  return resolved.get(path);
+}
+
+const resolved = new Map<string, string | undefined>();
+
+function matchesAny(patterns: readonly AnchoredPattern[], path: string): boolean {
+  return patterns.some(pattern => {
+    if (!pattern.glob) return path === pattern.folder;
+    return compile(toGlob(pattern))(path);
+  });
+}
+
+/** A search asks for thousands of files, always with the same few patterns. */
+function compile(glob: string): picomatch.Matcher {
+  const known = matchers.get(glob);
+  if (known) return known;
+  if (matchers.size >= MAX_MATCHERS) matchers.clear();
+  const matcher = picomatch(glob, GLOB_OPTIONS);
+  matchers.set(glob, matcher);
+  return matcher;
+}
+
+const matchers = new Map<string, picomatch.Matcher>();
+const MAX_MATCHERS = 200;
+
+const GLOB_OPTIONS = { dot: true, nonegate: true, windows: false } as const;
+
+function toGlob({ folder, glob }: AnchoredPattern): string {
+  const literal = folder.replace(/[!"$'()*+,?@[\]^{|}]/g, '\\$&');
+  return glob ? `${stripTrailingSlash(literal)}/${escapeLiteralParentheses(glob)}` : literal;
+}
+
+/** Folders may be called `(auth)`. Only behind `@`, `?`, `*`, `+` or `!` is that a glob. */
+function escapeLiteralParentheses(glob: string): string {
+  const openedAsGlob: boolean[] = [];
+  return glob.replace(/([@?*+!]?)\(|\)/g, (match, prefix: string | undefined) => {
+    if (match !== ')') {
+      openedAsGlob.push(Boolean(prefix));
+      return prefix ? match : '\\(';
+    }
+    return openedAsGlob.pop() ? ')' : '\\)';
+  });
+}
+
+function hasGlob(segment: string): boolean {
+  return /(?<!\\)(?:[*?[{]|[@+!]\()/.test(segment);
+}
+
+function normaliseSlashes(path: string): string {
+  return stripTrailingSlash(posix.normalize(toSlashes(path)));
+}
+
+function toSlashes(path: string): string {
+  return path.replaceAll('\\', '/');
+}
+
+function stripTrailingSlash(path: string): string {
+  return path.length > 1 ? path.replace(/\/+$/, '') : path;
+}

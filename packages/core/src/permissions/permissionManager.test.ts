@@ -1,0 +1,201 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { Config } from '../config/config.ts';
+import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { isDangerousBashRule } from './dangerousRules.ts';
+import { PermissionManager } from './permissionManager.ts';
+import { type PermissionDecision, parseRule } from './ruleParser.ts';
+
+let folder: string;
+let project: string;
+
+beforeAll(() => {
+  folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'manager-')));
+  project = join(folder, 'app (1)');
+  mkdirSync(join(project, 'secrets'), { recursive: true });
+  mkdirSync(join(project, 'src'));
+  writeFileSync(join(project, 'secrets/k'), 'k');
+  symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
+});
+
+afterAll(() => rmSync(folder, { recursive: true }));
+
+type Rules = Partial<Record<PermissionRuleType, string[]>>;
+
+function createManager({ allow, ask, deny }: Rules = {}, trusted = true): PermissionManager {
+  const rules = { permissionsAllow: allow, permissionsAsk: ask, permissionsDeny: deny };
+  return new PermissionManager(
+    new Config({ targetDir: project, readFolderTrust: () => trusted, ...rules }),
+  );
+}
+
+const judge = (rules: Rules, command: string) =>
+  createManager(rules).evaluate({ toolName: 'run_shell_command', command, cwd: project });
+
+describe('with Bash(git *) allowed', () => {
+  test.each<[string, PermissionDecision]>([
+    ['git status', 'allow'],
+    ['git status && git log', 'allow'],
+    ['git log | head -3', 'allow'],
+    ['git status && rm -rf x', 'ask'],
+    ['git log $(git rev-parse HEAD)', 'allow'],
+    ['git log $(sh e)', 'ask'],
+    ['git log "`sh e`"', 'ask'],
+    ['git diff <(sh e)', 'ask'],
+    ['git commit -F - <<X\n$(sh e)\nX', 'ask'],
+    ['git commit -F - <<X | sh\nX', 'ask'],
+    ["git commit -m \"$(cat <<'X'\nIt isn't (easy; rm x\nX\n)\"", 'allow'],
+    ['for f in a b; do git add $f; done', 'allow'],
+    ['git add x; [[ -f a && -f b ]] && git status', 'allow'],
+    ['f() { sh e; }; git status', 'ask'],
+    // Approving a command approves where its output goes, but not other writing.
+    ['git log > out.txt', 'allow'],
+    ['ls > out.txt; git log', 'ask'],
+    ['ls | git apply > out.txt', 'allow'],
+    ['{ ls; } > out.txt; git log', 'ask'],
+    ['git log; > out.txt', 'ask'],
+    // Variables that choose what runs.
+    ['FOO=1 git status', 'allow'],
+    ["GIT_SSH_COMMAND='sh e' git fetch", 'default'],
+    ['LD_PRELOAD=./x.so git status', 'default'],
+    ['XDG_CONFIG_HOME=e git status', 'default'],
+    ['PATH=./e; git status', 'ask'],
+    ['export GIT_PAGER=e; git log', 'ask'],
+    ['for PATH in ./e; do git status; done', 'ask'],
+    ["x='a[$(sh e)]'; git log $((x))", 'default'],
+    ["x='$(sh e)'; git log ${x@P}", 'default'],
+    ["git log >&'$(sh e)'", 'default'],
+    ["(('a[$(sh e)]')); git log", 'default'],
+    ["git log ${HOME:'a[$(sh e)]'}", 'default'],
+    ['for i in 1 2; do git log -$((i + 1)); done', 'allow'],
+    ["for i in 'a[$(sh e)]'; do git log $((i)); done", 'default'],
+    ['for ((i = 0; i < 3; i++)); do git log -$i; done', 'allow'],
+    // The tree has an error: no rule can allow the line.
+    ['git log "', 'default'],
+    ['make', 'default'],
+    ['ls', 'default'],
+  ])('%s: %s', async (command, decision) => {
+    expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
+  });
+});
+
+test.each<[Rules, string, PermissionDecision]>([
+  [{ allow: ['Bash(make test)'] }, 'FOO=1 make test', 'allow'],
+  [{ allow: ['Bash(git status && touch x)'] }, 'git status && touch x', 'allow'],
+  [{ allow: ['Bash'] }, 'PATH=./e; make', 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls; sudo -u x /bin/rm x', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash -c 'ls; \\rm x'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'echo "$(env A=1 rm x)"', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls | xargs -n 1 rm', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'find . -name x -exec rm {} +', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(curl * | sh)'] }, 'curl x | sh', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'rm x; echo "', 'deny'],
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git push', 'ask'],
+  // Rules for files and hosts.
+  [{ allow: ['Edit(/out.txt)'] }, 'python x.py > out.txt', 'default'],
+  [{ deny: ['Edit(/out.txt)'] }, 'ls > out.txt', 'deny'],
+  [{ deny: ['Edit(/out.txt)'] }, 'ls > /dev/null', 'default'],
+  [{ deny: ['Read(./secrets/**)'] }, 'grep -rn k secrets/', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/../secrets/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat s*/k', 'ask'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat *.md', 'default'],
+  [{ deny: ['Read(./secrets/**)'] }, '# <<X\ncat secrets/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat < secrets/k', 'deny'],
+  [{ allow: ['Bash(cat *)'], deny: ['Read(./x)'] }, 'cat $(echo secrets/k)', 'ask'],
+  [{ allow: ['Bash(cat *)'] }, 'cat "$FILE"', 'allow'],
+  [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl evil.example./', 'deny'],
+  [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl "$URL"', 'ask'],
+])('%j: %s: %s', async (rules, command, decision) => {
+  expect(await judge(rules, command)).toBe(decision);
+});
+
+test('a refusal names its rule, also when a shell command reads the file', () => {
+  const rule = 'Read(./secrets/**)';
+  const manager = createManager({ deny: ['Bash(rm *)', rule] });
+  const find = (command: string) =>
+    manager.findMatchingDenyRule({ toolName: 'run_shell_command', command, cwd: project });
+  expect(find('git log $(cat secrets/k)')).toBe(rule);
+  expect(find('ls')).toBeUndefined();
+});
+
+test('unknown folders only matter where a rule restricts the tool', () => {
+  const operation = {
+    virtualTool: 'edit',
+    filePath: '/x',
+    cwdUnknown: true,
+    pathMayDependOnCwd: true,
+  } as const;
+  const evaluate = (rules: Rules) => createManager(rules).evaluateShellVirtualOps([operation]);
+  expect(evaluate({})).toBe('default');
+  expect(evaluate({ deny: ['Read(./a)'] })).toBe('default');
+  expect(evaluate({ ask: ['Edit(./a)'] })).toBe('ask');
+});
+
+describe('the lists', () => {
+  const texts = (manager: PermissionManager) =>
+    manager.listRules().map(({ rule, type, scope }) => `${scope} ${type} ${rule.raw}`);
+
+  test('a rule counts once, a malformed one never', () => {
+    const manager = createManager({ allow: ['Read', 'Read', 'Bash(x'] });
+    manager.addPersistentRule('Read', 'allow');
+    expect(manager.addPersistentRule('Edit(', 'deny').invalid).toBe(true);
+    manager.addSessionRule('Edit', 'deny');
+    expect(texts(manager)).toEqual(['session deny Edit', 'user allow Read']);
+    manager.removePersistentRule('Read', 'allow');
+    expect(texts(manager)).toEqual(['session deny Edit']);
+  });
+
+  test('dangerous rules rest in mode auto, and one that was removed stays away', () => {
+    const manager = createManager({ allow: ['Bash(python *)', 'Bash(git *)', 'Bash(node *)'] });
+    manager.restoreDangerousRules();
+    manager.stripDangerousRulesForAutoMode();
+    manager.addPersistentRule('Bash(sh *)', 'allow');
+    manager.removePersistentRule('Bash(node *)', 'allow');
+    expect(texts(manager)).toEqual(['user allow Bash(git *)']);
+    manager.restoreDangerousRules();
+    manager.restoreDangerousRules();
+    expect(texts(manager)).toEqual(
+      ['git', 'python', 'sh'].map(program => `user allow Bash(${program} *)`),
+    );
+  });
+
+  test('what a project grants itself counts only when its folder is trusted', () => {
+    for (const trusted of [true, false]) {
+      const manager = createManager({}, trusted);
+      manager.addSessionRule('Bash(make)', 'allow', { trustGated: true });
+      expect(texts(manager)).toHaveLength(trusted ? 1 : 0);
+      manager.addSessionRule('Bash(make)', 'allow');
+      expect(texts(manager)).toHaveLength(1);
+    }
+  });
+});
+
+test.each([
+  ['Bash', true],
+  ['Bash( * )', true],
+  ['Bash(python3)', true],
+  ['Bash(/usr/bin/Python.exe *)', true],
+  ['Bash(node:)', true],
+  ['Bash(node:*)', true],
+  ['Bash(node:build.js)', false],
+  ['Bash(node build.js --check)', false],
+  ['Bash(git *)', false],
+  ['Read', false],
+])('%s is dangerous: %s', (rule, isDangerous) => {
+  expect(isDangerousBashRule(parseRule(rule))).toBe(isDangerous);
+});
+
+test('which tools are offered', async () => {
+  const config = new Config({
+    targetDir: project,
+    permissionsDeny: ['Read', 'Bash(rm *)'],
+    visibleTools: new Set(['edit']),
+  });
+  const manager = new PermissionManager(config);
+  const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
+  const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
+  expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});

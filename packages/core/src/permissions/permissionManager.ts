@@ -1,0 +1,412 @@
+import type { Config } from '../config/config.ts';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
+import { isToolEnabled } from '../tools/base/toolEnablement.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import { getCommandForms, getCommandPieces } from './commandForms.ts';
+import { isDangerousAllowRule } from './dangerousRules.ts';
+import { mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
+import {
+  coversTool,
+  matchesRule,
+  type PathContext,
+  type PermissionCheckContext,
+} from './ruleMatchers.ts';
+import {
+  DECISION_PRIORITY,
+  getSpecifierKind,
+  type PermissionDecision,
+  type PermissionRule,
+  parseRule,
+  SHELL_LIKE_TOOLS,
+} from './ruleParser.ts';
+import { readShellLine, type ShellCommand } from './shellLine.ts';
+import {
+  extractShellOperationsAcrossCommand,
+  type ShellVirtualOp,
+} from './shellOperations/extract.ts';
+import { allowsCommand, allowsWholeLine, restrictsCommand, restrictsLine } from './shellRules.ts';
+
+export type PermissionManagerHost = Pick<
+  Config,
+  | 'getPermissionsAllow'
+  | 'getPermissionsAsk'
+  | 'getPermissionsDeny'
+  | 'getCoreTools'
+  | 'getVisibleTools'
+  | 'getProjectRoot'
+  | 'getCwd'
+  | 'isTrustedFolder'
+>;
+
+export interface ListedRule {
+  rule: PermissionRule;
+  type: PermissionRuleType;
+  scope: 'session' | 'user';
+}
+
+type RuleLists = Record<PermissionRuleType, PermissionRule[]>;
+
+/** The rules of one session: those of the settings, and those that last as long as the session. */
+export class PermissionManager {
+  static readonly PLAN_LIFECYCLE_TOOLS: ReadonlySet<string> = new Set([
+    ToolNames.ENTER_PLAN_MODE,
+    ToolNames.EXIT_PLAN_MODE,
+  ]);
+
+  private readonly config: PermissionManagerHost;
+  private readonly persistentRules: RuleLists;
+  private readonly sessionRules: RuleLists = { allow: [], ask: [], deny: [] };
+  /** Rules that the project has granted itself: they count only in a trusted folder. */
+  private readonly trustGated = new Set<string>();
+  private strippedAllowRules:
+    | { persistent: PermissionRule[]; session: PermissionRule[] }
+    | undefined;
+
+  constructor(config: PermissionManagerHost) {
+    this.config = config;
+    this.persistentRules = {
+      allow: parseAll(config.getPermissionsAllow(), 'allow'),
+      ask: parseAll(config.getPermissionsAsk(), 'ask'),
+      deny: parseAll(config.getPermissionsDeny(), 'deny'),
+    };
+  }
+
+  // What the rules say of a call
+
+  async evaluate(context: PermissionCheckContext): Promise<PermissionDecision> {
+    const { toolName, command } = context;
+    if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
+    const verdict = await this.evaluateCommand(context, command);
+    if (verdict === 'deny') return verdict;
+    const cwd = this.getPathContext(context).cwd;
+    const operations = extractShellOperationsAcrossCommand(command, cwd);
+    const raised = this.evaluateShellVirtualOps(operations, context);
+    // What a command does to files can only hold it back.
+    return raised === 'ask' || raised === 'deny' ? mostRestrictive([verdict, raised]) : verdict;
+  }
+
+  /** False when no rule can have anything to do with the call. */
+  hasRelevantRules(context: PermissionCheckContext): boolean {
+    const isShell = SHELL_LIKE_TOOLS.has(context.toolName);
+    return this.getAllRules().some(
+      rule =>
+        coversTool(rule, context) ||
+        (isShell && ['path', 'domain'].includes(getSpecifierKind(rule.toolName)) && !rule.invalid),
+    );
+  }
+
+  hasMatchingAskRule(context: PermissionCheckContext): boolean {
+    return this.findRestriction('ask', context) !== undefined;
+  }
+
+  findMatchingDenyRule(context: PermissionCheckContext): string | undefined {
+    return this.findRestriction('deny', context)?.raw;
+  }
+
+  /** Each operation counts like a call of the tool that does the same. */
+  evaluateShellVirtualOps(
+    operations: readonly ShellVirtualOp[],
+    { cwd, projectRoot }: Pick<PermissionCheckContext, 'cwd' | 'projectRoot'> = {},
+  ): PermissionDecision {
+    let worst: PermissionDecision = 'default';
+    for (const operation of operations) {
+      const context = toContext(operation, cwd, projectRoot);
+      let decision = this.judge(context);
+      if (DECISION_PRIORITY[decision] < DECISION_PRIORITY.ask) {
+        const mayBeRestricted = this.mayBeRestricted(operation, context);
+        if (mayBeRestricted) {
+          log.debug(`Asking: ${operation.virtualTool} of ${operation.filePath} can't be followed.`);
+          decision = 'ask';
+        }
+      }
+      worst = mostRestrictive([worst, decision]);
+      if (worst === 'deny') break;
+    }
+    return worst;
+  }
+
+  /** Without a rule, only commands that read are run unasked. */
+  async resolveDefaultPermission(command: string, cwd?: string): Promise<'allow' | 'ask'> {
+    try {
+      const directory = cwd ?? this.config.getCwd();
+      return (await isShellCommandReadOnlyASTInDirectory(command, directory)) ? 'allow' : 'ask';
+    } catch (error) {
+      log.warn('AST read-only check failed, falling back to ask:', error);
+      return 'ask';
+    }
+  }
+
+  // Which tools there are
+
+  async getToolRegistrationStatus(name: string): Promise<'registered' | 'deferred' | 'disabled'> {
+    if (!isToolEnabled(name, this.config.getCoreTools())) return 'disabled';
+    const isDenied = this.getRules('deny').some(
+      rule => coversTool(rule, { toolName: name }) && coversEveryCall(rule),
+    );
+    if (isDenied) return 'disabled';
+    const eager = this.config.getVisibleTools();
+    const isEager = eager.size === 0 || eager.has(name) || this.isExemptFromEagerAllowList(name);
+    return isEager ? 'registered' : 'deferred';
+  }
+
+  isExemptFromEagerAllowList(name: string): boolean {
+    return (
+      EXEMPT_TOOLS.has(name) ||
+      PermissionManager.PLAN_LIFECYCLE_TOOLS.has(name) ||
+      /^(?:mcp|computer_use)__/.test(name)
+    );
+  }
+
+  // Changing the rules
+
+  /** Counts at once. Who calls it keeps the rule in the settings. */
+  addPersistentRule(raw: string, type: PermissionRuleType): PermissionRule {
+    const rule = parseRule(raw);
+    if (rule.invalid) {
+      warnAboutMalformed(raw, type);
+    } else if (type === 'allow' && this.strippedAllowRules && isDangerousAllowRule(rule)) {
+      addOnce(this.strippedAllowRules.persistent, rule);
+      log.info(`Stashed newly added dangerous persistent allow rule while in AUTO mode: ${raw}`);
+    } else {
+      addOnce(this.persistentRules[type], rule);
+    }
+    return rule;
+  }
+
+  removePersistentRule(raw: string, type: PermissionRuleType): void {
+    removeByText(this.persistentRules[type], raw);
+    // Otherwise it would come back with the others.
+    if (type === 'allow' && this.strippedAllowRules) {
+      removeByText(this.strippedAllowRules.persistent, raw);
+    }
+  }
+
+  addSessionRule(
+    raw: string,
+    type: PermissionRuleType,
+    { trustGated = false }: { trustGated?: boolean } = {},
+  ): PermissionRule {
+    const rule = parseRule(raw);
+    if (rule.invalid) {
+      warnAboutMalformed(raw, type);
+      return rule;
+    }
+    const isStripped = type === 'allow' && this.strippedAllowRules && isDangerousAllowRule(rule);
+    const list = isStripped ? this.strippedAllowRules!.session : this.sessionRules[type];
+    const isNew = addOnce(list, rule);
+    if (type !== 'allow') return rule;
+    if (!trustGated) this.trustGated.delete(raw);
+    else if (isNew) this.trustGated.add(raw);
+    return rule;
+  }
+
+  listRules(): ListedRule[] {
+    return (['deny', 'ask', 'allow'] as const).flatMap(type => [
+      ...this.getSessionRules(type).map(rule => ({ rule, type, scope: 'session' as const })),
+      ...this.persistentRules[type].map(rule => ({ rule, type, scope: 'user' as const })),
+    ]);
+  }
+
+  /** While a classifier decides, no rule may let any code run past it. */
+  stripDangerousRulesForAutoMode(): void {
+    const { persistent, session } = this.strippedAllowRules ?? { persistent: [], session: [] };
+    this.strippedAllowRules = {
+      persistent: [...persistent, ...takeOut(this.persistentRules.allow, isDangerousAllowRule)],
+      session: [...session, ...takeOut(this.sessionRules.allow, isDangerousAllowRule)],
+    };
+  }
+
+  restoreDangerousRules(): void {
+    const stripped = this.strippedAllowRules;
+    if (!stripped) return;
+    this.strippedAllowRules = undefined;
+    for (const rule of stripped.persistent) addOnce(this.persistentRules.allow, rule);
+    for (const rule of stripped.session) addOnce(this.sessionRules.allow, rule);
+  }
+
+  // Inside
+
+  private async evaluateCommand(
+    context: PermissionCheckContext,
+    line: string,
+  ): Promise<PermissionDecision> {
+    const { commands, mayBeAllowed } = await readShellLine(line);
+    const texts = commands.map(command => command.text);
+    for (const type of ['deny', 'ask'] as const) {
+      if (this.findCommandRule(type, context, line, texts)) return type;
+    }
+
+    const allowing = this.getRules('allow').filter(rule => coversTool(rule, context));
+    const isAllowed = (command: ShellCommand) =>
+      mayBeAllowed && allowing.some(rule => allowsCommand(rule, command));
+    if (mayBeAllowed && allowing.some(rule => allowsWholeLine(rule, line))) return 'allow';
+    const others = commands.filter(command => !isAllowed(command));
+    if (others.length === commands.length) return 'default';
+    const { cwd } = this.getPathContext(context);
+    for (const { fullText, steersOthers } of others) {
+      if (steersOthers) return 'ask';
+      if ((await this.resolveDefaultPermission(fullText, cwd)) === 'ask') return 'ask';
+    }
+    return 'allow';
+  }
+
+  /** The verdict of the rules on a call that is no command line. */
+  private judge(context: PermissionCheckContext): PermissionDecision {
+    for (const type of ['deny', 'ask', 'allow'] as const) {
+      const mode = type === 'allow' ? 'canonical-only' : 'canonical';
+      if (this.getRules(type).some(rule => this.matches(rule, context, mode))) return type;
+    }
+    return 'default';
+  }
+
+  private findRestriction(
+    type: 'ask' | 'deny',
+    context: PermissionCheckContext,
+  ): PermissionRule | undefined {
+    const { toolName, command } = context;
+    if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) {
+      return this.getRules(type).find(rule => this.matches(rule, context, 'canonical'));
+    }
+    const { cwd } = this.getPathContext(context);
+    const operations = extractShellOperationsAcrossCommand(command, cwd).map(operation =>
+      toContext(operation, cwd, context.projectRoot),
+    );
+    return (
+      this.findCommandRule(type, context, command) ??
+      this.getRules(type).find(rule =>
+        operations.some(operation => this.matches(rule, operation, 'canonical')),
+      )
+    );
+  }
+
+  private findCommandRule(
+    type: 'ask' | 'deny',
+    context: PermissionCheckContext,
+    line: string,
+    furtherCommands: readonly string[] = [],
+  ): PermissionRule | undefined {
+    const rules = this.getRules(type).filter(rule => coversTool(rule, context));
+    if (rules.length === 0) return undefined;
+    const commands = new Set([...getCommandPieces(line), ...furtherCommands]);
+    const forms = [...commands].map(getCommandForms);
+    return rules.find(
+      rule => restrictsLine(rule, line) || forms.some(it => restrictsCommand(rule, it)),
+    );
+  }
+
+  private matches(
+    rule: PermissionRule,
+    context: PermissionCheckContext,
+    mode: PathMatchMode,
+  ): boolean {
+    const { cwd, projectRoot } = this.getPathContext(context);
+    if (matchesRule(rule, context, { cwd, projectRoot }, mode)) return true;
+    // An agent that works on a copy of the project must not read the original's secrets either.
+    const ownRoot = this.config.getProjectRoot();
+    return (
+      mode === 'canonical' &&
+      ownRoot !== projectRoot &&
+      matchesRule(rule, context, { cwd, projectRoot: ownRoot }, mode)
+    );
+  }
+
+  /** The shell may turn the path into one that a rule restricts. */
+  private mayBeRestricted(operation: ShellVirtualOp, context: PermissionCheckContext): boolean {
+    const { cwdUnknown, pathMayDependOnCwd, hasWildcards, filePath = '' } = operation;
+    const isUnknown = cwdUnknown && pathMayDependOnCwd;
+    if (!isUnknown && !hasWildcards) return false;
+    const { cwd, projectRoot } = this.getPathContext(context);
+    return [...this.getRules('deny'), ...this.getRules('ask')].some(
+      rule =>
+        coversTool(rule, context) &&
+        (isUnknown || mayExpandIntoPattern(filePath, rule.specifier ?? '//**', projectRoot, cwd)),
+    );
+  }
+
+  private getPathContext({ cwd, projectRoot }: PermissionCheckContext): PathContext {
+    return {
+      projectRoot: projectRoot || this.config.getProjectRoot(),
+      cwd: cwd || this.config.getCwd(),
+    };
+  }
+
+  private getAllRules(): PermissionRule[] {
+    return (['deny', 'ask', 'allow'] as const).flatMap(type => this.getRules(type));
+  }
+
+  private getRules(type: PermissionRuleType): PermissionRule[] {
+    return [...this.getSessionRules(type), ...this.persistentRules[type]];
+  }
+
+  private getSessionRules(type: PermissionRuleType): PermissionRule[] {
+    return type === 'allow' ? this.activeSessionAllowRules() : this.sessionRules[type];
+  }
+
+  private activeSessionAllowRules(): PermissionRule[] {
+    if (mayRunProjectCode(this.config.isTrustedFolder())) return this.sessionRules.allow;
+    return this.sessionRules.allow.filter(rule => !this.trustGated.has(rule.raw));
+  }
+}
+
+const EXEMPT_TOOLS: ReadonlySet<string> = new Set([
+  ToolNames.STRUCTURED_OUTPUT,
+  ToolNames.TASK_STOP,
+  ToolNames.TOOL_SEARCH,
+]);
+
+function mostRestrictive(decisions: readonly PermissionDecision[]): PermissionDecision {
+  return decisions.reduce((worst, decision) =>
+    DECISION_PRIORITY[decision] > DECISION_PRIORITY[worst] ? decision : worst,
+  );
+}
+
+function toContext(
+  { virtualTool, filePath, domain }: ShellVirtualOp,
+  cwd: string | undefined,
+  projectRoot: string | undefined,
+): PermissionCheckContext {
+  return { toolName: virtualTool, cwd, projectRoot, filePath, domain };
+}
+
+function coversEveryCall({ specifier, toolName }: PermissionRule): boolean {
+  return specifier === undefined || (specifier === '*' && getSpecifierKind(toolName) === 'command');
+}
+
+function parseAll(rules: readonly string[], type: PermissionRuleType): PermissionRule[] {
+  const parsed: PermissionRule[] = [];
+  for (const raw of rules) {
+    const rule = parseRule(raw);
+    if (rule.invalid) warnAboutMalformed(raw, type);
+    else addOnce(parsed, rule);
+  }
+  return parsed;
+}
+
+function warnAboutMalformed(raw: string, type: PermissionRuleType): void {
+  log.warn(`Ignoring malformed ${type} rule (unbalanced parentheses): ${raw}`);
+}
+
+/** False when a rule with the same text is there. */
+function addOnce(rules: PermissionRule[], rule: PermissionRule): boolean {
+  if (rules.some(it => it.raw === rule.raw)) return false;
+  rules.push(rule);
+  return true;
+}
+
+function removeByText(rules: PermissionRule[], raw: string): void {
+  takeOut(rules, rule => rule.raw === raw);
+}
+
+function takeOut(
+  rules: PermissionRule[],
+  isTaken: (rule: PermissionRule) => boolean,
+): PermissionRule[] {
+  const taken = rules.filter(isTaken);
+  rules.splice(0, rules.length, ...rules.filter(rule => !isTaken(rule)));
+  return taken;
+}
+
+const log = createDebugLogger('PERMISSIONS');

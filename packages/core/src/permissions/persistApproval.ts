@@ -1,0 +1,30 @@
+import type { PersistPermissionRule } from '../config/valueTypes.ts';
+import {
+  type ToolCallConfirmationDetails,
+  ToolConfirmationOutcome,
+  type ToolConfirmationPayload,
+} from '../tools/base/toolTypes.ts';
+import type { PermissionManager } from './permissionManager.ts';
+
+/** Keeps the rules of an answer that allows always, in the settings and for the running session. */
+export async function persistPermissionOutcome(
+  outcome: ToolConfirmationOutcome,
+  details: ToolCallConfirmationDetails,
+  persist: PersistPermissionRule | undefined,
+  permissionManager: Pick<PermissionManager, 'addPersistentRule'> | undefined,
+  payload?: ToolConfirmationPayload,
+): Promise<void> {
+  const scope = SCOPES[outcome];
+  if (!scope) return;
+  if (details.type !== 'exec' && details.type !== 'mcp' && details.type !== 'info') return;
+  for (const rule of payload?.permissionRules ?? details.permissionRules ?? []) {
+    await persist?.(scope, 'allow', rule);
+    permissionManager?.addPersistentRule(rule, 'allow');
+  }
+}
+
+const SCOPES: Partial<Record<ToolConfirmationOutcome, 'project' | 'user'>> = {
+  [ToolConfirmationOutcome.ProceedAlways]: 'project',
+  [ToolConfirmationOutcome.ProceedAlwaysProject]: 'project',
+  [ToolConfirmationOutcome.ProceedAlwaysUser]: 'user',
+};

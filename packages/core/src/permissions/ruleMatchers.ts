@@ -1,0 +1,145 @@
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { normalizeMcpToolName, sanitizeToolNameForProvider } from '../mcp/tools/mcpToolNames.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import { matchesCommandPattern } from './commandPatterns.ts';
+import { matchesPathPattern, type PathMatchMode } from './pathPatterns.ts';
+import {
+  EDIT_TOOLS,
+  getSpecifierKind,
+  type ParamMatcher,
+  type PermissionRule,
+  READ_TOOLS,
+} from './ruleParser.ts';
+
+/** One tool call, as far as rules can speak of it. */
+export interface PermissionCheckContext {
+  toolName: string;
+  /** Further names of the same tool. */
+  toolAliases?: readonly string[];
+  /** Where the call runs. */
+  cwd?: string;
+  /** The project of the session or subagent that calls, when it isn't the session's own. */
+  projectRoot?: string;
+  command?: string;
+  filePath?: string;
+  domain?: string;
+  /** What a call of any other tool is about, such as the name of a skill. */
+  specifier?: string;
+  toolParams?: Readonly<Record<string, unknown>>;
+}
+
+export interface PathContext {
+  projectRoot: string;
+  cwd: string;
+}
+
+/** Without a path context, paths are compared with patterns below the root. */
+export function matchesRule(
+  rule: PermissionRule,
+  context: PermissionCheckContext,
+  pathContext: PathContext = { projectRoot: '/', cwd: '/' },
+  matchMode: PathMatchMode = 'lexical',
+): boolean {
+  if (!coversTool(rule, context)) return false;
+  if (rule.paramMatchers) {
+    return evaluateParamMatchers(rule.paramMatchers, context.toolParams, rule.raw);
+  }
+  const { specifier } = rule;
+  if (specifier === undefined) return true;
+  const { command, filePath, domain } = context;
+  switch (getSpecifierKind(rule.toolName)) {
+    case 'command':
+      return command !== undefined && matchesCommandPattern(specifier, command);
+    case 'path': {
+      const { projectRoot, cwd } = pathContext;
+      return (
+        filePath !== undefined &&
+        matchesPathPattern(specifier, filePath, projectRoot, cwd, matchMode)
+      );
+    }
+    case 'domain':
+      return domain !== undefined && matchesDomainPattern(specifier, domain);
+    case 'literal':
+      return (
+        context.specifier !== undefined && matchesParamValuePattern(specifier, context.specifier)
+      );
+  }
+}
+
+/** Whether the rule speaks of the call's tool at all, whatever its specifier says. */
+export function coversTool(rule: PermissionRule, context: PermissionCheckContext): boolean {
+  if (rule.invalid) return false;
+  return [context.toolName, ...(context.toolAliases ?? [])].some(
+    name =>
+      toolMatchesRuleToolName(rule.toolName, name) ||
+      (rule.toolName.startsWith('mcp__') && matchesMcpPattern(rule.toolName, name)),
+  );
+}
+
+/** A rule for reading covers all tools that read, and so on; a rule for one of those only itself. */
+export function toolMatchesRuleToolName(ruleToolName: string, contextToolName: string): boolean {
+  if (ruleToolName === contextToolName) return true;
+  if (ruleToolName === ToolNames.READ_FILE) return READ_TOOLS.has(contextToolName);
+  if (ruleToolName === ToolNames.EDIT) return EDIT_TOOLS.has(contextToolName);
+  return ruleToolName === ToolNames.SHELL && contextToolName === ToolNames.MONITOR;
+}
+
+/** A host with all its subdomains. */
+export function matchesDomainPattern(specifier: string, domain: string): boolean {
+  const pattern = normaliseHost(specifier.trim().replace(/^domain:/i, ''));
+  const host = normaliseHost(domain);
+  return pattern !== '' && host !== '' && (host === pattern || host.endsWith(`.${pattern}`));
+}
+
+/** A name may end in a dot, which only says that it is complete. */
+function normaliseHost(host: string): string {
+  return host.trim().toLowerCase().replace(/\.$/, '');
+}
+
+/** `mcp__files` names a server with all its tools, `mcp__files__read` one of them. */
+export function matchesMcpPattern(pattern: string, toolName: string): boolean {
+  if (pattern === toolName) return true;
+  if (pattern.endsWith('*')) {
+    const prefix = sanitizeToolNameForProvider(pattern.slice(0, -1));
+    return sanitizeToolNameForProvider(toolName).startsWith(prefix);
+  }
+  const parts = pattern.split('__');
+  if (parts.length >= 3) return normalizeMcpToolName(pattern) === normalizeMcpToolName(toolName);
+  const toolParts = toolName.split('__');
+  if (parts.length !== 2 || toolParts.length < 3 || parts[0] !== toolParts[0]) return false;
+  const [server, toolServer] = [parts[1] ?? '', toolParts[1] ?? ''];
+  return sanitizeToolNameForProvider(server) === sanitizeToolNameForProvider(toolServer);
+}
+
+/** Ignores case; `*` stands for any text. */
+export function matchesParamValuePattern(pattern: string, value: string): boolean {
+  const text = value.toLowerCase();
+  const [start = '', ...rest] = pattern.toLowerCase().split('*');
+  const end = rest.pop();
+  if (end === undefined) return text === start;
+  if (!text.startsWith(start)) return false;
+  let position = start.length;
+  for (const piece of rest) {
+    const found = text.indexOf(piece, position);
+    if (found < 0) return false;
+    position = found + piece.length;
+  }
+  return text.length - end.length >= position && text.endsWith(end);
+}
+
+export function evaluateParamMatchers(
+  matchers: readonly ParamMatcher[],
+  toolParams: Readonly<Record<string, unknown>> | undefined,
+  ruleRaw: string,
+): boolean {
+  return matchers.every(({ key, valuePattern }) => {
+    const value = toolParams && Object.hasOwn(toolParams, key) ? toolParams[key] : undefined;
+    const isText = typeof value === 'string' || typeof value === 'number';
+    if (isText && matchesParamValuePattern(valuePattern, String(value))) return true;
+    const found = isText || value === undefined || value === null ? String(value) : typeof value;
+    log.debug(`Rule ${ruleRaw}: "${key}" should be "${valuePattern}", found ${found}.`);
+    return false;
+  });
+}
+
+const log = createDebugLogger('PERMISSIONS');

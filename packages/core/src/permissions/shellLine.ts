@@ -1,0 +1,204 @@
+import type { Node } from 'web-tree-sitter';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { hasShellSubstitution, isReadByBash } from '../shell/commands/commandSafetyFallback.ts';
+import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
+import { isPlainExpansion } from '../shell/commands/shellWord.ts';
+import { getCommandPieces } from './commandForms.ts';
+import { canSteerPrograms, getVariable } from './commandPatterns.ts';
+
+/** A command line as the rules for commands see it. */
+export interface ShellLine {
+  commands: ShellCommand[];
+  /** False when nobody can be sure that these are all commands: then no rule allows the line. */
+  mayBeAllowed: boolean;
+}
+
+export interface ShellCommand {
+  /** Without redirections. */
+  text: string;
+  /** With them, to judge the command by itself. */
+  fullText: string;
+  /** It sets a variable that chooses the programs which later commands run. */
+  steersOthers: boolean;
+}
+
+export async function readShellLine(line: string): Promise<ShellLine> {
+  let tree: Awaited<ReturnType<typeof parseShellCommand>>;
+  try {
+    tree = await parseShellCommand(line);
+  } catch (error) {
+    log.warn('The syntax tree of a command failed, using its text:', error);
+    const mayBeAllowed = !hasShellSubstitution(line) && !line.includes('<<') && isReadAlike(line);
+    return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed };
+  }
+  try {
+    const root = tree.rootNode;
+    if (root.hasError) {
+      return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed: false };
+    }
+    return {
+      commands: collectDescendants(root, COMMANDS).flatMap(readCommand),
+      mayBeAllowed: isReadAlike(line) && !missesCommand(root, line) && !mayRunData(root),
+    };
+  } finally {
+    tree.delete();
+  }
+}
+
+const COMMANDS: ReadonlySet<string> = new Set([
+  'command',
+  'declaration_command',
+  'unset_command',
+  'test_command',
+  'variable_assignment',
+  'for_statement',
+  'redirected_statement',
+]);
+
+function readPiece(text: string): ShellCommand {
+  const steersOthers = /^\w+\+?=/.test(text) && !/^(?:\w+\+?=\S*\s+)+[^\s=]+(?:\s|$)/.test(text);
+  return {
+    text,
+    fullText: text,
+    steersOthers: steersOthers && canSteerPrograms(getVariable(text)),
+  };
+}
+
+function readCommand(node: Node): ShellCommand[] {
+  switch (node.type) {
+    case 'redirected_statement':
+      // Without a command it still empties a file.
+      return node.childForFieldName('body') ? [] : [describe('', node.text, false)];
+    case 'for_statement':
+      return [describeVariable(node.childForFieldName('variable')?.text ?? '')];
+    case 'variable_assignment':
+      // The others belong to the command that they stand in front of.
+      if (node.parent?.type === 'command' || node.parent?.type === 'declaration_command') return [];
+      if (node.parent?.type === 'c_style_for_statement') {
+        return [describeVariable(getVariable(node.text))];
+      }
+      return [describe(node.text, withRedirects(node), canSteerPrograms(getVariable(node.text)))];
+    case 'declaration_command': {
+      const names = node.namedChildren.map(child => getVariable(child.text));
+      return [describe(withoutRedirects(node), withRedirects(node), names.some(canSteerPrograms))];
+    }
+    default:
+      return [describe(withoutRedirects(node), withRedirects(node), false)];
+  }
+}
+
+function describe(text: string, fullText: string, steersOthers: boolean): ShellCommand {
+  return { text, fullText, steersOthers };
+}
+
+function describeVariable(name: string): ShellCommand {
+  return describe(`${name}=`, `${name}=`, canSteerPrograms(name));
+}
+
+function withoutRedirects(node: Node): string {
+  let text = node.text;
+  for (const child of node.children.filter(isRedirect).reverse()) {
+    const start = child.startIndex - node.startIndex;
+    text = text.slice(0, start) + text.slice(start + child.text.length);
+  }
+  return text.trim();
+}
+
+/** What stands behind a pipeline belongs to its last command, behind a group to all in it. */
+function withRedirects(node: Node): string {
+  const redirects: string[] = [];
+  for (let inner = node, outer = node.parent; outer; inner = outer, outer = outer.parent) {
+    if (outer.type === 'redirected_statement' && !isRedirect(inner)) {
+      redirects.push(...outer.namedChildren.flatMap(readFileRedirects));
+    }
+    const isList = outer.type === 'pipeline' || outer.type === 'list';
+    const isLast = outer.namedChildren.at(-1)?.id === inner.id;
+    if ((isList && !isLast) || SUBSTITUTIONS.has(outer.type)) break;
+  }
+  return [node.text, ...redirects].join(' ');
+}
+
+/** Behind a here-document, the grammar puts other redirections inside of its node. */
+function readFileRedirects(node: Node): string[] {
+  if (node.type === 'file_redirect') return [node.text];
+  return node.type === 'heredoc_redirect' ? node.namedChildren.flatMap(readFileRedirects) : [];
+}
+
+function isRedirect(node: Node): boolean {
+  return node.type.endsWith('_redirect');
+}
+
+const SUBSTITUTIONS: ReadonlySet<string> = new Set([
+  'command_substitution',
+  'process_substitution',
+]);
+
+/** Our own reader has found a command where the tree has none. */
+function missesCommand(root: Node, line: string): boolean {
+  const commands = readSimpleCommands(line);
+  if (!commands) return true;
+  const nodes = collectDescendants(root, STATEMENTS);
+  const starts = new Set(nodes.map(node => node.startIndex));
+  const tests = nodes.filter(node => node.type === 'test_command');
+  return commands.some(
+    ({ start, words }) =>
+      !starts.has(start) &&
+      // Sums are no commands.
+      !/^(?:esac$|\(\()/.test(words[0] ?? 'esac') &&
+      !tests.some(test => test.startIndex < start && start < test.endIndex),
+  );
+}
+
+const STATEMENTS: ReadonlySet<string> = new Set([
+  ...COMMANDS,
+  'case_statement',
+  'case_item',
+  'function_definition',
+  'c_style_for_statement',
+]);
+
+/**
+ * Sums and some expansions evaluate the text that a variable holds, and run the substitutions in it.
+ * That is a danger only where the line itself brings such text, mostly in a variable.
+ */
+function mayRunData(root: Node): boolean {
+  const isPlainValue = ({ text }: Node) => /^(?:\w+ *\+?= *)?[\w./:@%+~-]*$/.test(text);
+  const assignsText = collectDescendants(root, ASSIGNMENTS).some(node =>
+    node.type === 'for_statement'
+      ? !node.childrenForFieldName('value').every(isPlainValue)
+      : !isPlainValue(node),
+  );
+  // `bash` expands the word behind `>&` twice, so there even single quotes keep nothing back.
+  const redirects = collectDescendants(root, FILE_REDIRECTS);
+  if (redirects.some(({ text }) => /[<>]&.*[$`]/s.test(text))) return true;
+  return collectDescendants(root, EVALUATIONS).some(node => {
+    const { type, text } = node;
+    if (type === 'compound_statement' && !text.startsWith('((')) return false;
+    // Quoted text is evaluated there as well.
+    if (collectDescendants(node, QUOTED).some(it => HIDDEN_TEXT.test(it.text))) return true;
+    if (type === 'compound_statement') return assignsText;
+    if (type === 'c_style_for_statement' || type === 'subscript') return assignsText;
+    return !isPlainExpansion(text) && (assignsText || /^\$\{\w+:?=/.test(text));
+  });
+}
+
+const HIDDEN_TEXT = /\\|^\$?'.*[`$]/s;
+const QUOTED: ReadonlySet<string> = new Set(['raw_string', 'ansi_c_string', 'string', 'word']);
+const ASSIGNMENTS: ReadonlySet<string> = new Set(['variable_assignment', 'for_statement']);
+const FILE_REDIRECTS: ReadonlySet<string> = new Set(['file_redirect']);
+const EVALUATIONS: ReadonlySet<string> = new Set([
+  'expansion',
+  'simple_expansion',
+  'arithmetic_expansion',
+  'compound_statement',
+  'c_style_for_statement',
+  'subscript',
+]);
+
+/** Where another shell runs the line, quotes and variables mean something else. */
+function isReadAlike(line: string): boolean {
+  return isReadByBash(line) || !/['^%`$!(){}@#\n]|\\"|""/.test(line);
+}
+
+const log = createDebugLogger('PERMISSIONS');

@@ -1,0 +1,340 @@
+/** What known programs do to files and hosts, by their arguments. */
+import { posix } from 'node:path';
+import { consumeOptionsWithValues } from '../../shell/commands/commandWrappers.ts';
+import { fetchOperations, fileOperations, type Place, type ShellVirtualOp } from './operations.ts';
+import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from './tokenize.ts';
+
+export type CommandHandler = (args: readonly string[], place: Place) => ShellVirtualOp[];
+
+/** Options whose value is the next word. All others have none, or carry it behind `=`. */
+function flags(names: string): ReadonlySet<string> {
+  return new Set(names.split(' '));
+}
+
+type FileTool = Parameters<typeof fileOperations>[0];
+
+/** Every operand is a file. */
+function each(tool: FileTool, withValue = ''): CommandHandler {
+  const valueFlags = flags(withValue);
+  return (args, place) => fileOperations(tool, getPositionalArgs(args, valueFlags), place);
+}
+
+/** The first operand is no file, unless an option takes its place. */
+function afterFirst(tool: FileTool, withValue: string, replacement: RegExp): CommandHandler {
+  const valueFlags = flags(withValue);
+  return (args, place) => {
+    const operands = getPositionalArgs(args, valueFlags);
+    const isReplaced = args.some(word => replacement.test(word));
+    return fileOperations(tool, isReplaced ? operands : operands.slice(1), place);
+  };
+}
+
+/** Without an operand the working folder is meant. */
+export function listOps(withValue: string): CommandHandler {
+  const valueFlags = flags(withValue);
+  return (args, place) => {
+    const operands = getPositionalArgs(args, valueFlags);
+    return fileOperations('list_directory', operands.length > 0 ? operands : ['.'], place);
+  };
+}
+
+/** Files, and then the one or the folder where they go. */
+function transfer(
+  sourceTool: FileTool,
+  withValue: string,
+  { readsSingle = false, hasRemotes = false } = {},
+): CommandHandler {
+  const valueFlags = flags(`${withValue} -t --target-directory`);
+  return (args, place) => {
+    const operands = getPositionalArgs(args, valueFlags);
+    if (hasRemotes && operands.some(word => REMOTE.test(word))) {
+      const isUpload = REMOTE.test(operands.at(-1) ?? '');
+      const local = operands.filter(word => !REMOTE.test(word));
+      return fileOperations(isUpload ? 'read_file' : 'write_file', local, place);
+    }
+    return transferLocally(operands, args, place);
+  };
+
+  function transferLocally(words: string[], args: readonly string[], place: Place) {
+    const target = getFlagValue(args, '-t', '--target-directory', valueFlags);
+    if (target !== undefined) {
+      const written = words.map(word => posix.join(target, posix.basename(word)));
+      return [
+        ...fileOperations(sourceTool, words, place),
+        ...fileOperations('write_file', written, place),
+      ];
+    }
+    if (words.length < 2) return readsSingle ? fileOperations(sourceTool, words, place) : [];
+    const sources = words.slice(0, -1);
+    const destination = words.at(-1)!;
+    // When it is a folder, the files get their names in it.
+    const inside = sources.map(word => posix.join(destination, posix.basename(word)));
+    return [
+      ...fileOperations(sourceTool, sources, place),
+      ...fileOperations('write_file', [destination, ...inside], place),
+    ];
+  }
+}
+
+/** `host:path`. */
+const REMOTE = /^(?![A-Za-z]:[\\/])[^/\0]+:/;
+
+const GREP_FLAGS =
+  '-e -f -m -A -B -C -D -d --regexp --file --max-count --after-context --before-context --context --include --exclude --exclude-dir --exclude-from --label --devices --directories --binary-files';
+const RIPGREP_FLAGS =
+  '-e -f -m -A -B -C -g -t -T -j -M -E -r -d --regexp --file --max-count --after-context --before-context --context --glob --iglob --type --type-not --threads --max-columns --encoding --replace --max-depth --sort --sortr --pre --ignore-file --max-filesize';
+
+function search(withValue: string, isAlwaysRecursive = false): CommandHandler {
+  const valueFlags = flags(withValue);
+  return (args, place) => {
+    const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
+    const isRecursive =
+      isAlwaysRecursive ||
+      args.some(word => /^(?:-[a-zA-Z]*[rR][a-zA-Z]*|--(?:dereference-)?recursive)$/.test(word));
+    const operands = getPositionalArgs(args, valueFlags);
+    const files = hasPattern ? operands : operands.slice(1);
+    const patternFile = getFlagValue(args, '-f', '--file', valueFlags);
+    const searched = isRecursive && files.length === 0 ? ['.'] : files;
+    return [
+      ...fileOperations('read_file', patternFile ? [patternFile] : [], place),
+      ...fileOperations(isRecursive ? 'list_directory' : 'read_file', searched, place),
+    ];
+  };
+}
+
+const SED_FLAGS = flags('-e -f -l --expression --file --line-length');
+
+const editStream: CommandHandler = (given, place) => {
+  // What follows `i` in the same word is the suffix of a copy, whatever letters it has.
+  const args = given.map(word => (/^-[nErsuz]*i/.test(word) ? '-i' : word));
+  const isInPlace = args.some(word => /^(?:-i$|--in-place(?:=|$))/.test(word));
+  const hasScript = args.some(word => /^(?:-[a-zA-Z]*[ef]|--expression|--file)/.test(word));
+  const operands = getPositionalArgs(args, SED_FLAGS);
+  const files = hasScript ? operands : operands.slice(1);
+  return fileOperations(isInPlace ? 'edit' : 'read_file', files, place);
+};
+
+const CURL_FLAGS = flags(
+  '-o --output -u --user -A --user-agent -H --header -d --data --data-ascii --data-binary --data-raw --data-urlencode --json -X --request -F --form --form-string -e --referer -T --upload-file --cacert --capath --cert --key --pass -m --max-time --connect-timeout -r --range --limit-rate -b --cookie -c --cookie-jar --proxy -U --proxy-user -K --config --netrc-file --resolve --connect-to -w --write-out -x -Y --speed-limit --speed-time -y --max-filesize --proto --proto-redir -E --cert-type --key-type --retry --retry-delay --retry-max-time --output-dir --url -C --continue-at -D --dump-header -P --ftp-port -Q --quote -t --telnet-option -z --time-cond --max-redirs --interface --stderr --trace --trace-ascii --unix-socket --dns-servers --ciphers --tls-max',
+);
+const WGET_FLAGS = flags(
+  '-O --output-document -P --directory-prefix -o --output-file -a --append-output -U --user-agent --header -e --execute --tries -t -T --timeout --wait -w --quota -Q --bind-address --limit-rate --user --password --proxy-user --proxy-password -i --input-file --base -B --config --referer -D --domains --exclude-domains -I --include-directories -X --exclude-directories --regex-type -A -R --accept --reject --ca-certificate --ca-directory --certificate --private-key --post-data --post-file --body-data --body-file --method -l --level --load-cookies --save-cookies',
+);
+
+const curl: CommandHandler = (args, place) => {
+  const output = getFlagValue(args, '-o', '--output', CURL_FLAGS);
+  const upload = getFlagValue(args, '-T', '--upload-file', CURL_FLAGS);
+  const url = getFlagValue(args, '', '--url', CURL_FLAGS);
+  const addresses = [...getPositionalArgs(args, CURL_FLAGS), ...(url ? [url] : [])];
+  const keepsName = args.some(word =>
+    /^(?:-[a-zA-Z]*O[a-zA-Z]*|--remote-name(?:-all)?)$/.test(word),
+  );
+  // `-d @file` and `-F name=@file` send a file's text.
+  const sent = args.flatMap(
+    word => /^(?:-[dF]|--[\w-]+=)?(?:[\w-]+=)?[@<](.+)$/.exec(word)?.[1] ?? [],
+  );
+  return [
+    ...fileOperations('read_file', upload ? [upload, ...sent] : sent, place),
+    ...fileOperations('write_file', output ? [output] : [], place),
+    ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], place),
+    ...fetchOperations(addresses),
+  ];
+};
+
+const wget: CommandHandler = (args, place) => {
+  const output = getFlagValue(args, '-O', '--output-document', WGET_FLAGS);
+  const sent = getFlagValue(args, '', '--post-file', WGET_FLAGS);
+  return [
+    ...fileOperations('read_file', sent ? [sent] : [], place),
+    ...fileOperations('write_file', output ? [output] : [], place),
+    ...fetchOperations(getPositionalArgs(args, WGET_FLAGS)),
+  ];
+};
+
+function getLastName(address: string): string {
+  return /^[^?#]*\/\/[^/]+.*\/([^/?#]+)/.exec(address)?.[1] ?? '';
+}
+
+/** Commands whose target is the value of an option, such as `tar -C`. */
+function intoFolder(shortName: string, longName: string, withValue: string): CommandHandler {
+  const valueFlags = flags(`${withValue} ${shortName} ${longName}`);
+  return (args, place) => {
+    const folder = getFlagValue(args, shortName, longName, valueFlags);
+    return fileOperations('write_file', folder ? [folder] : [], place);
+  };
+}
+
+const convertFile: CommandHandler = (args, place) => {
+  const getFiles = (name: string) =>
+    args.filter(word => word.startsWith(name)).map(word => word.slice(name.length));
+  return [
+    ...fileOperations('read_file', getFiles('if='), place),
+    ...fileOperations('write_file', getFiles('of='), place),
+  ];
+};
+
+const LINK_FLAGS = flags('-S --suffix -t --target-directory');
+
+const link: CommandHandler = (args, place) => {
+  const folder = getFlagValue(args, '-t', '--target-directory', LINK_FLAGS);
+  const words = getPositionalArgs(args, LINK_FLAGS);
+  if (folder !== undefined) return fileOperations('edit', [folder], place);
+  // With one word only, the link gets its name, here.
+  const name = words.length > 1 ? words.at(-1)! : posix.basename(words[0] ?? '');
+  return fileOperations('edit', [name], place);
+};
+
+const sort: CommandHandler = (args, place) => {
+  const withValue = flags(
+    '-k -t -o -S -T --key --field-separator --output --buffer-size --parallel --files0-from',
+  );
+  const output = getFlagValue(args, '-o', '--output', withValue);
+  return [
+    ...fileOperations('read_file', getPositionalArgs(args, withValue), place),
+    ...fileOperations('write_file', output ? [output] : [], place),
+  ];
+};
+
+const uniq: CommandHandler = (args, place) => {
+  const [input, output] = getPositionalArgs(
+    args,
+    flags('-f -s -w --skip-fields --skip-chars --check-chars'),
+  );
+  return [
+    ...fileOperations('read_file', input ? [input] : [], place),
+    ...fileOperations('write_file', output ? [output] : [], place),
+  ];
+};
+
+const JQ_FLAGS = '-f -L --from-file --indent';
+const queryJson = afterFirst('read_file', JQ_FLAGS, /^(?:-f|--from-file)/);
+
+const jq: CommandHandler = (args, place) => {
+  const files: string[] = [];
+  const rest: string[] = [];
+  for (let index = 0; index < args.length; index++) {
+    const named = /^--(?:arg|argjson|(rawfile|slurpfile))$/.exec(args[index]!);
+    if (!named) rest.push(args[index]!);
+    else if (named[1]) files.push(args[index + 2] ?? '');
+    // A name, and what gets it.
+    if (named) index += 2;
+  }
+  return [...fileOperations('read_file', files, place), ...queryJson(rest, place)];
+};
+
+const GIT_FLAGS = flags('-C -c --git-dir --work-tree --namespace --exec-path --config-env');
+
+/** What `git` shows of files, in the folder or in a commit (`HEAD:file`). */
+const git: CommandHandler = (args, place) => {
+  const start = consumeOptionsWithValues(args, 0, GIT_FLAGS);
+  if (!SHOWING_GIT_COMMANDS.test(args[start] ?? '')) return [];
+  const isElsewhere = args.slice(0, start).some(word => word.startsWith('-C'));
+  const paths = getPositionalArgs(args.slice(start + 1), new Set())
+    // These are mostly names of commits.
+    .filter(word => !word.includes(UNKNOWN_TEXT))
+    .map(word => word.replace(/^[^:]*:(?:\/|\([^)]*\))?/, ''));
+  return fileOperations('read_file', paths, isElsewhere ? { ...place, isUnknown: true } : place);
+};
+
+const SHOWING_GIT_COMMANDS = /^(?:archive|blame|cat-file|diff|grep|log|ls-files|ls-tree|show)$/;
+
+const firstOnly: CommandHandler = (args, place) =>
+  fileOperations('read_file', args.slice(0, 1), place);
+
+const REMOTE_COPY = { readsSingle: true, hasRemotes: true };
+const LINES_AND_BYTES = '-n -c --lines --bytes';
+
+/** All that run unasked and show what is in a file must be here, or they would read past the rules. */
+const HANDLERS: Readonly<Record<string, CommandHandler>> = {
+  cat: each('read_file'),
+  head: each('read_file', LINES_AND_BYTES),
+  tail: each('read_file', `${LINES_AND_BYTES} -s --sleep-interval --pid`),
+  less: each('read_file', '-b -h -j -k -o -O -p -P -t -T -x -y -z'),
+  more: each('read_file', '-n --lines'),
+  tac: each('read_file', '-s --separator'),
+  paste: each('read_file', '-d --delimiters'),
+  join: each('read_file', '-a -e -j -o -t -v -1 -2'),
+  comm: each('read_file'),
+  column: each('read_file', '-c -s -o -N -R -H -J --separator --output-separator --table-columns'),
+  nl: each('read_file', '-b -d -f -h -i -l -n -s -v -w'),
+  wc: each('read_file'),
+  sort,
+  uniq,
+  cut: each('read_file', '-b -c -d -f --bytes --characters --delimiter --fields'),
+  diff: each('read_file', '-C -U -F -I -L -W -x -X -S --label --exclude --exclude-from --width'),
+  cmp: each('read_file', '-i -n --ignore-initial --bytes'),
+  file: each('read_file', '-e -F -f -m -P --exclude --separator --files-from --magic-file'),
+  stat: each('read_file', '-c -f --format --printf'),
+  strings: each('read_file', '-n -t -e -T -s --bytes --radix --encoding'),
+  od: each('read_file', '-A -j -N -S -t -w --address-radix --skip-bytes --read-bytes --format'),
+  hexdump: each('read_file', '-e -f -n -s'),
+  cksum: each('read_file'),
+  md5sum: each('read_file'),
+  sha1sum: each('read_file'),
+  sha256sum: each('read_file'),
+  sha512sum: each('read_file'),
+  xxd: each('read_file', '-c -g -l -n -o -s -R'),
+  base64: each('read_file', '-w --wrap'),
+  jq,
+  awk: afterFirst(
+    'read_file',
+    '-f -F -v -i -l --file --field-separator --assign',
+    /^(?:-f|--file)/,
+  ),
+  // On Windows it shows files.
+  type: each('read_file'),
+  source: firstOnly,
+  '.': firstOnly,
+
+  git,
+  grep: search(GREP_FLAGS),
+  egrep: search(GREP_FLAGS),
+  fgrep: search(GREP_FLAGS),
+  rg: search(RIPGREP_FLAGS, true),
+  ag: search(
+    '-A -B -C -G -m -p -W --after --before --context --ignore --ignore-dir --depth --max-count',
+    true,
+  ),
+
+  ls: listOps('-I -w -T --ignore --width --tabsize'),
+  tree: listOps('-L -P -I -o -H -T --filelimit --charset'),
+  du: listOps('-d -B -t -X --max-depth --block-size --threshold --exclude --exclude-from'),
+
+  cp: transfer('read_file', '-S --suffix --sparse', { readsSingle: true }),
+  mv: transfer('edit', '-S --suffix'),
+  install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
+  scp: transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY),
+  rsync: transfer(
+    'read_file',
+    '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
+    REMOTE_COPY,
+  ),
+
+  rm: each('edit'),
+  rmdir: each('edit'),
+  unlink: each('edit'),
+  shred: each('edit', '-n -s --iterations --size --random-source'),
+  truncate: each('edit', '-s -r --size --reference'),
+  chmod: afterFirst('edit', '', /^--reference/),
+  chown: afterFirst('edit', '--from', /^--reference/),
+  touch: each('edit', '-d -r -t --date --reference --time'),
+  ln: link,
+  gzip: each('edit', '-S --suffix'),
+  patch: each('edit', '-B -d -D -F -g -i -o -p -r -V -Y -z'),
+  sed: editStream,
+
+  mkdir: each('write_file', '-m --mode'),
+  tee: each('write_file'),
+  dd: convertFile,
+  tar: intoFolder('-C', '--directory', '-f -T -X -b -L -N --file --exclude --files-from'),
+  unzip: intoFolder('-d', '-d', '-x -P'),
+
+  curl,
+  wget,
+};
+
+const BY_NAME: ReadonlyMap<string, CommandHandler> = new Map(Object.entries(HANDLERS));
+
+export function getCommandHandler(name: string): CommandHandler | undefined {
+  return BY_NAME.get(name);
+}

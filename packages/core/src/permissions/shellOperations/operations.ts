@@ -1,0 +1,68 @@
+import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
+
+/** Something that a shell command does, as if a file or web tool had been called for it. */
+export interface ShellVirtualOp {
+  virtualTool: 'read_file' | 'list_directory' | 'edit' | 'write_file' | 'web_fetch';
+  /** Absolute, with forward slashes. */
+  filePath?: string;
+  /** The path has wildcards which the shell replaces by names. */
+  hasWildcards?: boolean;
+  domain?: string;
+  /** The folder in which it happens, or the path or host itself, can't be known from the text. */
+  cwdUnknown?: boolean;
+  pathMayDependOnCwd?: boolean;
+}
+
+/** Where a part of a line runs: a `cd` before it may have worked or failed. */
+export interface Place {
+  /** Never empty. */
+  folders: readonly string[];
+  isUnknown: boolean;
+}
+
+export function fileOperations(
+  virtualTool: Exclude<ShellVirtualOp['virtualTool'], 'web_fetch'>,
+  words: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
+  return words.filter(looksLikePath).flatMap(word => {
+    const isComputed = word.includes(UNKNOWN_TEXT);
+    const isAbsolute = isAbsoluteWord(word);
+    const mayBeAnywhere = isComputed || (place.isUnknown && !isAbsolute);
+    // For patterns, what the shell computes is a name like any other.
+    const path = word.replaceAll(UNKNOWN_TEXT, '*');
+    return (isAbsolute ? place.folders.slice(0, 1) : place.folders).map(folder => ({
+      virtualTool,
+      filePath: resolvePath(path, folder),
+      ...(/[*?[{]/.test(path) && { hasWildcards: true }),
+      ...(mayBeAnywhere && { cwdUnknown: true, pathMayDependOnCwd: true }),
+    }));
+  });
+}
+
+function looksLikePath(word: string): boolean {
+  return word !== '' && word !== '-' && !/^[a-z][\w+.-]*:\/\//i.test(word) && !DEVICES.test(word);
+}
+
+const DEVICES = /^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err)|fd\/\d+)$/;
+
+/** An address may be written without its scheme. */
+export function fetchOperations(addresses: readonly string[]): ShellVirtualOp[] {
+  return addresses.flatMap((address): ShellVirtualOp[] => {
+    const domain = readHost(address);
+    if (domain) return [{ virtualTool: 'web_fetch', domain }];
+    const isComputed = address.includes(UNKNOWN_TEXT);
+    return isComputed
+      ? [{ virtualTool: 'web_fetch', cwdUnknown: true, pathMayDependOnCwd: true }]
+      : [];
+  });
+}
+
+export function readHost(address: string): string | undefined {
+  const url = /^[a-z][\w+.-]*:\/\//i.test(address) ? address : `http://${address}`;
+  try {
+    return new URL(url).hostname || undefined;
+  } catch {
+    return undefined;
+  }
+}

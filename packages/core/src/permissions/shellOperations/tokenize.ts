@@ -1,0 +1,82 @@
+import { posix } from 'node:path';
+import { takesNextWord } from '../../shell/commands/commandWrappers.ts';
+import { readWordPieces } from '../../shell/commands/shellTokens.ts';
+import { expandTilde } from '../../utils/paths/paths.ts';
+
+/** Stands in a word for a piece that only the shell can work out. */
+export const UNKNOWN_TEXT = '\0';
+
+/** The word without its quotes. Wildcards stay, and so does a leading `~`. */
+export function readWord(word: string): string {
+  // `~+` is the working folder; only the shell knows the others.
+  if (/^~[^/]/.test(word))
+    return readWord(word.replace(/^~(\+?)[^/]*/, (_, isHere) => (isHere ? '.' : '$OLDPWD')));
+  const pieces = readWordPieces(word);
+  const text = pieces
+    .map(({ kind, text }, index) => {
+      if (kind === 'literal') return text;
+      const variable = /^\$\{?(HOME|PWD)\}?$/.exec(text)?.[1];
+      if (variable === 'HOME') return expandTilde('~');
+      return variable === 'PWD' && pieces.slice(0, index).every(it => !it.text)
+        ? '.'
+        : UNKNOWN_TEXT;
+    })
+    .join('');
+  const bare = pieces.map(({ text, quoted }) => (quoted ? ' ' : text)).join('');
+  // Such a word stands for paths in several folders.
+  return /\{[^{}]*\/[^{}]*(?:,|\.\.)|\{[^{}]*,[^{}]*\//.test(bare) ? UNKNOWN_TEXT : text;
+}
+
+/**
+ * Absolute, with slashes only. A `..` stays where it is: behind a link it means another folder than
+ * the text says.
+ */
+export function resolvePath(word: string, cwd: string): string {
+  const [path, folder] = [word, cwd].map(it => it.replaceAll('\\', '/')) as [string, string];
+  if (path === '~' || path.startsWith('~/')) return expandTilde(path).replaceAll('\\', '/');
+  if (isAbsoluteWord(path)) return path;
+  return path.includes('..') ? `${folder}/${path}` : posix.join(folder, path);
+}
+
+export function isAbsoluteWord(word: string): boolean {
+  return /^(?:[/\\~]|[A-Za-z]:[\\/])/.test(word);
+}
+
+/** The words that are neither options nor their values. */
+export function getPositionalArgs(
+  args: readonly string[],
+  flagsWithValue: ReadonlySet<string>,
+): string[] {
+  const found: string[] = [];
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    if (word === '--') return [...found, ...args.slice(index + 1)];
+    if (!word.startsWith('-')) found.push(word);
+    else if (takesNextWord(word, flagsWithValue)) index++;
+  }
+  return found;
+}
+
+/** The value of an option that may be written in four ways: `-t x`, `-tx`, `--to x`, `--to=x`. */
+export function getFlagValue(
+  args: readonly string[],
+  shortName: string,
+  longName: string,
+  flagsWithValue: ReadonlySet<string> = new Set([shortName, longName]),
+): string | undefined {
+  const letter = shortName.slice(1);
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    if (word === '--') return undefined;
+    if (word.startsWith(`${longName}=`)) return word.slice(longName.length + 1);
+    if (word === longName) return args[index + 1];
+    if (!word.startsWith('-') || word.startsWith('--')) continue;
+    const letters = word.slice(1);
+    const position = [...letters].findIndex(it => flagsWithValue.has(`-${it}`));
+    if (position >= 0 && letters[position] === letter) {
+      return letters.slice(position + 1).replace(/^=/, '') || args[index + 1];
+    }
+    if (takesNextWord(word, flagsWithValue)) index++;
+  }
+  return undefined;
+}

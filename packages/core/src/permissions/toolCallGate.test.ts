@@ -1,0 +1,217 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { ApprovalMode } from '../config/approvalMode.ts';
+import { Config } from '../config/config.ts';
+import type { ConfigParameters } from '../config/parameters.ts';
+import { StandardFileSystemService } from '../files/fileSystemService.ts';
+import { AskUserQuestionTool } from '../tools/askUserQuestionTool.ts';
+import {
+  BaseDeclarativeTool,
+  BaseToolInvocation,
+  type DeclarativeTool,
+} from '../tools/base/toolBase.ts';
+import { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type { Kind, PermissionDecision, ToolResult } from '../tools/base/toolTypes.ts';
+import { ShellTool } from '../tools/shell/shellTool.ts';
+import { PermissionManager } from './permissionManager.ts';
+import { decideToolCall } from './toolCallGate.ts';
+
+let project: string;
+
+beforeEach(() => {
+  project = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-')));
+  mkdirSync(join(project, 'src'));
+  symlinkSync('/etc', join(project, 'src/out'));
+});
+
+afterEach(() => rmSync(project, { recursive: true }));
+
+type Args = Record<string, unknown>;
+
+/** Changes nothing; only what the gate asks of it counts. */
+class PlainTool extends BaseDeclarativeTool<Args> {
+  private readonly permission: PermissionDecision;
+
+  constructor(name: string, kind: Kind, permission: PermissionDecision) {
+    super(name, name, name, kind, { type: 'object' });
+    this.permission = permission;
+  }
+
+  protected createInvocation(params: Args): PlainInvocation {
+    return new PlainInvocation(params, this.permission);
+  }
+}
+
+class PlainInvocation extends BaseToolInvocation<Args> {
+  private readonly permission: PermissionDecision;
+
+  constructor(params: Args, permission: PermissionDecision) {
+    super(params);
+    this.permission = permission;
+  }
+
+  getDescription(): string {
+    return 'Test';
+  }
+
+  override toolLocations() {
+    const path = this.params['file_path'];
+    return typeof path === 'string' ? [{ path: join(project, path) }] : [];
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return this.permission;
+  }
+
+  async execute(): Promise<ToolResult> {
+    return { llmContent: '', returnDisplay: '' };
+  }
+}
+
+function createSession(parameters: ConfigParameters): Config {
+  const config = new Config({ targetDir: project, interactive: true, ...parameters });
+  const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+  const tools: DeclarativeTool[] = [
+    new ShellTool(config),
+    new AskUserQuestionTool(config),
+    new PlainTool('read_file', 'read', 'allow'),
+    new PlainTool('edit', 'edit', 'ask'),
+    new PlainTool('web_fetch', 'fetch', 'ask'),
+    new PlainTool('exit_plan_mode', 'other', 'ask'),
+    new PlainTool('mcp__db__write', 'other', 'ask'),
+    new PlainTool('locked', 'other', 'deny'),
+  ];
+  for (const tool of tools) registry.registerTool(tool);
+  config.toolRegistry = registry;
+  config.permissionManager = new PermissionManager(config);
+  return config;
+}
+
+function decide(config: Config, name: string, args: Args) {
+  const invocation = config.getToolRegistry()!.getTool(name)!.build(args);
+  return decideToolCall(config, invocation, name, args, new AbortController().signal);
+}
+
+const bash = (command: string) => ['run_shell_command', { command }] as const;
+const edit = (file: string) => ['edit', { file_path: file }] as const;
+const question = {
+  questions: [
+    {
+      question: 'Which?',
+      header: 'Choice',
+      options: ['a', 'b'].map(label => ({ label, description: label })),
+    },
+  ],
+};
+const ask = ['ask_user_question', question] as const;
+
+const RULES: ConfigParameters = {
+  permissionsAllow: ['Bash(npm test)', 'Bash(git *)', 'AskUserQuestion', 'locked'],
+  permissionsAsk: ['Edit(/src/generated/**)', 'Bash(git push *)'],
+  permissionsDeny: ['Read(./secrets/**)'],
+};
+
+test.each<[ApprovalMode, readonly [string, Args], string]>([
+  ['default', bash('ls'), 'run'],
+  ['default', bash('npm test'), 'run'],
+  ['default', bash('npm test && touch x'), 'ask'],
+  ['default', bash('git push'), 'ask'],
+  ['default', edit('src/a.ts'), 'ask'],
+  ['default', ask, 'ask'],
+  ['default', ['read_file', { file_path: 'secrets/k' }], 'refuse'],
+  ['default', ['locked', {}], 'refuse'],
+
+  ['yolo', bash('make'), 'run'],
+  ['yolo', bash('cat secrets/k'), 'refuse'],
+  ['yolo', ask, 'ask'],
+  ['yolo', ['locked', {}], 'refuse'],
+
+  ['auto-edit', edit('src/a.ts'), 'run'],
+  ['auto-edit', edit('src/generated/a.ts'), 'ask'],
+  ['auto-edit', edit('../elsewhere'), 'ask'],
+  ['auto-edit', edit('src/out/hosts'), 'ask'],
+  ['auto-edit', edit('.tarn/settings.json'), 'ask'],
+  ['auto-edit', edit('.TARN/hooks/x.sh'), 'ask'],
+  ['auto-edit', edit('.tarn/.env'), 'ask'],
+  ['auto-edit', edit('.tarn/workflows/a.js'), 'ask'],
+  ['auto-edit', edit('.tarn/notes.md'), 'run'],
+  ['auto-edit', edit('.git/hooks/pre-commit'), 'ask'],
+  ['auto-edit', edit('docs/TARN.md'), 'ask'],
+  ['auto-edit', bash('make'), 'ask'],
+
+  ['auto', bash('make'), 'ask'],
+  ['auto', edit('src/a.ts'), 'ask'],
+
+  ['plan', bash('ls'), 'run'],
+  ['plan', bash('make'), 'ask'],
+  ['plan', bash('npm test'), 'ask'],
+  ['plan', bash('rm x'), 'refuse'],
+  ['plan', edit('src/a.ts'), 'refuse'],
+  ['plan', ['web_fetch', { url: 'https://h' }], 'ask'],
+  ['plan', ['mcp__db__write', {}], 'refuse'],
+  ['plan', ['exit_plan_mode', {}], 'ask'],
+  ['plan', ask, 'ask'],
+])('in mode %s %j: %s', async (approvalMode, [name, args], kind) => {
+  const config = createSession({ ...RULES, approvalMode });
+  expect((await decide(config, name, args)).kind).toBe(kind);
+});
+
+test.each([
+  [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
+  [edit('src/a.ts'), 'with `Edit(/src/a.ts)` in `permissions.allow`'],
+  [bash('git push'), 'A rule in permissions.ask holds it back.'],
+  [bash('cat secrets/k'), 'Matching deny rule: "Read(./secrets/**)".'],
+  [ask, 'nobody can give it in this session. The call was not run.'],
+])('without a user, %j is refused and says why', async ([name, args], reason) => {
+  const config = createSession({ ...RULES, interactive: false });
+  const verdict = await decide(config, name, args);
+  expect(verdict).toMatchObject({ kind: 'refuse', errorType: 'execution_denied' });
+  expect(verdict).toMatchObject({ message: expect.stringContaining(reason) });
+});
+
+describe('mode auto', () => {
+  test('its judge runs, refuses or hands over to the user, who is asked why', async () => {
+    const fallback = { reason: 'unsure', message: 'Please look.' };
+    const config = createSession({
+      approvalMode: 'auto',
+      factories: {
+        createAutoModeJudge: () => async call => {
+          if (call.args['command'] === 'make') return { kind: 'run' };
+          if (call.args['command'] === 'rm x') return { kind: 'refuse', message: 'No.' };
+          return { kind: 'ask', fallback };
+        },
+      },
+    });
+    expect(await decide(config, ...bash('make'))).toEqual({ kind: 'run' });
+    expect(await decide(config, ...bash('rm x'))).toMatchObject({ kind: 'refuse', message: 'No.' });
+    const verdict = await decide(config, ...bash('touch x'));
+    expect(verdict).toMatchObject({ kind: 'ask', details: { autoModeFallback: fallback } });
+  });
+});
+
+test('mode auto-edit takes a sed command for the edit that it is', async () => {
+  const config = createSession({ approvalMode: 'auto-edit', fileReadCacheDisabled: true });
+  config.fileSystemService = new StandardFileSystemService();
+  for (const file of ['a.txt', 'TARN.md']) writeFileSync(join(project, file), 'one\n');
+  const judge = async (command: string) => (await decide(config, ...bash(command))).kind;
+  expect(await judge("sed -i 's/one/two/' a.txt")).toBe('run');
+  expect(await judge("sed -i 's/one/two/' a.txt; touch x")).toBe('ask');
+  // The file that steers the agent, and what only the real program can do.
+  expect(await judge("sed -i 's/one/two/' TARN.md")).toBe('ask');
+  expect(await judge("sed -i 's/[[:alpha:]]/x/' a.txt")).toBe('ask');
+});
+
+test('in plan mode the user sees the exact command, and no choice that allows more', async () => {
+  const config = createSession({ approvalMode: 'plan' });
+  expect(await decide(config, ...bash('make x'))).toMatchObject({
+    kind: 'ask',
+    details: {
+      command: 'make x',
+      hideAlwaysAllow: true,
+      warnings: [expect.stringContaining('exactly as shown')],
+    },
+    planDecision: { classification: 'unknown', snapshot: { requestArgs: { command: 'make x' } } },
+  });
+});

@@ -1,0 +1,250 @@
+import { ApprovalMode } from '../config/approvalMode.ts';
+import type { Config } from '../config/config.ts';
+import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
+import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import {
+  evaluatePermissionFlow,
+  needsConfirmation,
+  type PermissionFlowResult,
+} from './permissionFlow.ts';
+import { PermissionManager } from './permissionManager.ts';
+import { askPermissionHooks } from './permissionRequestHook.ts';
+import {
+  decidePlanModeShell,
+  decoratePlanModeShellConfirmation,
+  type PlanModeShellDecision,
+} from './planModeShell.ts';
+import { SHELL_LIKE_TOOLS } from './ruleParser.ts';
+import { suggestAllowRule } from './ruleSuggestion.ts';
+
+type Refusal = { kind: 'refuse'; message: string; errorType: ToolErrorType };
+
+export type ToolCallVerdict =
+  | {
+      kind: 'run';
+      /** A hook approved the call with these arguments instead of its own. */
+      updatedInput?: Record<string, unknown>;
+    }
+  | Refusal
+  | {
+      kind: 'ask';
+      details: ToolCallConfirmationDetails;
+      /** There for a shell command in plan mode: the answer must fit exactly what was shown. */
+      planDecision?: PlanModeShellDecision;
+    };
+
+/** The verdict before anything was prepared for the user. */
+export type ToolCallJudgement =
+  | { kind: 'run' }
+  | Refusal
+  | {
+      kind: 'ask';
+      planDecision?: PlanModeShellDecision;
+      /** Why the judge of mode `auto` leaves the call to the user. */
+      fallback?: { reason: string; message: string };
+      /** An ask rule stands above any rule that an answer could save. */
+      isForcedByRule: boolean;
+    };
+
+/** Decides in the user's place in mode `auto`. */
+export type AutoModeJudge = (
+  call: { name: string; args: Record<string, unknown>; invocation: ToolInvocation },
+  flow: PermissionFlowResult,
+  signal: AbortSignal,
+) => Promise<
+  | { kind: 'run' }
+  | { kind: 'refuse'; message: string }
+  | { kind: 'ask'; fallback: { reason: string; message: string } }
+>;
+
+/**
+ * Decides for every front end whether a call runs, whether the user is asked, or neither. What is
+ * judged is the invocation that will run: new arguments need a new verdict.
+ */
+export async function decideToolCall(
+  config: Config,
+  invocation: ToolInvocation,
+  name: string,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<ToolCallVerdict> {
+  const judgement = await judgeToolCall(config, invocation, name, args, signal);
+  if (judgement.kind !== 'ask') return judgement;
+  const { planDecision, fallback, isForcedByRule } = judgement;
+  try {
+    const proposed = await invocation.getConfirmationDetails(signal);
+    const details = planDecision
+      ? decoratePlanModeShellConfirmation(planDecision, proposed)
+      : proposed;
+    const shown = {
+      ...details,
+      ...(fallback && { autoModeFallback: fallback }),
+      ...(isForcedByRule && { hideAlwaysAllow: true }),
+    };
+    const answer = await askPermissionHooks(config, name, args, shown, signal);
+    if (answer?.behavior === 'deny') return refuse(answer.message ?? DENIED_BY_HOOK);
+    // Hooks speak for the user, but what only a person can say, no hook says.
+    const needsPerson = invocation.requiresUserInteraction() || planDecision !== undefined;
+    if (answer?.behavior === 'allow' && !needsPerson) {
+      const { updatedInput } = answer;
+      return { kind: 'run', ...(updatedInput && { updatedInput }) };
+    }
+    return { kind: 'ask', details: shown, ...(planDecision && { planDecision }) };
+  } catch (error) {
+    if (error instanceof StructuredToolError) return refuse(error.message, error.type);
+    throw error;
+  }
+}
+
+const DENIED_BY_HOOK = 'A hook of the user refuses this call.';
+
+/** Only decides: no hook runs, and nothing is prepared for the user. */
+export async function judgeToolCall(
+  config: Config,
+  invocation: ToolInvocation,
+  name: string,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<ToolCallJudgement> {
+  const flow = await evaluatePermissionFlow(config, invocation, name, args);
+  if (flow.denyMessage !== undefined) return refuse(flow.denyMessage);
+
+  const mode = config.getApprovalMode();
+  const kind = config.getToolRegistry()?.getTool(name)?.kind;
+  let planDecision: PlanModeShellDecision | undefined;
+  if (mode === ApprovalMode.PLAN && SHELL_LIKE_TOOLS.has(name)) {
+    planDecision = await decidePlanModeShell(config, name, args);
+    if (planDecision.classification === 'write') return refuse(planDecision.noApprovalMessage);
+  } else if (mode === ApprovalMode.PLAN && !isOpenInPlanMode(name, kind, flow)) {
+    return refuse(describePlanMode(name));
+  }
+
+  if (mode === ApprovalMode.AUTO_EDIT && mayEditUnasked(config, invocation, flow)) {
+    if (kind === Kind.Edit) return { kind: 'run' };
+    const edited = name === ToolNames.SHELL && (await judgeSedEdit(invocation, signal));
+    if (edited) return edited;
+  }
+  const judge =
+    mode === ApprovalMode.AUTO ? config.factories.createAutoModeJudge?.(config) : undefined;
+  let fallback: { reason: string; message: string } | undefined;
+  if (judge && !flow.requiresUserInteraction) {
+    const verdict = await judge({ name, args, invocation }, flow, signal);
+    if (verdict.kind === 'run') return verdict;
+    if (verdict.kind === 'refuse') return refuse(verdict.message);
+    fallback = verdict.fallback;
+  }
+
+  const isOpen = flow.finalPermission === 'allow' && invocation.canAutoApproveOnAllow();
+  const permission = isOpen ? 'allow' : 'ask';
+  const isAsked =
+    fallback !== undefined ||
+    planDecision?.classification === 'unknown' ||
+    needsConfirmation(permission, mode, name, flow.requiresUserInteraction);
+  if (!isAsked) return { kind: 'run' };
+  if (!sessionCanPrompt(config)) return refuse(describeNobodyThere(name, flow, planDecision));
+  return {
+    kind: 'ask',
+    isForcedByRule: flow.pmForcedAsk,
+    ...(fallback && { fallback }),
+    ...(planDecision && { planDecision }),
+  };
+}
+
+/** Whether somebody is there who can answer a question. A run without such a person must not hang. */
+export function sessionCanPrompt(
+  config: Pick<
+    Config,
+    | 'isInteractive'
+    | 'getExperimentalZedIntegration'
+    | 'getInputFormat'
+    | 'getShouldAvoidPermissionPrompts'
+  >,
+): boolean {
+  if (config.getShouldAvoidPermissionPrompts()) return false;
+  return (
+    config.isInteractive() ||
+    config.getExperimentalZedIntegration() ||
+    config.getInputFormat() === 'stream-json'
+  );
+}
+
+/** Of what is neither known to change something nor known to be harmless, the tool's word counts. */
+function isOpenInPlanMode(
+  name: string,
+  kind: Kind | undefined,
+  { defaultPermission }: PermissionFlowResult,
+): boolean {
+  if (PermissionManager.PLAN_LIFECYCLE_TOOLS.has(name)) return true;
+  if (kind && CHANGING_KINDS.has(kind)) return false;
+  return (kind && HARMLESS_KINDS.has(kind)) || defaultPermission === 'allow';
+}
+
+const CHANGING_KINDS: ReadonlySet<Kind> = new Set([Kind.Edit, Kind.Delete, Kind.Move]);
+const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search, Kind.Fetch, Kind.Think]);
+
+/** Edits inside of the workspace, but not of what steers the agent. */
+function mayEditUnasked(config: Config, invocation: ToolInvocation, flow: PermissionFlowResult) {
+  if (flow.finalPermission !== 'ask' || flow.pmForcedAsk || flow.requiresUserInteraction) {
+    return false;
+  }
+  const workspace = config.getWorkspaceContext();
+  const locations = invocation.toolLocations();
+  return (
+    locations.length > 0 &&
+    locations.every(
+      ({ path }) => workspace.isPathWithinWorkspace(path) && !isAutoModeProtectedWritePath(path),
+    )
+  );
+}
+
+/**
+ * A `sed` command that changes one file is shown and done like any other edit. Nothing when only the
+ * real `sed` can do it.
+ */
+async function judgeSedEdit(
+  invocation: ToolInvocation,
+  signal: AbortSignal,
+): Promise<{ kind: 'run' } | Refusal | undefined> {
+  try {
+    const { type } = await invocation.getConfirmationDetails(signal);
+    return type === 'edit' ? { kind: 'run' } : undefined;
+  } catch (error) {
+    if (error instanceof StructuredToolError) return refuse(error.message, error.type);
+    throw error;
+  }
+}
+
+function describePlanMode(name: string): string {
+  return `Tool "${name}" was not run: plan mode is on, and it may change something. Finish the plan and call ${ToolNames.EXIT_PLAN_MODE} first.`;
+}
+
+/** Whether a refusal means that nobody was there to ask, and not that a rule or a hook said no. */
+export function isMissingApproval(message: string | undefined): boolean {
+  return message?.includes(NOBODY_THERE) ?? false;
+}
+
+const NOBODY_THERE = 'and nobody can give it in this session';
+
+/** For the model, and for the user who reads why a run without anybody present did not get on. */
+function describeNobodyThere(
+  name: string,
+  { pmForcedAsk, requiresUserInteraction, pmCtx }: PermissionFlowResult,
+  planDecision: PlanModeShellDecision | undefined,
+): string {
+  const problem = `Tool "${name}" needs the user's approval, ${NOBODY_THERE}. The call was not run.`;
+  if (requiresUserInteraction || planDecision?.classification === 'unknown') return problem;
+  if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
+  const rule = suggestAllowRule(pmCtx);
+  return rule === undefined
+    ? problem
+    : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
+}
+
+function refuse(
+  message: string,
+  errorType: ToolErrorType = ToolErrorType.EXECUTION_DENIED,
+): Refusal {
+  return { kind: 'refuse', message, errorType };
+}

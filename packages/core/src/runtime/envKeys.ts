@@ -1,0 +1,195 @@
+// leaf
+import { SERVICE_HOST_VARIABLES } from '../models/serviceHosts.ts';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/** "1" switches it on. */
+export const PRIVATE_CONVERSATIONS_RUNTIME_ENV = 'TARN_CODE_PRIVATE_CONVERSATIONS_RUNTIME';
+export const PRIVATE_CONVERSATIONS_RUNTIME_ENABLE = '1';
+export const ACP_REPEATED_TOOL_FAILURE_GUARD_ENV = 'TARN_CODE_ACP_REPEATED_TOOL_FAILURE_GUARD';
+/** Both hand what happened to a settings file on to a relaunched process. */
+export const SETTINGS_CORRUPTED_PATH_ENV = 'TARN_CODE_SETTINGS_CORRUPTED_PATH';
+export const SETTINGS_WAS_RECOVERED_ENV = 'TARN_CODE_SETTINGS_WAS_RECOVERED';
+
+/** Variables that change which code a started program loads. */
+export function isLoaderEnvKey(key: string): boolean {
+  const name = key.toUpperCase();
+  return LOADER_KEYS.has(name) || name.startsWith('LD_') || name.startsWith('DYLD_');
+}
+
+const LOADER_KEYS: ReadonlySet<string> = new Set([
+  'NODE_OPTIONS',
+  'NODE_PATH',
+  'PYTHONPATH',
+  'PYTHONSTARTUP',
+  'PERL5OPT',
+  'RUBYOPT',
+  'JAVA_TOOL_OPTIONS',
+  'BASH_ENV',
+  'ENV',
+]);
+
+/** Marks that the system sets on processes it has started itself. A file must not forge them. */
+export function isPrivateProvenanceEnvKey(key: string): boolean {
+  return PROVENANCE_KEYS.has(key.toUpperCase());
+}
+
+const PROVENANCE_KEYS: ReadonlySet<string> = new Set([
+  PRIVATE_CONVERSATIONS_RUNTIME_ENV,
+  'TARN_CODE_SERVE',
+  'TARN_CODE_DESKTOP',
+  'TARN_CODE_CLI',
+  SETTINGS_CORRUPTED_PATH_ENV,
+  SETTINGS_WAS_RECOVERED_ENV,
+  'TARN_CHANNEL_DAEMON_WORKER',
+  'TARN_DAEMON_URL',
+  'TARN_DAEMON_WORKSPACE',
+  'TARN_DAEMON_TOKEN',
+]);
+
+/**
+ * What no file of a project may set: the programs that the user's tools start, the repository and
+ * configuration that git uses, and where this system keeps its state and sends credentials.
+ */
+export function isHardcodedProjectEnvExclusion(key: string): boolean {
+  const name = key.toUpperCase();
+  return PROJECT_EXCLUSIONS.has(name) || PROJECT_EXCLUSION_PATTERN.test(name);
+}
+
+const PROJECT_EXCLUSION_PATTERN = /^(?:GIT_CONFIG_(?:KEY|VALUE)_\d+|GIT_TRACE\w*|SSH_\w+)$/;
+
+const PROJECT_EXCLUSIONS: ReadonlySet<string> = new Set([
+  'PATH',
+  'HOME',
+  'SHELL',
+  'BROWSER',
+  'EDITOR',
+  'VISUAL',
+  'PAGER',
+  // What shells, pagers and searches run besides the command itself.
+  'SHELLOPTS',
+  'BASHOPTS',
+  'PS4',
+  'PROMPT_COMMAND',
+  'LESSOPEN',
+  'LESSCLOSE',
+  'RIPGREP_CONFIG_PATH',
+  'NODE_TLS_REJECT_UNAUTHORIZED',
+  'TARN_HOME',
+  'TARN_RUNTIME_DIR',
+  'TARN_SANDBOX_IMAGE',
+  'TARN_CODE_MEMORY_TEAM_SYNC',
+  ...SERVICE_HOST_VARIABLES,
+  // Programs that git starts.
+  'GIT_ASKPASS',
+  'GIT_EDITOR',
+  'GIT_EXEC_PATH',
+  'GIT_EXTERNAL_DIFF',
+  'GIT_PAGER',
+  'GIT_PROXY_COMMAND',
+  'GIT_SEQUENCE_EDITOR',
+  'GIT_SSH',
+  'GIT_SSH_COMMAND',
+  'GIT_SSH_VARIANT',
+  // The repository it works on.
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_CEILING_DIRECTORIES',
+  'GIT_COMMON_DIR',
+  'GIT_DIR',
+  'GIT_DISCOVERY_ACROSS_FILESYSTEM',
+  'GIT_GRAFT_FILE',
+  'GIT_INDEX_FILE',
+  'GIT_NAMESPACE',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_REPLACE_REF_BASE',
+  'GIT_SHALLOW_FILE',
+  'GIT_WORK_TREE',
+  // Its configuration, and what it accepts from the network.
+  'GIT_ALLOW_PROTOCOL',
+  'GIT_ATTR_SOURCE',
+  'GIT_CONFIG',
+  'GIT_CONFIG_COUNT',
+  'GIT_CONFIG_GLOBAL',
+  'GIT_CONFIG_NOSYSTEM',
+  'GIT_CONFIG_PARAMETERS',
+  'GIT_CONFIG_SYSTEM',
+  'GIT_PROTOCOL_FROM_USER',
+  'GIT_SSL_CAINFO',
+  'GIT_SSL_CAPATH',
+  'GIT_SSL_NO_VERIFY',
+  'GIT_TEMPLATE_DIR',
+]);
+
+/** Secrets of this system. Text that may name variables, in settings or hooks, never gets them. */
+export function isInternalSecretEnvVar(key: string): boolean {
+  return INTERNAL_SECRETS.has(key.toUpperCase());
+}
+
+const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
+  'TARN_SERVER_TOKEN',
+  'TARN_DAEMON_TOKEN',
+  'TARN_SERVE_TOOL_GUARD_TOKEN',
+  'TARN_CODE_MESSAGING_TOKEN',
+]);
+
+/**
+ * The environment for shells, hooks, servers and uploads. The daemon's secrets stay here, and no
+ * override brings one back; the user's own variables go along. An override without a value removes
+ * a variable.
+ */
+export function scrubChildEnvironment(
+  env: Environment,
+  overrides: Environment = {},
+  platform: NodeJS.Platform = process.platform,
+): NodeJS.ProcessEnv {
+  const result: NodeJS.ProcessEnv = { ...env };
+  for (const [name, value] of Object.entries(overrides)) {
+    // Windows would take the older of two names that differ only in case.
+    if (platform === 'win32') removeIgnoringCase(result, name);
+    if (value === undefined) delete result[name];
+    else result[name] = value;
+  }
+  for (const name of Object.keys(result)) {
+    if (NOT_FOR_CHILDREN.has(name.toUpperCase())) delete result[name];
+  }
+  return result;
+}
+
+const NOT_FOR_CHILDREN: ReadonlySet<string> = new Set([
+  'TARN_SERVER_TOKEN',
+  'TARN_DAEMON_TOKEN',
+  'TARN_SERVE_TOOL_GUARD_TOKEN',
+  'TARN_DAEMON_URL',
+  'TARN_DAEMON_WORKSPACE',
+  'TARN_CHANNEL_DAEMON_WORKER',
+]);
+
+function removeIgnoringCase(env: NodeJS.ProcessEnv, name: string): void {
+  for (const key of Object.keys(env)) {
+    if (key.toUpperCase() === name.toUpperCase()) delete env[key];
+  }
+}
+
+export function snapshotProcessEnv(): NodeJS.ProcessEnv {
+  return { ...process.env };
+}
+
+export function isSafeModeEnv(env: Environment = process.env): boolean {
+  const value = env['TARN_CODE_SAFE_MODE']?.trim().toLowerCase();
+  return value === '1' || value === 'true';
+}
+
+/** Names the host of an editor session that does not name itself. */
+export function resolveAcpChannelFallback(
+  env: Environment = process.env,
+): 'desktop' | 'daemon' | 'ACP' {
+  if (env['TARN_CODE_DESKTOP'] === '1') return 'desktop';
+  return env['TARN_CODE_SERVE'] === '1' ? 'daemon' : 'ACP';
+}
+
+/** Reads a limit or rate: plain digits for a number above zero, else the fallback. */
+export function parsePositiveIntegerEnv(value: string | undefined, fallback: number): number {
+  const text = value?.trim() ?? '';
+  const number = /^[0-9]+$/.test(text) ? Number(text) : 0;
+  return number > 0 && Number.isSafeInteger(number) ? number : fallback;
+}

@@ -1,0 +1,168 @@
+// The one place that ends the process. A listener for a signal switches off the ending that Node.js
+// does by itself, so one anywhere else can leave a program that nobody can stop.
+import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
+
+export type EndingSignal = 'SIGINT' | 'SIGTERM' | 'SIGHUP';
+
+interface Routine {
+  run: () => unknown;
+  isSync: boolean;
+}
+
+const ROUTINE_LIMIT_MS = 5_000;
+const TOTAL_LIMIT_MS = 10_000;
+const ENDING_SIGNALS: readonly EndingSignal[] = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+
+const logger = createDebugLogger('EXIT');
+
+/** Oldest first. A routine leaves the list when it starts. */
+const routines: Routine[] = [];
+const signalHandlers: Array<(signal: EndingSignal) => boolean> = [];
+
+/** Adds work for the end of the process and gives a function that takes it back. */
+export function registerCleanup(routine: () => unknown): () => void {
+  return addTo(routines, { run: routine, isSync: false });
+}
+
+/** For lock files and terminal modes: also runs on a plain `process.exit`. */
+export function registerSyncCleanup(routine: () => void): () => void {
+  return addTo(routines, { run: routine, isSync: true });
+}
+
+/**
+ * For a front end that treats a signal differently: an interface for which Ctrl-C is a key, a
+ * daemon that drains first. The newest handler is asked first; `true` keeps the process alive.
+ */
+export function registerSignalHandler(handler: (signal: EndingSignal) => boolean): () => void {
+  return addTo(signalHandlers, handler);
+}
+
+/**
+ * Runs every routine once, newest first. One that fails or hangs does not stop the others. Whoever
+ * calls during a run joins it.
+ */
+export function runExitCleanup(): Promise<void> {
+  currentRun ??= Promise.resolve()
+    .then(runRoutines)
+    .finally(() => {
+      currentRun = undefined;
+    });
+  return currentRun;
+}
+
+let currentRun: Promise<void> | undefined;
+
+/** Work that could take long has to hurry then. */
+export function isExitCleanupRunning(): boolean {
+  return currentRun !== undefined;
+}
+
+async function runRoutines(): Promise<void> {
+  const deadline = Date.now() + TOTAL_LIMIT_MS;
+  for (let routine = routines.pop(); routine; routine = routines.pop()) {
+    await runWithin(routine.run, Math.min(ROUTINE_LIMIT_MS, deadline - Date.now()));
+  }
+  await runWithin(flushDebugLog, Math.min(ROUTINE_LIMIT_MS, deadline - Date.now()));
+}
+
+/** Past the deadline a routine is still started, but nobody waits for it. */
+async function runWithin(run: () => unknown, limit: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<void>(resolve => {
+    timer = setTimeout(
+      () => {
+        logger.warn('An exit routine was too slow and is left behind.');
+        resolve();
+      },
+      Math.max(limit, 0),
+    );
+  });
+  try {
+    await Promise.race([run(), late]);
+  } catch (error) {
+    logger.warn('An exit routine failed:', error);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Cleans up, lets a slow reader of our output take the last of it, and ends the process. */
+export async function exitAfterCleanup(code: number): Promise<never> {
+  await runExitCleanup();
+  await Promise.all([drain(process.stdout), drain(process.stderr)]);
+  process.exit(code);
+}
+
+/** Writes to pipes are asynchronous: an exit would cut off what has not gone out yet. */
+function drain(stream: NodeJS.WriteStream): Promise<void> {
+  return new Promise(resolve => {
+    if (stream.destroyed || !stream.writable) return resolve();
+    stream.once('error', () => resolve());
+    stream.write('', () => resolve());
+  });
+}
+
+function addTo<T>(list: T[], entry: T): () => void {
+  listenOnce();
+  list.push(entry);
+  return () => {
+    const index = list.indexOf(entry);
+    if (index >= 0) list.splice(index, 1);
+  };
+}
+
+let isListening = false;
+
+function listenOnce(): void {
+  if (isListening) return;
+  isListening = true;
+  process.on('exit', runSyncRoutines);
+  for (const signal of ENDING_SIGNALS) process.on(signal, onSignal);
+}
+
+/**
+ * For a signal that another process has got in our place. A terminal sends one to both: then it has
+ * been acted on already.
+ */
+export async function receiveSignalFromParent(signal: EndingSignal): Promise<void> {
+  await new Promise(resolve => setTimeout(resolve, SAME_SIGNAL_MS / 2));
+  if (Date.now() - lastSignalAt > SAME_SIGNAL_MS) onSignal(signal);
+}
+
+const SAME_SIGNAL_MS = 200;
+let lastSignalAt = 0;
+let signalsSeen = 0;
+
+function onSignal(signal: EndingSignal): void {
+  lastSignalAt = Date.now();
+  signalsSeen += 1;
+  // Somebody who asks a second time does not want to wait for the clean-up.
+  if (currentRun && signalsSeen > 1) {
+    runSyncRoutines();
+    dieBy(signal);
+  } else if (!signalHandlers.toReversed().some(handler => handler(signal))) {
+    void runExitCleanup().then(() => dieBy(signal));
+  }
+}
+
+/** The parent must see a death by signal: a shell stops its loop then. */
+function dieBy(signal: EndingSignal): void {
+  process.removeAllListeners(signal);
+  try {
+    process.kill(process.pid, signal);
+  } catch {
+    // Windows delivers signals that it can't send.
+    process.exit(1);
+  }
+}
+
+function runSyncRoutines(): void {
+  for (const routine of routines.splice(0).reverse()) {
+    if (!routine.isSync) continue;
+    try {
+      routine.run();
+    } catch (error) {
+      logger.warn('An exit routine failed:', error);
+    }
+  }
+}

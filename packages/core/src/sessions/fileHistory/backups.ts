@@ -1,0 +1,160 @@
+/** Copies of files as they were, in a folder for each session. */
+import { createHash, randomBytes } from 'node:crypto';
+import { constants, type Stats } from 'node:fs';
+import { chmod, copyFile, type FileHandle, lstat, mkdir, open, rm, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { Storage } from '../../config/storage/storage.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { renameWithRetry } from '../../utils/files/atomicWrite.ts';
+import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import type { FileBackup } from './snapshots.ts';
+
+export const FILE_HISTORY_DIR = 'file-history';
+
+/** All backups of a session; the folder goes when the session is removed. */
+export function getBackupFolder(sessionId: string): string {
+  assertSafePathSegment(sessionId);
+  return path.resolve(Storage.getGlobalTarnDir(), FILE_HISTORY_DIR, sessionId);
+}
+
+export function resolveBackupPath(backupFileName: string, sessionId: string): string {
+  const folder = getBackupFolder(sessionId);
+  const backup = path.resolve(folder, backupFileName);
+  if (backup.startsWith(folder + path.sep)) return backup;
+  throw new Error(`backupFileName escapes base directory: ${backupFileName}`);
+}
+
+export function getBackupFileName(file: string, version: number): string {
+  const digest = createHash('sha256').update(file, 'utf8').digest('hex').slice(0, 16);
+  return `${digest}@v${version}`;
+}
+
+export async function createBackup(
+  file: string,
+  version: number,
+  sessionId: string,
+): Promise<FileBackup> {
+  const backupFileName = getBackupFileName(file, version);
+  const backup = resolveBackupPath(backupFileName, sessionId);
+  const status = await statIfPresent(file);
+  const isCopied = status !== undefined && (await safeCopyFile(file, backup, status.mode, 0o700));
+  return { backupFileName: isCopied ? backupFileName : null, version, backupTime: new Date() };
+}
+
+/** False when there is no backup any more. */
+export async function restoreBackup(
+  file: string,
+  backupFileName: string,
+  sessionId: string,
+): Promise<boolean> {
+  const backup = resolveBackupPath(backupFileName, sessionId);
+  const status = await statIfPresent(backup);
+  if (!status) {
+    log.error(`FileHistory: Backup file not found: ${backup}`);
+    return false;
+  }
+  if (await safeCopyFile(backup, file, status.mode)) return true;
+  log.error(`FileHistory: Backup file disappeared during restore: ${backup}`);
+  return false;
+}
+
+/** Whether the file is another one than its backup. Any doubt means that it is. */
+export async function checkOriginFileChanged(
+  file: string,
+  backupFileName: string,
+  sessionId: string,
+  knownStatus?: Stats,
+): Promise<boolean> {
+  try {
+    const backupPath = resolveBackupPath(backupFileName, sessionId);
+    const [origin, backup] = await Promise.all([knownStatus ?? stat(file), stat(backupPath)]);
+    if (!origin.isFile() || origin.size !== backup.size) return true;
+    if ((origin.mode & PERMISSIONS) !== (backup.mode & PERMISSIONS)) return true;
+    // A file that was moved here, or copied with its times, is known by the time of that change.
+    if (Math.max(origin.mtimeMs, origin.ctimeMs) < backup.mtimeMs) return false;
+    return !(await haveSameBytes(file, backupPath));
+  } catch {
+    return true;
+  }
+}
+
+/**
+ * Nobody ever sees half a copy, and a link at the target is replaced, not followed. False when the
+ * source is gone.
+ */
+async function safeCopyFile(
+  source: string,
+  target: string,
+  mode: number,
+  folderMode?: number,
+): Promise<boolean> {
+  await mkdir(path.dirname(target), { recursive: true, mode: folderMode });
+  const temporary = path.join(path.dirname(target), `.tarn-${randomBytes(8).toString('hex')}.tmp`);
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    // Shared storage of phones and some network mounts have no permission bits.
+    await chmod(temporary, mode & PERMISSIONS).catch(() => {});
+    await renameWithRetry(temporary, target, RENAME_RETRIES, RENAME_DELAY_MS);
+    return true;
+  } catch (error) {
+    await rm(temporary, { force: true });
+    if (isMissing(error) && !(await statIfPresent(source))) return false;
+    throw error;
+  }
+}
+
+async function haveSameBytes(first: string, second: string): Promise<boolean> {
+  const a = await open(first, 'r');
+  try {
+    const b = await open(second, 'r');
+    try {
+      return await readAlike(a, b);
+    } finally {
+      await b.close();
+    }
+  } finally {
+    await a.close();
+  }
+}
+
+async function readAlike(first: FileHandle, second: FileHandle): Promise<boolean> {
+  const left = Buffer.alloc(COMPARED_BYTES);
+  const right = Buffer.alloc(COMPARED_BYTES);
+  for (let position = 0; ; position += COMPARED_BYTES) {
+    const [{ bytesRead: length }, { bytesRead }] = await Promise.all([
+      first.read(left, 0, COMPARED_BYTES, position),
+      second.read(right, 0, COMPARED_BYTES, position),
+    ]);
+    if (length !== bytesRead || left.compare(right, 0, length, 0, length) !== 0) return false;
+    if (length < COMPARED_BYTES) return true;
+  }
+}
+
+export async function statIfPresent(file: string): Promise<Stats | undefined> {
+  return ifPresent(stat(file));
+}
+
+/** A link counts as present, wherever it leads. */
+export async function isAnythingThere(file: string): Promise<boolean> {
+  return (await ifPresent(lstat(file))) !== undefined;
+}
+
+async function ifPresent(status: Promise<Stats>): Promise<Stats | undefined> {
+  try {
+    return await status;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
+}
+
+const PERMISSIONS = 0o777;
+const COMPARED_BYTES = 256 * 1024;
+const RENAME_RETRIES = 3;
+const RENAME_DELAY_MS = 50;
+const log = createDebugLogger('FILE_HISTORY');

@@ -1,0 +1,250 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getBackupFolder } from './backups.ts';
+import { FileHistoryService } from './fileHistoryService.ts';
+import {
+  deserializeSnapshots,
+  type FileHistorySnapshot,
+  type SerializedSnapshot,
+  serializeSnapshot,
+} from './snapshots.ts';
+
+let folder: string;
+let history: FileHistoryService;
+let recorded: SerializedSnapshot[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'history-'));
+  vi.stubEnv('TARN_HOME', join(folder, 'home'));
+  mkdirSync(at('.'));
+  recorded = [];
+  history = createHistory();
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+test('every prompt can be undone, also for files that later ones were the first to touch', async () => {
+  write('old.txt', 'zero');
+  write('late.txt', 'untouched');
+  write('doomed.txt', 'here');
+  chmodSync(at('old.txt'), 0o750);
+
+  await history.makeSnapshot('p1');
+  await change('old.txt', 'one');
+  await change('deep/new.txt', 'created');
+  await history.makeSnapshot('p2');
+  await change('old.txt', 'two');
+  await change('old.txt', 'two and a half');
+  await change('late.txt', 'touched');
+  await history.trackEdit(at('doomed.txt'));
+  rmSync(at('doomed.txt'));
+
+  expect(await history.getRewindStats('p2')).toMatchObject({ insertions: 2, deletions: 3 });
+  const second = await history.rewind('p2', false);
+  expect(second.filesFailed).toEqual([]);
+  expect(second.filesChanged.toSorted()).toEqual(['doomed.txt', 'late.txt', 'old.txt'].map(at));
+  expect(readAll()).toEqual({
+    'old.txt': 'one',
+    'late.txt': 'untouched',
+    'doomed.txt': 'here',
+    'deep/new.txt': 'created',
+  });
+
+  await history.rewind('p1');
+  expect(readAll()).toEqual({ 'old.txt': 'zero', 'late.txt': 'untouched', 'doomed.txt': 'here' });
+  expect(statSync(at('old.txt')).mode & 0o777).toBe(0o750);
+  await expect(history.rewind('p2')).rejects.toThrow('The selected snapshot was not found');
+});
+
+test('a later process takes back what an earlier one recorded', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  const later = createHistory();
+  later.restoreFromSnapshots(restoreRecorded());
+  await later.validateRestoredSnapshots();
+  await later.rewind('p1');
+  expect(read('a.txt')).toBe('zero');
+});
+
+test('a lost backup fails its file only, and keeps the history for another try', async () => {
+  write('lost.txt', 'zero');
+  write('kept.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('lost.txt', 'one');
+  const [backup = ''] = readdirSync(getBackupFolder('session'));
+  await change('kept.txt', 'one');
+  await history.makeSnapshot('p2');
+  renameSync(join(getBackupFolder('session'), backup), at('aside'));
+
+  const failed = { filesChanged: [at('kept.txt')], filesFailed: [at('lost.txt')] };
+  expect(await history.rewind('p1')).toEqual(failed);
+  renameSync(at('aside'), join(getBackupFolder('session'), backup));
+  expect(await history.rewind('p1')).toEqual({ filesChanged: [at('lost.txt')], filesFailed: [] });
+
+  const later = createHistory();
+  later.restoreFromSnapshots(restoreRecorded());
+  rmSync(join(getBackupFolder('session'), backup));
+  await later.validateRestoredSnapshots();
+  expect((await later.rewind('p1')).filesFailed).toEqual([at('lost.txt')]);
+});
+
+test('edits side by side keep the first state', async () => {
+  write('a.txt', 'x'.repeat(5_000_000));
+  await history.makeSnapshot('p1');
+  const first = history.trackEdit(at('a.txt')).then(() => write('a.txt', 'first edit'));
+  const second = history.trackEdit(at('a.txt'));
+  await Promise.all([first, second]);
+  await history.rewind('p1');
+  expect(read('a.txt')).toHaveLength(5_000_000);
+});
+
+test('an edit waits for the snapshot that was begun before it', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  void history.makeSnapshot('p2');
+  await change('a.txt', 'two');
+  await history.rewind('p2');
+  expect(read('a.txt')).toBe('one');
+});
+
+test('a file of the same size and an older time, moved over the tracked one, is a change', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await history.trackEdit(at('a.txt'));
+  write('other', 'ZERO');
+  utimesSync(at('other'), 1, 1);
+  renameSync(at('other'), at('a.txt'));
+  await history.rewind('p1');
+  expect(read('a.txt')).toBe('zero');
+});
+
+test('files that differ only in bytes which are no text are different', async () => {
+  writeFileSync(at('a.bin'), Buffer.from([0x61, 0xff]));
+  await history.makeSnapshot('p1');
+  await history.trackEdit(at('a.bin'));
+  writeFileSync(at('a.bin'), Buffer.from([0x61, 0xfe]));
+  await history.rewind('p1');
+  expect(readFileSync(at('a.bin'))).toEqual(Buffer.from([0x61, 0xff]));
+});
+
+test('a link keeps leading to its file, and one that appeared later is not followed', async () => {
+  write('file', 'zero');
+  symlinkSync('file', at('link'));
+  write('mine', 'mine');
+  write('precious', 'precious');
+  await history.makeSnapshot('p1');
+  await change('link', 'one');
+  await change('mine', 'changed');
+  rmSync(at('mine'));
+  symlinkSync('precious', at('mine'));
+  await history.rewind('p1');
+  expect(readAll()).toMatchObject({
+    file: 'zero',
+    link: 'zero',
+    mine: 'mine',
+    precious: 'precious',
+  });
+  write('file', 'through the link');
+  expect(read('link')).toBe('through the link');
+});
+
+test('unchanged files share a backup, and only backups nobody needs are deleted', async () => {
+  write('a.txt', 'zero');
+  write('b.txt', 'zero');
+  const names = () => readdirSync(getBackupFolder('session')).toSorted();
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.trackEdit(at('b.txt'));
+  const afterFirst = names();
+  await history.makeSnapshot('p2');
+  await history.makeSnapshot('p3');
+  expect(names()).toHaveLength(3);
+  await change('a.txt', 'two');
+  await history.makeSnapshot('p4');
+  expect(names()).toHaveLength(4);
+  await history.rewind('p1');
+  expect(names()).toEqual(afterFirst);
+});
+
+test('tells what changed in each turn', async () => {
+  write('a.txt', 'a\nb\n');
+  write('b.bin', 'old\0');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'a\nB\nc\n');
+  await change('b.bin', 'new\0');
+  await history.makeSnapshot('p2');
+  await change('new.txt', '1\n2\n');
+  await change('a.txt', 'a\nB\nc\n');
+  const [first, second] = await history.getTurnChanges();
+  expect(first?.files).toMatchObject([
+    { filePath: 'a.txt', linesAdded: 2, linesRemoved: 1, isBinary: false, isNewFile: false },
+    { filePath: 'b.bin', linesAdded: 0, linesRemoved: 0, isBinary: true },
+  ]);
+  expect(second?.files).toMatchObject([
+    { filePath: 'new.txt', linesAdded: 2, linesRemoved: 0, isNewFile: true, isDeleted: false },
+  ]);
+});
+
+test('switched off, or before the first prompt, nothing is kept', async () => {
+  write('a.txt', 'zero');
+  await history.trackEdit(at('a.txt'));
+  const off = createHistory(false);
+  await off.makeSnapshot('p1');
+  await off.trackEdit(at('a.txt'));
+  expect(await off.rewind('p1')).toEqual({ filesChanged: [], filesFailed: [] });
+  expect(existsSync(getBackupFolder('session'))).toBe(false);
+});
+
+function createHistory(enabled = true): FileHistoryService {
+  const record = (snapshot: FileHistorySnapshot) => recorded.push(serializeSnapshot(snapshot));
+  return new FileHistoryService('session', enabled, at('.'), record);
+}
+
+function restoreRecorded(): FileHistorySnapshot[] {
+  const last = new Map(recorded.map(snapshot => [snapshot.promptId, snapshot]));
+  return deserializeSnapshots(JSON.parse(JSON.stringify([...last.values()])));
+}
+
+async function change(name: string, text: string): Promise<void> {
+  await history.trackEdit(at(name));
+  write(name, text);
+}
+
+function write(name: string, text: string): void {
+  mkdirSync(dirname(at(name)), { recursive: true });
+  writeFileSync(at(name), text);
+}
+
+function read(name: string): string {
+  return readFileSync(at(name), 'utf8');
+}
+
+function readAll(): Record<string, string> {
+  const names = readdirSync(at('.'), { recursive: true, encoding: 'utf8' });
+  const files = names.filter(name => statSync(at(name)).isFile());
+  return Object.fromEntries(files.map(name => [name, read(name)]));
+}
+
+function at(name: string): string {
+  return join(folder, 'work', name);
+}

@@ -1,0 +1,150 @@
+import path from 'node:path';
+import { isSubpath } from '../../utils/paths/paths.ts';
+
+/** The files that the agent has touched, as they were when the work on one prompt began. */
+export interface FileHistorySnapshot {
+  promptId: string;
+  timestamp: Date;
+  /** By tracking path. */
+  trackedFileBackups: Map<string, FileBackup>;
+}
+
+export interface FileBackup {
+  /** Null when there was no file. */
+  backupFileName: string | null;
+  version: number;
+  backupTime: Date;
+  /** There is no backup, although there should be one. The next tracked edit tries again. */
+  failed?: true;
+}
+
+export interface SerializedSnapshot {
+  promptId: string;
+  timestamp: string;
+  trackedFileBackups: Record<string, SerializedBackup>;
+}
+
+interface SerializedBackup {
+  backupFileName: string | null;
+  version: number;
+  backupTime: string;
+  failed?: true;
+}
+
+export const MAX_SNAPSHOTS = 100;
+
+export function serializeSnapshot(snapshot: FileHistorySnapshot): SerializedSnapshot {
+  const { promptId, timestamp, trackedFileBackups } = snapshot;
+  const backups = [...trackedFileBackups].map(([file, backup]) => {
+    const { backupFileName, version, backupTime, failed } = backup;
+    const serialized: SerializedBackup = {
+      backupFileName,
+      version,
+      backupTime: backupTime.toISOString(),
+      ...(failed && { failed }),
+    };
+    return [file, serialized] as const;
+  });
+  return {
+    promptId,
+    timestamp: timestamp.toISOString(),
+    trackedFileBackups: Object.fromEntries(backups),
+  };
+}
+
+/** What can't be understood is left out: an old or damaged transcript must not stop a session. */
+export function deserializeSnapshots(snapshots: readonly unknown[]): FileHistorySnapshot[] {
+  return snapshots.filter(isSerializedSnapshot).map(snapshot => ({
+    promptId: snapshot.promptId,
+    timestamp: safeParseDate(snapshot.timestamp),
+    trackedFileBackups: new Map(
+      Object.entries(snapshot.trackedFileBackups)
+        .filter((entry): entry is [string, SerializedBackup] => isSerializedBackup(entry[1]))
+        .map(([file, { backupFileName, version, backupTime, failed }]) => [
+          file,
+          {
+            backupFileName,
+            version,
+            backupTime: safeParseDate(backupTime),
+            ...(failed && { failed }),
+          },
+        ]),
+    ),
+  }));
+}
+
+/** Collects the snapshots of a session while its transcript is read. */
+export class SessionFileHistoryAccumulator {
+  private readonly seen = new Set<string>();
+  private readonly retained = new Map<string, FileHistorySnapshot>();
+
+  add(record: object): void {
+    for (const snapshot of deserializeSnapshots(readSnapshots(record))) this.keep(snapshot);
+  }
+
+  finish(): FileHistorySnapshot[] | undefined {
+    return this.retained.size > 0 ? [...this.retained.values()] : undefined;
+  }
+
+  /** A later record holds more than an earlier one of the same prompt, and takes its place. */
+  private keep(snapshot: FileHistorySnapshot): void {
+    const { promptId } = snapshot;
+    if (this.seen.has(promptId) && !this.retained.has(promptId)) return;
+    this.seen.add(promptId);
+    this.retained.set(promptId, snapshot);
+    if (this.retained.size <= MAX_SNAPSHOTS) return;
+    const oldest = this.retained.keys().next();
+    if (!oldest.done) this.retained.delete(oldest.value);
+  }
+}
+
+/** Files of the session's folder are kept by their relative path, so that the folder may move. */
+export function maybeShortenFilePath(file: string, workingDirectory: string): string {
+  if (!path.isAbsolute(file) || !isSubpath(workingDirectory, file)) return file;
+  return path.relative(workingDirectory, file) || file;
+}
+
+export function expandFilePath(trackingPath: string, workingDirectory: string): string {
+  return path.resolve(workingDirectory, trackingPath);
+}
+
+export function getMaxVersion(
+  snapshots: readonly FileHistorySnapshot[],
+  trackingPath: string,
+): number {
+  const versions = snapshots.map(it => it.trackedFileBackups.get(trackingPath)?.version ?? 0);
+  return Math.max(0, ...versions);
+}
+
+/** A malformed date reads as the epoch. */
+export function safeParseDate(text: unknown): Date {
+  const date = new Date(typeof text === 'string' ? text : Number.NaN);
+  return Number.isNaN(date.getTime()) ? new Date(0) : date;
+}
+
+function readSnapshots(record: object): readonly unknown[] {
+  const { type, subtype, systemPayload }: Partial<Record<string, unknown>> = { ...record };
+  if (type !== 'system' || subtype !== 'file_history_snapshot' || !isObject(systemPayload))
+    return [];
+  const { snapshots } = systemPayload;
+  return Array.isArray(snapshots) ? snapshots : [];
+}
+
+function isSerializedSnapshot(value: unknown): value is SerializedSnapshot {
+  return (
+    isObject(value) &&
+    typeof value['promptId'] === 'string' &&
+    isObject(value['trackedFileBackups'])
+  );
+}
+
+function isSerializedBackup(value: unknown): value is SerializedBackup {
+  if (!isObject(value)) return false;
+  const { backupFileName, version } = value;
+  const isName = backupFileName === null || typeof backupFileName === 'string';
+  return isName && Number.isInteger(version);
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

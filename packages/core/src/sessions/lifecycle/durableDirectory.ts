@@ -1,0 +1,122 @@
+// A file that was made, moved or deleted is safe from a power cut only when its folder was flushed.
+// The folder is held open meanwhile, so that another one can't take its place unnoticed.
+import { type BigIntStats, constants } from 'node:fs';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasVerifiableInode } from '../../utils/files/fileIdentity.ts';
+
+export interface DurableDirectory {
+  directory: string;
+  handle: FileHandle;
+  dev: bigint;
+  ino: bigint;
+  inodeVerifiable: boolean;
+}
+
+export async function openDurableDirectory(
+  directory: string,
+  opened?: FileHandle,
+): Promise<DurableDirectory> {
+  const handle = opened ?? (await openFolder(directory));
+  try {
+    const { dev, ino } = await handle.stat({ bigint: true });
+    const durable = { directory, handle, dev, ino, inodeVerifiable: hasVerifiableInode(ino) };
+    await assertDurableDirectoryHandle(durable);
+    return durable;
+  } catch (error) {
+    await handle.close().catch(() => {});
+    throw error;
+  }
+}
+
+export async function openDurableDirectoryIfPresent(
+  directory: string,
+): Promise<DurableDirectory | undefined> {
+  let handle: FileHandle;
+  try {
+    handle = await openFolder(directory);
+  } catch (error) {
+    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+    throw error;
+  }
+  return openDurableDirectory(directory, handle);
+}
+
+export async function assertDurableDirectoryHandle(durable: DurableDirectory): Promise<void> {
+  const found = await Promise.all([
+    durable.handle.stat({ bigint: true }),
+    lstat(durable.directory, { bigint: true }),
+  ]);
+  if (!found.every(status => isSameDirectory(durable, status))) {
+    throw new Error(PARENT_CHANGED_MESSAGE);
+  }
+}
+
+export const PARENT_CHANGED_MESSAGE = 'Session transcript parent directory changed.';
+
+/** Has the names in the folder on the disk. */
+export async function syncDurableDirectory(durable: DurableDirectory): Promise<void> {
+  await assertDurableDirectoryHandle(durable);
+  try {
+    await durable.handle.sync();
+  } catch (error) {
+    if (!isRefusedByWindows(error)) throw error;
+  }
+  await assertDurableDirectoryHandle(durable);
+}
+
+/** Runs with the folders held open, flushes them if all went well, and lets go of them. */
+export async function withDurableDirectories<Result>(
+  folders: readonly string[],
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const opened: DurableDirectory[] = [];
+  try {
+    for (const folder of folders) {
+      const durable = await openDurableDirectoryIfPresent(folder);
+      if (durable) opened.push(durable);
+    }
+    for (const durable of opened) await assertDurableDirectoryHandle(durable);
+    const result = await work();
+    for (const durable of opened) await syncDurableDirectory(durable);
+    return result;
+  } finally {
+    await Promise.all(opened.map(({ handle }) => handle.close().catch(() => {})));
+  }
+}
+
+/** Which folder a transcript lies in, whatever its path. */
+export type TranscriptParentIdentity = Pick<DurableDirectory, 'dev' | 'ino' | 'inodeVerifiable'>;
+
+export function transcriptParentIdentity(durable: DurableDirectory): TranscriptParentIdentity {
+  const { dev, ino, inodeVerifiable } = durable;
+  return { dev, ino, inodeVerifiable };
+}
+
+export function sameTranscriptParentIdentity(
+  one: TranscriptParentIdentity,
+  other: TranscriptParentIdentity,
+): boolean {
+  return (
+    one.dev === other.dev &&
+    one.inodeVerifiable === other.inodeVerifiable &&
+    (!one.inodeVerifiable || one.ino === other.ino)
+  );
+}
+
+function isSameDirectory(durable: DurableDirectory, status: BigIntStats): boolean {
+  const { dev, ino } = status;
+  const found = { dev, ino, inodeVerifiable: hasVerifiableInode(ino) };
+  return status.isDirectory() && sameTranscriptParentIdentity(durable, found);
+}
+
+function openFolder(directory: string): Promise<FileHandle> {
+  const noFollow: number | undefined = constants.O_NOFOLLOW;
+  const flags = process.platform === 'win32' ? 0 : (noFollow ?? 0);
+  return open(directory, constants.O_RDONLY | flags);
+}
+
+function isRefusedByWindows(error: unknown): boolean {
+  const isRefusal = isNodeError(error) && ['EACCES', 'EINVAL', 'EPERM'].includes(error.code ?? '');
+  return process.platform === 'win32' && isRefusal;
+}

@@ -1,0 +1,62 @@
+// leaf
+import type { ChatRecord } from '../records/chatRecord.ts';
+import {
+  type BranchPoint,
+  type BranchStep,
+  findCompletedTurn,
+  toBranchStep,
+} from '../resume/branchPoints.ts';
+
+/** Where a conversation stands: its newest record, and what its turns began behind. */
+export class ActiveBranch {
+  /** The parent of the next record. */
+  lastRecordUuid: string | null = null;
+  /** The newest such record that is on the disk. */
+  lastPersistedRecordUuid: string | null = null;
+  /** For each turn the record before its prompt. */
+  turnParentUuids: Array<string | null> = [];
+  private currentTurn: BranchStep[] = [];
+
+  /** Takes a record as the new head, before it is written: the next one may follow at once. */
+  add(record: ChatRecord): void {
+    const step = toBranchStep(record);
+    if (step.opensTurn) {
+      this.turnParentUuids.push(step.parentUuid);
+      this.currentTurn = [];
+    }
+    this.currentTurn.push(step);
+    this.lastRecordUuid = step.uuid;
+  }
+
+  /** After a failed write nothing may name a record that is not there. */
+  rollBack(): void {
+    this.lastRecordUuid = this.lastPersistedRecordUuid;
+  }
+
+  /** Goes back to where a turn began. What came since stays in the file as another branch. */
+  rewindToTurn(turnIndex: number): void {
+    const parentUuid = this.turnParentUuids[turnIndex];
+    if (parentUuid === undefined) throw new RangeError(`The session has no turn ${turnIndex}.`);
+    this.restore(parentUuid, this.turnParentUuids.slice(0, turnIndex));
+  }
+
+  /** Begins anew with the records of a conversation. */
+  rebuild(records: readonly ChatRecord[]): void {
+    this.restore(this.lastRecordUuid);
+    for (const record of records) this.add(record);
+    this.lastPersistedRecordUuid = this.lastRecordUuid;
+  }
+
+  restore(headUuid: string | null, turnParentUuids: readonly (string | null)[] = []): void {
+    this.turnParentUuids = [...turnParentUuids];
+    this.currentTurn = [];
+    this.lastRecordUuid = headUuid;
+    this.lastPersistedRecordUuid = headUuid;
+  }
+
+  /** The current turn, if the model has completed it. */
+  findCompletedTurn(): BranchPoint | undefined {
+    const [first] = this.currentTurn;
+    return first && findCompletedTurn(this.currentTurn, first.parentUuid);
+  }
+}

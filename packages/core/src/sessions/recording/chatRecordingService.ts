@@ -1,0 +1,410 @@
+import type { AssistantTurnRecord, GoalContext, PromptPayload } from '../../core/chat/chatTypes.ts';
+import type { Part } from '../../core/content/contentTypes.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
+import type { ChatRecord, ResumedSessionData } from '../records/chatRecord.ts';
+import type { SessionModelPayload, TitleSource } from '../records/recordKinds.ts';
+import type { SessionTitleInfo } from '../store/titleTail.ts';
+import { ActiveBranch } from './activeBranch.ts';
+import { type AppendOptions, type RecordingSession, RecordWriters } from './recordWriters.ts';
+import {
+  readSessionMetadata,
+  SessionMetadata,
+  type SessionMetadataState,
+  type TitleRecordedCallback,
+} from './sessionMetadata.ts';
+import { type RecorderState, WriteQueue } from './writeQueue.ts';
+
+/** What the recorder reads of the session's `Config`. */
+export interface RecorderConfig extends RecordingSession {
+  getTranscriptPath(): string;
+  getResumedSessionData(): ResumedSessionData | undefined;
+  getSessionService():
+    | { loadSession(sessionId: string): Promise<ResumedSessionData | undefined> }
+    | undefined;
+}
+
+export interface RecorderOptions {
+  /** Told once. From then on nothing is recorded any more. */
+  onWriteFailure?: (failure: RecordingFailure) => unknown;
+  writerLeaseRequired?: boolean;
+  /** Used instead of the session's resumed data. */
+  restoreState?: SessionRestoreState;
+  /** Asked once for each session that has no title after its second answer. */
+  proposeTitle?: TitleProposer;
+}
+
+export interface RecordingFailure {
+  sessionId: string;
+  error: unknown;
+}
+
+/** What a recorder needs to know of a transcript, without its records. */
+export interface SessionRestoreState extends SessionMetadataState {
+  lastCompletedUuid: string | null;
+  turnParentUuids: ReadonlyArray<string | null>;
+}
+
+export type TitleProposer = (request: {
+  /** As the user wrote it. */
+  lastPrompt: string | undefined;
+  signal: AbortSignal;
+}) => Promise<string | undefined>;
+
+/** The session is ending, so its recorder doesn't start any more. */
+export class SessionWriterShutdownError extends Error {
+  override name = 'SessionWriterShutdownError';
+
+  constructor() {
+    super('The session is closing.');
+  }
+}
+
+interface HeldAppend {
+  record: ChatRecord;
+  options: AppendOptions;
+  settle?: { resolve: () => void; reject: (error: unknown) => void };
+}
+
+/** Writes down one session while it happens. A session has one recorder, and a transcript one writer. */
+export class ChatRecordingService extends RecordWriters {
+  protected override readonly session: RecorderConfig;
+  private readonly isLeaseRequired: boolean;
+  private readonly queue: WriteQueue;
+  private readonly branch = new ActiveBranch();
+  private readonly metadata: SessionMetadata;
+  private readonly onWriteFailure: RecorderOptions['onWriteFailure'];
+  private readonly proposeTitle: TitleProposer | undefined;
+  /** While the conversation is being rewound, new records wait here for their parent. */
+  private topologyFence: HeldAppend[] | undefined;
+  /** Settles when nothing waits there any more. */
+  private rewinding: Promise<unknown> = Promise.resolve();
+  private autoTitleController: AbortController | undefined;
+  private lastPrompt: string | undefined;
+  private answerCount = 0;
+  private goalTurnSpend: { turnId: string; tokens: number } | undefined;
+
+  constructor(session: RecorderConfig, options: RecorderOptions = {}) {
+    super();
+    this.session = session;
+    this.onWriteFailure = options.onWriteFailure;
+    this.proposeTitle = options.proposeTitle;
+    this.isLeaseRequired = options.writerLeaseRequired ?? true;
+    this.queue = new WriteQueue({
+      getSessionId: () => session.getSessionId(),
+      getTranscriptPath: () => session.getTranscriptPath(),
+      isLeaseRequired: this.isLeaseRequired,
+      onFailure: error => this.reportWriteFailure(error),
+    });
+    this.metadata = new SessionMetadata({
+      append: (record, how) => this.appendRecord(record, how),
+      appendStrict: record => this.appendRecordStrict(record),
+      create: (subtype, payload) => this.createSystemRecord(subtype, payload),
+      hasFailedWith: error => this.queue.hasFailedWith(error),
+      getSessionId: () => session.getSessionId(),
+    });
+    const resumed = session.getResumedSessionData();
+    if (!this.isLeaseRequired) this.restore(resumed, {}, options.restoreState);
+    else this.branch.restore((options.restoreState ?? resumed)?.lastCompletedUuid ?? null);
+  }
+
+  // Life
+
+  get state(): RecorderState {
+    return this.queue.state;
+  }
+
+  isSessionWriterLeaseEnabled(): boolean {
+    return this.isLeaseRequired;
+  }
+
+  /** Begins to write, behind what the session holds already. */
+  activate(
+    lease: SessionWriterLease,
+    sessionData?: ResumedSessionData,
+    titleInfo: SessionTitleInfo = {},
+    restoreState?: SessionRestoreState,
+  ): void {
+    this.queue.activate(lease);
+    this.restore(sessionData, titleInfo, restoreState);
+  }
+
+  /** Fails when a new turn could not be recorded. */
+  assertCanStartTurn(): Promise<void> {
+    return this.queue.assertCanStartTurn();
+  }
+
+  /** Runs while no write is under way, and only if the transcript is certainly this session's own. */
+  runWithWriteBarrier<Result>(operation: () => Promise<Result>): Promise<Result> {
+    return this.queue.runWithBarrier(operation);
+  }
+
+  async flush(): Promise<void> {
+    await this.rewinding;
+    await this.queue.flush();
+  }
+
+  beginClose(options?: { handoff?: boolean }): void {
+    this.queue.beginClose(options);
+  }
+
+  /** Writes what is left and gives the session free, or hands it over. */
+  close(options?: { handoff?: boolean }): Promise<void> {
+    this.autoTitleController?.abort();
+    if (!this.topologyFence) return this.queue.close(options);
+    return this.rewinding.then(() => this.queue.close(options));
+  }
+
+  /** Holds back all records until the file is at its new place, where `adopt` goes on with it. */
+  moveTranscript(
+    move: (adopt: (newPath: string) => Promise<void>) => Promise<void>,
+  ): Promise<void> {
+    return this.queue.moveTranscript(move);
+  }
+
+  /** For the end of a session. Call `flush` or `close` afterwards. */
+  finalize(): void {
+    this.autoTitleController?.abort();
+    this.metadata.finalize();
+  }
+
+  // Appending
+
+  override appendRecord(record: ChatRecord, options: AppendOptions = {}): void {
+    if (!this.queue.canWrite()) return;
+    if (this.topologyFence) this.topologyFence.push({ record, options });
+    // Whoever wants to know of a failure has been told in another way.
+    else this.append(record, options).catch(() => {});
+  }
+
+  override async appendRecordStrict(
+    record: ChatRecord,
+    options: AppendOptions = {},
+  ): Promise<void> {
+    this.queue.assertCanWrite();
+    const fence = this.topologyFence;
+    if (!fence) return this.append(record, options);
+    return new Promise((resolve, reject) => {
+      fence.push({ record, options, settle: { resolve, reject } });
+    });
+  }
+
+  private append(record: ChatRecord, { updateActiveTail = true }: AppendOptions): Promise<void> {
+    this.queue.ensureFile();
+    // Now and not when it is written: the parts belong to a history that may change.
+    const json = JSON.stringify(record);
+    if (updateActiveTail) this.branch.add(record);
+    const written = this.queue.write(json, () => {
+      if (updateActiveTail) this.branch.lastPersistedRecordUuid = record.uuid;
+    });
+    this.metadata.noteAppended(record, Buffer.byteLength(json) + 1);
+    return written;
+  }
+
+  protected override getHead(): string | null {
+    return this.branch.lastRecordUuid;
+  }
+
+  // The shape of the conversation
+
+  /** The records of the conversation as they are on the disk. */
+  async readActiveTranscriptChain(): Promise<readonly ChatRecord[]> {
+    await this.flush();
+    const sessionId = this.session.getSessionId();
+    const data = await this.session.getSessionService()?.loadSession(sessionId);
+    if (!data) throw new Error(`Unable to load active transcript for session ${sessionId}`);
+    return data.conversation.messages;
+  }
+
+  rebuildTurnBoundaries(records: readonly ChatRecord[]): void {
+    this.branch.rebuild(records);
+  }
+
+  getTurnParentUuids(): ReadonlyArray<string | null> {
+    return this.branch.turnParentUuids;
+  }
+
+  /**
+   * Goes back to where a turn, counted from 0, began. What came since stays in the file as another
+   * branch. New records wait meanwhile, and follow behind the new end in the order in which they came.
+   */
+  rewindToTurn(turnIndex: number): Promise<void> {
+    const run = this.rewind(turnIndex);
+    this.rewinding = Promise.allSettled([this.rewinding, run]);
+    return run;
+  }
+
+  private async rewind(turnIndex: number): Promise<void> {
+    this.queue.assertCanWrite();
+    if (this.topologyFence) throw new Error('The conversation is being changed already.');
+    const fence: HeldAppend[] = [];
+    this.topologyFence = fence;
+    try {
+      await this.queue.flush();
+      this.branch.rewindToTurn(turnIndex);
+      // A conversation ends at the newest record of its file. Without this one nobody would know of
+      // the rewind if nothing followed.
+      const payload = { phase: 'result', rawCommand: '/rewind' };
+      await this.append(this.createSystemRecord('slash_command', payload), {});
+    } finally {
+      this.releaseTopologyFence(fence);
+    }
+  }
+
+  /** For prompts without an answer that the user has given up. They would be back after a resume. */
+  async forgetLastTurns(count: number): Promise<void> {
+    if (count > 0) await this.rewindToTurn(this.branch.turnParentUuids.length - count);
+  }
+
+  private releaseTopologyFence(fence: HeldAppend[]): void {
+    if (this.topologyFence !== fence) return;
+    this.topologyFence = undefined;
+    for (const { record, options, settle } of fence) {
+      const moved = { ...record, parentUuid: this.getHead() };
+      if (settle) this.appendRecordStrict(moved, options).then(settle.resolve, settle.reject);
+      else this.tryTo('Error saving a held record:', () => this.appendRecord(moved, options));
+    }
+  }
+
+  /** Marks the turn that has just ended as one from which the session can be forked. */
+  recordBranchCheckpoint(): void {
+    const turn = this.branch.findCompletedTurn();
+    if (!turn) return;
+    this.recordEvent('branch_checkpoint', { v: 1, ...turn }, 'Error saving branch checkpoint:');
+  }
+
+  // Prompts and answers
+
+  override recordUserMessage(
+    message: string | readonly Part[],
+    goalContext?: GoalContext,
+    payload?: PromptPayload,
+    daemonPromptId?: string,
+  ): void {
+    this.lastPrompt = payload?.displayText ?? this.lastPrompt;
+    super.recordUserMessage(message, goalContext, payload, daemonPromptId);
+  }
+
+  override recordAssistantTurn(turn: AssistantTurnRecord): void {
+    super.recordAssistantTurn(turn);
+    const tokens = turn.tokens?.totalTokenCount ?? 0;
+    if (turn.goalContext && Number.isFinite(tokens) && tokens > 0) {
+      const { turnId } = turn.goalContext;
+      const spent = this.goalTurnSpend?.turnId === turnId ? this.goalTurnSpend.tokens : 0;
+      this.goalTurnSpend = { turnId, tokens: spent + tokens };
+    }
+    this.answerCount++;
+    if (this.answerCount === ANSWERS_BEFORE_TITLE) void this.giveTitle();
+  }
+
+  /** What the current turn of a goal has cost so far. */
+  getGoalTurnSpend(): Readonly<{ turnId: string; tokens: number }> | undefined {
+    return this.goalTurnSpend;
+  }
+
+  private async giveTitle(): Promise<void> {
+    if (!this.proposeTitle || this.metadata.getTitle() || !this.queue.canWrite()) return;
+    const controller = new AbortController();
+    this.autoTitleController = controller;
+    try {
+      const { signal } = controller;
+      const title = await this.proposeTitle({ lastPrompt: this.lastPrompt, signal });
+      const isWanted = !signal.aborted && !this.metadata.getTitle();
+      if (title && isWanted) await this.persistCustomTitle(title, 'auto');
+    } catch (error) {
+      logger.debug('No title could be made:', error);
+    } finally {
+      this.autoTitleController = undefined;
+    }
+  }
+
+  // What is known of the session. These wait, and tell whether it is saved.
+
+  persistCustomTitle(title: string, source?: TitleSource): Promise<boolean> {
+    return this.metadata.persistCustomTitle(title, source);
+  }
+
+  recordParentSession(parentSessionId: string): Promise<boolean> {
+    return this.metadata.recordParentSession(parentSessionId);
+  }
+
+  recordSessionSource(sourceType: string, sourceId?: string): Promise<boolean> {
+    return this.metadata.recordSessionSource(sourceType, sourceId);
+  }
+
+  recordSessionModel(payload: SessionModelPayload): Promise<boolean> {
+    return this.metadata.recordSessionModel(payload);
+  }
+
+  getCustomTitle(): string | undefined {
+    return this.metadata.getTitle()?.customTitle;
+  }
+
+  getSessionModel(): Readonly<SessionModelPayload> | undefined {
+    return this.metadata.getSessionModel();
+  }
+
+  setTitleRecordedCallback(callback: TitleRecordedCallback | undefined): void {
+    this.metadata.titleRecordedCallback = callback;
+  }
+
+  private restore(
+    data: ResumedSessionData | undefined,
+    titleInfo: SessionTitleInfo,
+    state: SessionRestoreState | undefined,
+  ): void {
+    if (state) {
+      this.branch.restore(state.lastCompletedUuid, state.turnParentUuids);
+      this.metadata.restore(state);
+    } else {
+      const messages = data?.conversation.messages ?? [];
+      this.branch.rebuild(messages);
+      this.metadata.restore(readSessionMetadata(messages, titleInfo));
+    }
+  }
+
+  private reportWriteFailure(error: unknown): void {
+    this.branch.rollBack();
+    logger.error('Chat recording failure:', error);
+    const failure = { sessionId: this.session.getSessionId(), error };
+    try {
+      const told = this.onWriteFailure?.(failure);
+      Promise.resolve(told).catch(reason =>
+        logger.debug('Chat recording failure listener rejected:', reason),
+      );
+    } catch (thrown) {
+      logger.debug('Chat recording failure listener threw:', thrown);
+    }
+  }
+}
+
+export interface RecordedSession {
+  getChatRecordingService(): Pick<ChatRecordingService, 'finalize' | 'flush'> | undefined;
+  closeSessionWriter(): Promise<void>;
+}
+
+/**
+ * Waits until everything said so far is on the disk; with `finalize` also gives the session free.
+ * Never fails: whoever listens for failures of the recorder has been told.
+ */
+export async function settleChatRecording(
+  config: RecordedSession,
+  { finalize = false }: { finalize?: boolean } = {},
+): Promise<void> {
+  const recorder = config.getChatRecordingService();
+  try {
+    if (finalize) recorder?.finalize();
+    await recorder?.flush();
+  } catch (error) {
+    logger.debug('The recording is not complete:', error);
+  }
+  if (!finalize) return;
+  try {
+    await config.closeSessionWriter();
+  } catch (error) {
+    logger.warn('The session could not be closed:', error);
+  }
+}
+
+const ANSWERS_BEFORE_TITLE = 2;
+const logger = createDebugLogger('CHAT_RECORDING');

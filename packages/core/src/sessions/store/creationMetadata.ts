@@ -1,0 +1,99 @@
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { readLines, readLinesWithIntegrity } from '../../utils/files/jsonl.ts';
+import { readText } from '../records/payloadMembers.ts';
+import type { RecordSubtype } from '../records/recordKinds.ts';
+import { sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
+import { HEAD_LIMIT, MAX_PROMPT_SCAN_LINES } from './sessionLabels.ts';
+import { isMissing } from './sessionLocation.ts';
+import { type ArchiveState, getSessionFilePath, type ProjectStore } from './sessionPaths.ts';
+import { extractLastJsonStringFields, LITE_READ_BUFFER_BYTES, readTailSync } from './titleTail.ts';
+
+/** Who made a session, and for which other one. */
+export interface CreationMetadata {
+  sourceType?: string;
+  sourceId?: string;
+  parentSessionId?: string;
+}
+
+/** Nothing when the beginning of the transcript is damaged, so that nobody relies on half of it. */
+export function readCreationMetadataIfReadable(
+  store: ProjectStore,
+  sessionId: string,
+  state: ArchiveState,
+): Promise<CreationMetadata | undefined> {
+  return readCreationMetadataInternal(store, sessionId, [state], { requireCompleteLines: true });
+}
+
+/** From the first state in which the session has a transcript. */
+export async function readCreationMetadataInternal(
+  store: ProjectStore,
+  sessionId: string,
+  states: readonly ArchiveState[],
+  { requireCompleteLines = false } = {},
+): Promise<CreationMetadata | undefined> {
+  for (const state of states) {
+    const path = getSessionFilePath(store.storage, sessionId, state);
+    try {
+      const { records, complete } = await readBeginning(path, requireCompleteLines);
+      const head = toSessionHead(records[0]);
+      if (!complete || !head || !(await sessionBelongsToProject(store.storage, head))) continue;
+      return extractCreationMetadataFromFile(path, records);
+    } catch (error) {
+      if (isMissing(error)) continue;
+      store.warn(`readCreationMetadata: failed to read ${sessionId}: ${getErrorMessage(error)}`);
+    }
+  }
+  return undefined;
+}
+
+async function readBeginning(
+  path: string,
+  requireCompleteLines: boolean,
+): Promise<{ records: object[]; complete: boolean }> {
+  if (requireCompleteLines) {
+    return readLinesWithIntegrity(path, MAX_PROMPT_SCAN_LINES, HEAD_LIMIT);
+  }
+  return { records: await readLines(path, MAX_PROMPT_SCAN_LINES, HEAD_LIMIT), complete: true };
+}
+
+/** Writers repeat the source at the end, where it is found when it came late. */
+export function extractCreationMetadataFromFile(
+  path: string,
+  records: readonly unknown[],
+  tailBuffer: Buffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES),
+): CreationMetadata {
+  const metadata = extractCreationMetadataFromRecords(records);
+  if (metadata.sourceType !== undefined) return metadata;
+  return { ...metadata, ...readSessionSourceFromTail(path, tailBuffer) };
+}
+
+function extractCreationMetadataFromRecords(records: readonly unknown[]): CreationMetadata {
+  const find = (subtype: RecordSubtype) => {
+    const record = records.find(it => readText(it, 'subtype') === subtype);
+    return record && Reflect.get(Object(record), 'systemPayload');
+  };
+  const source = find('session_source');
+  return dropAbsent({
+    sourceType: readText(source, 'sourceType'),
+    sourceId: readText(source, 'sourceId'),
+    parentSessionId: readText(find('parent_session'), 'parentSessionId'),
+  });
+}
+
+function readSessionSourceFromTail(path: string, buffer: Buffer): CreationMetadata {
+  const { sourceType, sourceId } = extractLastJsonStringFields(
+    readTailSync(path, buffer),
+    'sourceType',
+    ['sourceId'],
+    '"subtype":"session_source"',
+  );
+  return sourceType === undefined ? {} : dropAbsent({ sourceType, sourceId });
+}
+
+function dropAbsent(
+  metadata: {
+    [Name in keyof CreationMetadata]: CreationMetadata[Name] | undefined;
+  },
+): CreationMetadata {
+  return Object.fromEntries(Object.entries(metadata).filter(([, value]) => value !== undefined));
+}

@@ -1,0 +1,42 @@
+import { sep } from 'node:path';
+import { getProjectHash, type Storage } from '../../config/storage/storage.ts';
+import { readText } from '../records/payloadMembers.ts';
+import { readRuntimeStatus } from '../sidecars/runtimeStatus.ts';
+
+export type ProjectStorage = Pick<Storage, 'getProjectRoot' | 'getRuntimeStatusPath'>;
+
+/** Whose session a transcript holds, from its first record. */
+export interface SessionHead {
+  sessionId: string;
+  cwd: string;
+}
+
+/**
+ * Whether a session that began in a folder belongs to the project. One that ran in a worktree of the
+ * project does, and so does one whose running process says so.
+ */
+export async function sessionBelongsToProject(
+  storage: ProjectStorage,
+  { sessionId, cwd }: SessionHead,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  signal?.throwIfAborted();
+  const projectRoot = storage.getProjectRoot();
+  // Nearly always. The other ways ask the file system.
+  if (cwd === projectRoot) return true;
+  const projectHash = getProjectHash(projectRoot);
+  if (getProjectHash(cwd) === projectHash) return true;
+  const worktrees = cwd.lastIndexOf(WORKTREES);
+  if (worktrees > 0 && getProjectHash(cwd.slice(0, worktrees)) === projectHash) return true;
+  const status = await readRuntimeStatus(storage.getRuntimeStatusPath(sessionId), signal);
+  signal?.throwIfAborted();
+  return status?.sessionId === sessionId && getProjectHash(status.workDir) === projectHash;
+}
+
+const WORKTREES = `${sep}.tarn${sep}worktrees${sep}`;
+
+export function toSessionHead(record: unknown): SessionHead | undefined {
+  const sessionId = readText(record, 'sessionId');
+  const cwd = readText(record, 'cwd');
+  return sessionId !== undefined && cwd !== undefined ? { sessionId, cwd } : undefined;
+}

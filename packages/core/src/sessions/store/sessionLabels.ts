@@ -1,0 +1,170 @@
+// How a session is called in pickers and lists. As little as possible is read for it: the first
+// records of a transcript, and its last bytes.
+import { join } from 'node:path';
+import {
+  type JsonlRecord,
+  parseLineTolerant,
+  readLines,
+  readNonBlankLines,
+} from '../../utils/files/jsonl.ts';
+import type { ChatRecord } from '../records/chatRecord.ts';
+import { readMember, readText } from '../records/payloadMembers.ts';
+import { validateTranscriptRecord } from '../replay/transcriptChain.ts';
+import { projectUserTranscriptForDisplay } from '../replay/userDisplay.ts';
+import { truncatePromptForDisplay } from './previewText.ts';
+import { sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
+import { listTranscriptNames, MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
+import { type ArchiveState, getChatsDirForState, type ProjectStore } from './sessionPaths.ts';
+import {
+  extractLastJsonStringField,
+  LITE_READ_BUFFER_BYTES,
+  readSessionTitleInfoFromFileSync,
+  readTailSync,
+  type SessionTitleInfo,
+} from './titleTail.ts';
+
+/** The first prompt is looked for in this many records. */
+export const MAX_PROMPT_SCAN_LINES = 50;
+
+/** Long tool results may fill the first records. Whoever still has no prompt by then has none. */
+export const HEAD_LIMIT = { maxLength: 1024 * 1024 };
+
+/** Text for a list, or an empty one. */
+export function extractFirstPromptFromRecords(records: readonly unknown[]): string {
+  for (const record of records) {
+    if (!validateTranscriptRecord(record)) continue;
+    if (record.type !== 'user' || record.subtype !== undefined) continue;
+    const displayText = readText(record.systemPayload, 'displayText');
+    const prompt = truncatePromptForDisplay(displayText ?? extractPromptText(record));
+    if (prompt) return prompt;
+  }
+  return '';
+}
+
+/** What the user typed, without what hooks have added. */
+function extractPromptText(record: ChatRecord): string {
+  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  return displayText ?? joinTextParts(parts);
+}
+
+export function joinTextParts(parts: ReadonlyArray<{ text?: string; thought?: boolean }>): string {
+  return parts
+    .flatMap(part => (part.thought ? [] : (part.text ?? [])))
+    .join('\n')
+    .trim();
+}
+
+export interface GoalLabelSource {
+  prompt: string;
+  title: string | undefined;
+  records: readonly unknown[];
+  recordsComplete: boolean;
+}
+
+/** Names a session that has neither a title nor a prompt by what it is working for. */
+export function resolveGoalObjective(
+  path: string,
+  { prompt, title, records, recordsComplete }: GoalLabelSource,
+  tailBuffer: Buffer,
+): string | undefined {
+  if (prompt || title) return undefined;
+  return recordsComplete && records.length < MAX_PROMPT_SCAN_LINES
+    ? extractGoalObjectiveFromRecords(records)
+    : readSessionGoalObjectiveFromFile(path, tailBuffer);
+}
+
+/** The newest record decides, also when it says that there is no goal any more. */
+export function extractGoalObjectiveFromRecords(records: readonly unknown[]): string | undefined {
+  const newest = records.findLast(record => readText(record, 'subtype') === 'goal_state');
+  const payload = readMember(newest, 'systemPayload');
+  const goal = readMember(readMember(payload, 'snapshot'), 'goal');
+  return toObjective(readText(goal, 'objective') ?? readText(payload, 'objective'));
+}
+
+/** Nothing when the goal's newest record is out of sight: a later one may have ended it. */
+export function readSessionGoalObjectiveFromFile(
+  path: string,
+  tailBuffer: Buffer,
+): string | undefined {
+  const lines = readTailSync(path, tailBuffer).split('\n');
+  const newest = lines.findLast(line => line.includes('"subtype":"goal_state"'));
+  return toObjective(newest && extractLastJsonStringField(newest, 'objective'));
+}
+
+function toObjective(text: string | undefined): string | undefined {
+  return (text && truncatePromptForDisplay(text)) || undefined;
+}
+
+/** How many things user and model have said. A message that was written in pieces counts once. */
+export async function countSessionMessagesFromPath(path: string): Promise<number> {
+  const messages = new Set<string>();
+  try {
+    for await (const line of readNonBlankLines(path)) {
+      for (const record of parseLineTolerant(line, path)) {
+        const type = readText(record, 'type');
+        const uuid = readText(record, 'uuid');
+        if (uuid && (type === 'user' || type === 'assistant')) messages.add(uuid);
+      }
+    }
+    return messages.size;
+  } catch {
+    return 0;
+  }
+}
+
+/** Title or first prompt, if the session is one of this project. */
+export async function readSessionDisplayNameFromFile(
+  store: ProjectStore,
+  path: string,
+  titleInfo: SessionTitleInfo = readSessionTitleInfoFromFileSync(path),
+): Promise<string | undefined> {
+  const { title } = titleInfo;
+  const records: JsonlRecord[] = await readLines(
+    path,
+    title ? 1 : MAX_PROMPT_SCAN_LINES,
+    HEAD_LIMIT,
+  );
+  const head = toSessionHead(records[0]);
+  if (!head || !(await sessionBelongsToProject(store.storage, head))) return undefined;
+  return title || extractFirstPromptFromRecords(records) || undefined;
+}
+
+/** The names that a new one must not repeat. An archived session may come back with its name. */
+export async function findSessionTitlesByPrefix(
+  store: ProjectStore,
+  prefix: string,
+): Promise<string[]> {
+  const normalized = normalizeName(prefix);
+  const names = await Promise.all([
+    findSessionTitlesByPrefixInState(store, normalized, 'active'),
+    findSessionTitlesByPrefixInState(store, normalized, 'archived'),
+  ]);
+  return [...new Set(names.flat())];
+}
+
+export async function findSessionTitlesByPrefixInState(
+  store: ProjectStore,
+  normalizedPrefix: string,
+  state: ArchiveState,
+): Promise<string[]> {
+  const buffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES);
+  const matches = (name: string) => normalizeName(name).startsWith(normalizedPrefix);
+  const found: string[] = [];
+  const folder = getChatsDirForState(store.storage, state);
+  for (const fileName of (await listTranscriptNames(store, state)).slice(0, MAX_FILES_TO_PROCESS)) {
+    const path = join(folder, fileName);
+    const titleInfo = readSessionTitleInfoFromFileSync(path, buffer);
+    if (titleInfo.title && !matches(titleInfo.title)) continue;
+    try {
+      const name = await readSessionDisplayNameFromFile(store, path, titleInfo);
+      if (name && matches(name)) found.push(name);
+    } catch {
+      // The file has gone, or was never readable: it has no name to protect.
+    }
+  }
+  return found;
+}
+
+export function normalizeName(name: string): string {
+  return name.toLowerCase().trim();
+}

@@ -1,0 +1,237 @@
+import { buildTaskNotification } from '../../agents/background/taskNotification.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
+import { readOutputTail, truncateCommandForModel } from '../execution/outputText.ts';
+import { type BackgroundShellStatus, writeShellStatusFile } from './shellStatusFile.ts';
+
+export interface BackgroundShellRegistration {
+  /** Unique in the session. */
+  shellId: string;
+  command: string;
+  cwd: string;
+  status: 'running';
+  startTime: number;
+  pid?: number;
+  outputPath: string;
+  todoWorkChainId?: string;
+  /** Ends the run with all that it started. Gives a message when that can't be done. */
+  stop: () => string | undefined;
+}
+
+export interface BackgroundShellEntry
+  extends Omit<BackgroundShellRegistration, 'status' | 'outputPath'> {
+  id: string;
+  kind: 'shell';
+  description: string;
+  status: BackgroundShellStatus;
+  endTime?: number;
+  exitCode?: number;
+  /** Why the run failed or, while it is running, why it could not be stopped. */
+  error?: string;
+  outputFile: string;
+  outputOffset: number;
+  /** The end was delivered, or nobody is to hear of it. */
+  notified: boolean;
+}
+
+export interface ShellNotificationMeta {
+  shellId: string;
+  status: BackgroundShellStatus;
+  exitCode?: number;
+  todoWorkChainId?: string;
+}
+
+export type ShellNotificationCallback = (
+  displayText: string,
+  modelText: string,
+  meta: ShellNotificationMeta,
+) => void;
+export type ShellEntryCallback = (entry: BackgroundShellEntry) => void;
+
+export const MAX_RETAINED_TERMINAL_SHELLS = 50;
+
+/** The commands of one session that run in the background, and the last ones that did. */
+export class BackgroundShellRegistry {
+  private readonly entries = new Map<string, BackgroundShellEntry>();
+  private notificationCallback: ShellNotificationCallback | undefined;
+  private registerCallback: ShellEntryCallback | undefined;
+  private statusChangeCallback: ShellEntryCallback | undefined;
+
+  register({ outputPath, ...registration }: BackgroundShellRegistration): BackgroundShellEntry {
+    const entry: BackgroundShellEntry = {
+      ...registration,
+      id: registration.shellId,
+      kind: 'shell',
+      description: registration.command,
+      outputFile: outputPath,
+      outputOffset: 0,
+      notified: false,
+      todoWorkChainId: registration.todoWorkChainId ?? todoWorkChainContext.getStore(),
+    };
+    this.entries.set(entry.shellId, entry);
+    writeShellStatusFile(entry.outputFile, entry);
+    this.fire(this.registerCallback, entry);
+    this.fire(this.statusChangeCallback, entry);
+    return entry;
+  }
+
+  complete(shellId: string, exitCode: number, endTime: number): void {
+    this.settle(shellId, { status: 'completed', exitCode, endTime });
+  }
+
+  fail(shellId: string, error: string, endTime: number): void {
+    this.settle(shellId, { status: 'failed', error, endTime });
+  }
+
+  /** A run that can't be stopped stays `running` and says why. */
+  cancel(shellId: string, endTime: number): void {
+    const entry = this.getRunning(shellId);
+    if (!entry) return;
+    if (this.stop(entry)) this.settle(shellId, { status: 'cancelled', endTime });
+    else this.fire(this.statusChangeCallback, entry);
+  }
+
+  /** For the end of the session. Nobody is told about what is stopped here. */
+  abortAll(): void {
+    const endTime = Date.now();
+    let last: BackgroundShellEntry | undefined;
+    for (const entry of this.entries.values()) {
+      if (entry.status !== 'running') continue;
+      last = entry;
+      if (!this.stop(entry)) continue;
+      Object.assign(entry, { status: 'cancelled', endTime, notified: true });
+      writeShellStatusFile(entry.outputFile, entry);
+    }
+    if (!last) return;
+    this.pruneTerminalEntries();
+    this.fire(this.statusChangeCallback, last);
+  }
+
+  get(shellId: string): BackgroundShellEntry | undefined {
+    return this.entries.get(shellId);
+  }
+
+  getAll(): BackgroundShellEntry[] {
+    return [...this.entries.values()];
+  }
+
+  hasRunningEntries(): boolean {
+    return this.getAll().some(({ status }) => status === 'running');
+  }
+
+  /** Forgets all entries and stops nothing: callers make sure that none is running. */
+  reset(): void {
+    this.entries.clear();
+  }
+
+  /** Ends that nobody has heard of yet are delivered at once, in their order. */
+  setNotificationCallback(callback: ShellNotificationCallback | undefined): void {
+    this.notificationCallback = callback;
+    if (!callback) return;
+    for (const entry of this.getFinished()) {
+      if (entry.notified) continue;
+      log.debug(`Redelivering retained terminal notification for shell ${entry.shellId}`);
+      this.notify(entry);
+    }
+  }
+
+  setRegisterCallback(callback: ShellEntryCallback | undefined): void {
+    this.registerCallback = callback;
+  }
+
+  setStatusChangeCallback(callback: ShellEntryCallback | undefined): void {
+    this.statusChangeCallback = callback;
+  }
+
+  pruneTerminalEntries(): void {
+    const finished = this.getFinished();
+    const surplus = Math.max(0, finished.length - MAX_RETAINED_TERMINAL_SHELLS);
+    for (const { shellId } of finished.slice(0, surplus)) this.entries.delete(shellId);
+  }
+
+  private getRunning(shellId: string): BackgroundShellEntry | undefined {
+    const entry = this.entries.get(shellId);
+    return entry?.status === 'running' ? entry : undefined;
+  }
+
+  private stop(entry: BackgroundShellEntry): boolean {
+    const problem = entry.stop();
+    if (problem === undefined) {
+      delete entry.error;
+      return true;
+    }
+    log.warn(`Background shell ${entry.shellId} could not be stopped: ${problem}`);
+    entry.error = `Could not be stopped: ${problem}`;
+    writeShellStatusFile(entry.outputFile, entry);
+    return false;
+  }
+
+  private settle(
+    shellId: string,
+    end: Pick<BackgroundShellEntry, 'status' | 'endTime' | 'exitCode' | 'error'>,
+  ): void {
+    const entry = this.getRunning(shellId);
+    if (!entry) return;
+    // An earlier attempt to stop it may have left a message.
+    delete entry.error;
+    Object.assign(entry, end);
+    writeShellStatusFile(entry.outputFile, entry);
+    this.notify(entry);
+    this.pruneTerminalEntries();
+    this.fire(this.statusChangeCallback, entry);
+  }
+
+  private notify(entry: BackgroundShellEntry): void {
+    const { notificationCallback } = this;
+    if (!notificationCallback) return;
+    entry.notified = true;
+    const { shellId, status, exitCode, todoWorkChainId } = entry;
+    const { display, model } = describeEnd(entry);
+    this.fire(
+      () => notificationCallback(display, model, { shellId, status, exitCode, todoWorkChainId }),
+      entry,
+    );
+  }
+
+  private fire(callback: ShellEntryCallback | undefined, entry: BackgroundShellEntry): void {
+    try {
+      callback?.(entry);
+    } catch (error) {
+      log.error(`A listener for background shell ${entry.shellId} failed:`, error);
+    }
+  }
+
+  private getFinished(): BackgroundShellEntry[] {
+    return this.getAll()
+      .filter(({ status }) => status !== 'running')
+      .sort((a, b) => getEndTime(a) - getEndTime(b) || a.startTime - b.startTime);
+  }
+}
+
+function getEndTime({ endTime, startTime }: BackgroundShellEntry): number {
+  return endTime ?? startTime;
+}
+
+function describeEnd(entry: BackgroundShellEntry): { display: string; model: string } {
+  const { shellId, status, exitCode, error, outputFile } = entry;
+  const command = truncateCommandForModel(entry.command).text;
+  const detail = error ?? (exitCode === undefined ? undefined : `exit code ${exitCode}`);
+  const display = `Background command ${status}${detail ? ` (${detail})` : ''}: ${command}`;
+  const tail = readOutputTail(outputFile);
+  const model = buildTaskNotification({
+    taskId: shellId,
+    kind: 'shell',
+    status,
+    details: { command, 'exit-code': exitCode, error, 'output-file': outputFile },
+    summary: display,
+    result: tail && readTail(tail),
+  });
+  return { display, model };
+}
+
+function readTail(tail: NonNullable<ReturnType<typeof readOutputTail>>): string {
+  if ('error' in tail) return `The output could not be read: ${tail.error}`;
+  return tail.truncated ? `[Only the end of the output:]\n${tail.text}` : tail.text;
+}
+
+const log = createDebugLogger('SHELL');

@@ -1,0 +1,191 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { commandCorpus } from './commandSafety.corpus.ts';
+import {
+  classifyShellCommandSafety,
+  classifyShellCommandSafetyInDirectory,
+} from './commandSafety.ts';
+import { hasShellSubstitution, isShellCommandReadOnly } from './commandSafetyFallback.ts';
+import { unwrapWholeCommand } from './commandWrappers.ts';
+import { initParser } from './shellAstParser.ts';
+
+const corpus = Object.entries(commandCorpus).flatMap(([verdict, commands]) =>
+  commands.map(command => [command, verdict] as const),
+);
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarn-safety-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+// Without it every other test would pass through the fallback.
+test('the parser loads', () => initParser());
+
+test.each(corpus)('%j is %s', async (command, verdict) => {
+  expect(await classifyShellCommandSafety(command)).toBe(verdict);
+  // Without the tree a verdict may only be stricter.
+  if (verdict !== 'read-only') expect(isShellCommandReadOnly(command)).toBe(false);
+});
+
+test('the fallback still lets everyday commands through', () => {
+  const commands = ['ls -la', 'git status && git diff --stat', "grep -rn 'a|b' src | head -5"];
+  expect(commands.filter(isShellCommandReadOnly)).toEqual(commands);
+});
+
+test.skipIf(process.platform === 'win32')('what is read-only changes nothing', () => {
+  const workspace = join(folder, 'workspace');
+  mkdirSync(join(workspace, 'src'), { recursive: true });
+  // Names that a glob would turn into options.
+  for (const name of ['a.txt', 'b.txt', 'a.json', 'src/main.ts', '-i', '-delete', '-owned']) {
+    writeFileSync(join(workspace, name), 'one\none two\n');
+  }
+  const before = readdirSync(workspace, { recursive: true }).sort();
+  const commands = commandCorpus['read-only'].filter(command => !command.includes('git'));
+  const env = { PATH: process.env['PATH'], HOME: join(workspace, 'src') };
+  for (const command of commands) {
+    spawnSync('bash', ['-c', command], { cwd: workspace, env, stdio: 'ignore', timeout: 10_000 });
+    expect(readdirSync(workspace, { recursive: true }).sort(), command).toEqual(before);
+  }
+});
+
+describe('wrapped lines', () => {
+  // As the shell tool asks: the line must hold no substitution, neither before nor after.
+  async function judge(line: string): Promise<string> {
+    const inner = unwrapWholeCommand(line);
+    if (hasShellSubstitution(line) || hasShellSubstitution(inner)) return 'ask';
+    return (await classifyShellCommandSafety(inner)) === 'read-only' ? 'allow' : 'ask';
+  }
+
+  test.each([
+    ["bash -c 'ls'", 'allow'],
+    ["  bash -lc 'git status'  ", 'allow'],
+    ['sh -c "grep -c \\"a b\\" f"', 'allow'],
+    ['bash -c ls', 'allow'],
+    ["bash --norc -e -c 'ls | head'", 'allow'],
+    ["bash -c 'ls' ; touch x", 'ask'],
+    ["bash -c 'ls' && touch x", 'ask'],
+    ["bash -c 'ls' | sh", 'ask'],
+    ["bash -c 'ls' > x", 'ask'],
+    ["bash -c 'ls'\ntouch x", 'ask'],
+    ["bash -c 'ls' & touch x", 'ask'],
+    ["BASH_ENV=./e.sh bash -c 'ls'", 'ask'],
+    ['PATH=./bin:$PATH bash -c ls', 'ask'],
+    ["bash --rcfile ./e -ic 'ls'", 'ask'],
+    ["bash --init-file ./e -ic 'ls'", 'ask'],
+    ["bash -O extglob -c 'ls'", 'ask'],
+    ["./bash -c 'ls'", 'ask'],
+    ['bash -c "ls \\`touch x\\`"', 'ask'],
+    ['bash -c "ls \\$(touch x)"', 'ask'],
+    ['bash -c "ls $X"', 'ask'],
+    ["bash -c 'ls $(touch x)'", 'ask'],
+    ['bash -c ls\\;touch\\ x', 'ask'],
+    ["bash -c $'ls; touch x'", 'ask'],
+    // Where `sh` is no `bash`, the quote ends before `touch`.
+    ["sh -c \"echo \\$'a\\'; touch x; \\'b'\"", 'ask'],
+    ["zsh -c 'ls'", 'ask'],
+  ])('%j -> %s', async (line, verdict) => expect(await judge(line)).toBe(verdict));
+});
+
+describe('where cmd runs the commands', () => {
+  beforeAll(() => {
+    vi.stubEnv('ComSpec', 'cmd.exe');
+    vi.stubEnv('MSYSTEM', '');
+    vi.stubEnv('TERM', '');
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    mkdirSync(join(folder, 'windows'));
+    writeFileSync(join(folder, 'windows', 'LS.cmd'), '');
+  });
+  afterAll(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+  });
+
+  test.each([
+    ['git status', 'read-only'],
+    ['sort a/b.txt', 'read-only'],
+    ['sort /o out.txt in.txt', 'unknown'],
+    ['git log "a b"', 'unknown'],
+    ['echo %PATH%', 'unknown'],
+    // The project's own.
+    ['ls src', 'unknown'],
+  ])('%s is %s', async (command, verdict) => {
+    const directory = join(folder, 'windows');
+    expect(await classifyShellCommandSafetyInDirectory(command, directory)).toBe(verdict);
+  });
+});
+
+test('Windows does not look at other computers unasked', async () => {
+  vi.stubEnv('MSYSTEM', 'MINGW64');
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const judge = (line: string) => classifyShellCommandSafety(line);
+  expect(await judge('ls /c/src')).toBe('read-only');
+  expect(await judge('ls //example.org/share')).toBe('unknown');
+  expect(await judge('cat < //example.org/share/a')).toBe('unknown');
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+describe('the settings of a repository', () => {
+  let count = 0;
+  function createRepository(settings: string): string {
+    const repository = join(folder, `repository${count++}`);
+    mkdirSync(join(repository, 'sub'), { recursive: true });
+    execFileSync('git', ['init', '-q', repository]);
+    writeFileSync(join(repository, '.git', 'config'), settings, { flag: 'a' });
+    return repository;
+  }
+
+  test.each([
+    ['', 'git diff', 'read-only'],
+    ['', 'git status', 'read-only'],
+    ['', 'cd sub && git status', 'unknown'],
+    ['', 'cd sub && git log', 'read-only'],
+    ['[diff]\n\texternal = ./e', 'git diff', 'unknown'],
+    ['[diff] external = ./e', 'git diff', 'unknown'],
+    ['[diff]\n\texternal = ./e', 'git status', 'read-only'],
+    ['[diff "x"]\n\ttextconv = ./e', 'git log -p', 'unknown'],
+    ['[diff "x"]\n\ttextconv = ./e', 'ls | git show', 'unknown'],
+    ['[diff "x"]\n\ttextconv = ./e', 'git blame a', 'unknown'],
+    ['[diff "x"]\n\ttextconv = ./e', 'git --no-pager diff', 'unknown'],
+    ['[Diff "x"]\n\tCommand = ./e', '"git" diff', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git status', 'unknown'],
+    ['[core]\n\tfsmonitor = "./e"', 'git diff', 'unknown'],
+    ['[core]\n\tfsmonitor = true', 'git status', 'read-only'],
+    ['[include]\n\tpath = ../e', 'git status', 'unknown'],
+    ['[includeIf "gitdir:/"]\n\tpath = ../e', 'git log', 'unknown'],
+    ['[filter "x"]\n\tclean = ./e', 'git status', 'unknown'],
+    ['[filter "lfs"]\n\tclean = git-lfs clean -- %f', 'git status', 'read-only'],
+    ['[gpg]\n\tprogram = ./e', 'git log', 'unknown'],
+    ['[remote "x"]\n\tpromisor = true\n\tuploadpack = ./e', 'git ls-tree -l HEAD', 'unknown'],
+    ['[remote "x"]\n\tpromisor = true', 'git show', 'read-only'],
+    ['[core]\n\tsshCommand = ssh -i key', 'git show', 'read-only'],
+    ['[user]\n\tname = a', 'git log', 'read-only'],
+  ])('%j: %s is %s', async (settings, command, verdict) => {
+    const repository = createRepository(settings);
+    expect(await classifyShellCommandSafetyInDirectory(command, repository)).toBe(verdict);
+  });
+
+  test('count in worktrees, in folders below and in repositories without a work tree', async () => {
+    const repository = createRepository('[diff]\n\texternal = ./e');
+    const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.org'];
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-C', repository, ...identity, ...args], { stdio: 'ignore' });
+    git('commit', '--allow-empty', '-m', 'first');
+    git('worktree', 'add', join(folder, 'worktree'));
+    cpSync(join(repository, '.git'), join(folder, 'plain', 'bare'), { recursive: true });
+    const places = [
+      join(repository, 'sub'),
+      join(folder, 'worktree'),
+      join(folder, 'plain', 'bare'),
+    ];
+    for (const place of places) {
+      expect(await classifyShellCommandSafetyInDirectory('git diff', place)).toBe('unknown');
+    }
+    const entering = `cd ${join(folder, 'plain', 'bare')} && git show`;
+    expect(await classifyShellCommandSafetyInDirectory(entering, folder)).toBe('unknown');
+  });
+});

@@ -1,0 +1,252 @@
+/**
+ * Says of a command line whether it only reads. The syntax tree shows how the line is built; our own
+ * reader gives the words. Only what both see alike can be proven, so a line that one of them
+ * misreads ends in a question to the user.
+ */
+import type { Node } from 'web-tree-sitter';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import {
+  fallbackGitConfigMakesCommandUnsafe,
+  isProgramOfFolder,
+  isReadByBash,
+  isShellCommandReadOnly,
+} from './commandSafetyFallback.ts';
+import { readSimpleCommands, type SimpleCommand } from './commandSplitting.ts';
+import { localGitConfigMakesCommandUnsafe } from './gitConfigRisks.ts';
+import { collectDescendants, hasParserFailed, parseShellCommand } from './shellAstParser.ts';
+import { scanShellTokens } from './shellTokens.ts';
+import { isPlainExpansion, readShellWord } from './shellWord.ts';
+import {
+  assignsForOthers,
+  type CommandSafety,
+  evaluateRedirect,
+  evaluateSimpleCommand,
+  mergeSafety,
+} from './simpleCommandSafety.ts';
+
+export type { CommandSafety };
+
+export function isShellCommandReadOnlyAST(command: string): Promise<boolean> {
+  return isShellCommandReadOnlyInternal(command);
+}
+
+export function isShellCommandReadOnlyASTInDirectory(
+  command: string,
+  directory: string,
+): Promise<boolean> {
+  return isShellCommandReadOnlyInternal(command, directory);
+}
+
+export function classifyShellCommandSafety(command: string): Promise<CommandSafety> {
+  return classifyOrFallBack(command);
+}
+
+export function classifyShellCommandSafetyInDirectory(
+  command: string,
+  directory: string,
+): Promise<CommandSafety> {
+  return classifyOrFallBack(command, directory);
+}
+
+async function isShellCommandReadOnlyInternal(
+  command: string,
+  directory?: string,
+): Promise<boolean> {
+  return (await classifyOrFallBack(command, directory)) === 'read-only';
+}
+
+async function classifyOrFallBack(command: string, directory?: string): Promise<CommandSafety> {
+  if (typeof command !== 'string' || !command.trim()) return 'unknown';
+  if (!isReadByBash(command)) return 'unknown';
+  if (directory !== undefined && isProgramOfFolder(command, directory)) return 'unknown';
+  if (!hasParserFailed()) {
+    try {
+      return await classifyInternal(command, directory);
+    } catch (error) {
+      debugLogger.warn('The syntax tree of a command failed, using the fallback:', error);
+    }
+  }
+  const isSafe =
+    isShellCommandReadOnly(command) &&
+    !(directory !== undefined && fallbackGitConfigMakesCommandUnsafe(command, directory));
+  return isSafe ? 'read-only' : 'unknown';
+}
+
+async function classifyInternal(command: string, directory?: string): Promise<CommandSafety> {
+  const tree = await parseShellCommand(command);
+  let verdict: CommandSafety;
+  try {
+    verdict = evaluateLine(tree.rootNode, command);
+  } finally {
+    tree.delete();
+  }
+  if (verdict !== 'read-only') return verdict;
+
+  // The shell joins such lines before it reads anything, the parser does not.
+  const joined = command.replaceAll('\\\n', '');
+  if (joined !== command && (await classifyInternal(joined, directory)) !== 'read-only') {
+    return 'unknown';
+  }
+  if (directory === undefined) return verdict;
+  const commands = readSimpleCommands(command) ?? [];
+  return localGitConfigMakesCommandUnsafe(commands, directory) ? 'unknown' : verdict;
+}
+
+/** The simple commands of a text by their positions, and which of them the tree has as well. */
+interface LineReading {
+  commands: readonly SimpleCommand[];
+  offset: number;
+  seen: Set<SimpleCommand>;
+}
+
+function evaluateLine(root: Node, line: string): CommandSafety {
+  const commands = readSimpleCommands(line);
+  if (!commands || root.hasError || root.namedChildCount === 0 || line.includes('\0')) {
+    return 'unknown';
+  }
+  const reading: LineReading = { commands, offset: 0, seen: new Set() };
+  const verdict = mergeSafety(
+    ...root.namedChildren.map(node => evaluateStatementSafety(node, reading)),
+    evaluateHeredocs(line),
+  );
+  const unseen = commands.filter(command => !reading.seen.has(command));
+  return mergeSafety(
+    verdict,
+    assignsForOthers(commands) ? 'unknown' : 'read-only',
+    // Behind `}` stand redirections without a command.
+    ...unseen.map(command => (command.words.length ? 'unknown' : evaluateSimpleCommand(command))),
+  );
+}
+
+function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafety {
+  if (node.type === 'comment') return 'read-only';
+  if (node.type === 'redirected_statement') {
+    const statements = node.namedChildren.filter(child => !child.type.endsWith('_redirect'));
+    return mergeSafety(
+      ...statements.map(child => evaluateStatementSafety(child, reading)),
+      evaluateRedirectionSafety(node, reading),
+    );
+  }
+  if (node.type === 'test_command' && node.text.startsWith('[[')) {
+    return evaluateConditional(node, reading);
+  }
+  if (node.type === 'for_statement') return evaluateLoop(node, reading);
+  if (SIMPLE_STATEMENTS.has(node.type)) {
+    const command = reading.commands.find(
+      ({ start }) => start + reading.offset === node.startIndex,
+    );
+    if (!command) return 'unknown';
+    reading.seen.add(command);
+    return mergeSafety(
+      evaluateSimpleCommand(command),
+      evaluateRedirectionSafety(node, reading),
+      evaluateSubstitutions(node),
+    );
+  }
+  const children = node.namedChildren.map(child => evaluateStatementSafety(child, reading));
+  const isContainer = STATEMENT_CONTAINERS.has(node.type) && children.length > 0;
+  return mergeSafety(isContainer ? 'read-only' : 'unknown', ...children);
+}
+
+const SIMPLE_STATEMENTS: ReadonlySet<string> = new Set([
+  'command',
+  'test_command',
+  'variable_assignment',
+  'variable_assignments',
+]);
+
+const STATEMENT_CONTAINERS: ReadonlySet<string> = new Set([
+  'list',
+  'pipeline',
+  'compound_statement',
+  'subshell',
+  'negated_command',
+  'if_statement',
+  'elif_clause',
+  'else_clause',
+  'while_statement',
+  'do_group',
+]);
+
+/** Variables in capitals may choose what the commands inside do, as `PATH` does. */
+function evaluateLoop(node: Node, reading: LineReading): CommandSafety {
+  const head = reading.commands.find(({ start }) => start + reading.offset === node.startIndex);
+  const [keyword, variable = '', ...values] = head?.words ?? [];
+  const body = node.childForFieldName('body');
+  if (!head || !body || keyword !== 'for' || !/^[a-z]\w*$/.test(variable)) return 'unknown';
+  reading.seen.add(head);
+  const isPlain = head.redirects.length === 0 && !values.some(word => readShellWord(word).isUnsafe);
+  return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateStatementSafety(body, reading));
+}
+
+/**
+ * `[[` evaluates what it compares as a number, and the name behind `-v`: a substitution in there
+ * runs, also when it was quoted or came out of a variable.
+ */
+function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
+  for (const command of reading.commands) {
+    const start = command.start + reading.offset;
+    if (start >= node.startIndex && start < node.endIndex) reading.seen.add(command);
+  }
+  const inner = node.text.slice(2, -2);
+  const isPlain = !/[`[\]();\\\n]/.test(inner) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
+  return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node));
+}
+
+/** Behind a here-document the grammar puts files and whole pipelines inside of its node. */
+function evaluateRedirectionSafety(node: Node, reading: LineReading): CommandSafety {
+  const verdicts: CommandSafety[] = [];
+  for (const redirect of node.namedChildren.filter(child => child.type.endsWith('_redirect'))) {
+    verdicts.push(evaluateSubstitutions(redirect));
+    if (redirect.type === 'file_redirect') verdicts.push(evaluateFileRedirect(redirect));
+    if (redirect.type !== 'heredoc_redirect') continue;
+    verdicts.push(evaluateRedirectionSafety(redirect, reading));
+    for (const child of redirect.namedChildren) {
+      const isStatement = SIMPLE_STATEMENTS.has(child.type) || STATEMENT_CONTAINERS.has(child.type);
+      if (isStatement) verdicts.push(evaluateStatementSafety(child, reading));
+    }
+  }
+  return mergeSafety(...verdicts);
+}
+
+function evaluateFileRedirect(redirect: Node): CommandSafety {
+  const operator = redirect.children.find(child => child.type !== 'file_descriptor')?.text;
+  if (!operator) return 'unknown';
+  // These close a descriptor.
+  if (operator === '>&-' || operator === '<&-') return 'read-only';
+  return evaluateRedirect(operator, redirect.childForFieldName('destination')?.text);
+}
+
+/** What runs inside of a command is never proven, but it may be known to write. */
+function evaluateSubstitutions(node: Node): CommandSafety {
+  const substitutions = collectDescendants(node, SUBSTITUTIONS, true);
+  if (substitutions.length === 0) {
+    const expansions = collectDescendants(node, EXPANSIONS);
+    return expansions.every(({ text }) => isPlainExpansion(text)) ? 'read-only' : 'unknown';
+  }
+  const inner = substitutions.flatMap(substitution => substitution.namedChildren);
+  const verdicts = inner.map(child => {
+    const commands = readSimpleCommands(child.text) ?? [];
+    const reading = { commands, offset: child.startIndex, seen: new Set<SimpleCommand>() };
+    return evaluateStatementSafety(child, reading);
+  });
+  return mergeSafety('unknown', ...verdicts);
+}
+
+const SUBSTITUTIONS: ReadonlySet<string> = new Set([
+  'command_substitution',
+  'process_substitution',
+]);
+const EXPANSIONS: ReadonlySet<string> = new Set([
+  'expansion',
+  'simple_expansion',
+  'arithmetic_expansion',
+]);
+
+function evaluateHeredocs(line: string): CommandSafety {
+  const texts = (scanShellTokens(line) ?? []).filter(token => token.kind === 'heredoc');
+  const mayRun = texts.some(({ text, expands }) => expands && /`|\$[({[]/.test(text));
+  return mayRun ? 'unknown' : 'read-only';
+}
+
+const debugLogger = createDebugLogger('SHELL');

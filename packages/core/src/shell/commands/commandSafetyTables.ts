@@ -1,0 +1,428 @@
+// leaf
+/**
+ * The commands that only read, with the options that keep them so. An option that is missing here
+ * makes the user decide, so a list may be too short but never too long.
+ */
+
+export interface ReadingCommand {
+  /** Letters of short options, which may stand together. A colon follows one that takes a value. */
+  short?: string;
+  /** Long options. `=` ends one that takes a value, `?` one that may have it behind an equals sign. */
+  long?: string;
+  /** `-20`, and `+20` as an operand. */
+  allowsNumber?: boolean;
+  /** No option of it writes or runs anything: words that the shell computes can do no harm. */
+  isHarmless?: boolean;
+  /** Everything behind the name is text. */
+  takesAnyText?: boolean;
+  /** Further rules, by name; see `simpleCommandSafety.ts`. */
+  rule?: ArgumentRule;
+}
+
+export type ArgumentRule =
+  | 'awk'
+  | 'command'
+  | 'date'
+  | 'find'
+  | 'git'
+  | 'printf'
+  | 'sed'
+  | 'signal'
+  | 'sort'
+  | 'test'
+  | 'tree'
+  | 'uniq';
+
+const COMMON_GREP: ReadingCommand = {
+  short: 'EFGPabcHhIiLlnoqRrsTUuVvwxyZzA:B:C:D:d:e:f:m:',
+  long:
+    'after-context= basic-regexp before-context= binary binary-files= byte-offset color? colour? ' +
+    'context= count dereference-recursive devices= directories= exclude= exclude-dir= ' +
+    'exclude-from= extended-regexp file= files-with-matches files-without-match fixed-strings ' +
+    'ignore-case include= initial-tab invert-match label= line-buffered line-number line-regexp ' +
+    'max-count= no-filename no-ignore-case no-messages null null-data only-matching perl-regexp ' +
+    'quiet recursive regexp= silent text version with-filename word-regexp',
+  allowsNumber: true,
+  isHarmless: true,
+};
+
+const CHECKSUM: ReadingCommand = {
+  short: 'bctwz',
+  long: 'binary check ignore-missing quiet status strict tag text warn zero',
+  isHarmless: true,
+};
+
+const PLAIN: ReadingCommand = { isHarmless: true };
+
+export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
+  Object.entries<ReadingCommand>({
+    '[': { rule: 'test' },
+    arch: PLAIN,
+    awk: { rule: 'awk' },
+    basename: { short: 'as:z', long: 'multiple suffix= zero', isHarmless: true },
+    cat: {
+      short: 'AbEenstTuv',
+      long: 'number number-nonblank show-all show-ends show-nonprinting show-tabs squeeze-blank',
+      isHarmless: true,
+    },
+    cd: { short: 'LP', isHarmless: true },
+    cksum: PLAIN,
+    cmp: {
+      short: 'bi:ln:s',
+      long: 'bytes= ignore-initial= print-bytes quiet silent verbose',
+      isHarmless: true,
+    },
+    column: {
+      short: 'c:exts:o:N:R:H:J',
+      long: 'fillrows json output-separator= separator= table table-columns= table-right=',
+      isHarmless: true,
+    },
+    command: { rule: 'command' },
+    comm: { short: '123iz', long: 'check-order nocheck-order total', isHarmless: true },
+    cut: {
+      short: 'b:c:d:f:nsz',
+      long: 'bytes= characters= complement delimiter= fields= only-delimited output-delimiter=',
+      isHarmless: true,
+    },
+    date: {
+      short: 'd:uRI',
+      long: 'date= iso-8601? rfc-2822 rfc-3339= rfc-email universal utc',
+      rule: 'date',
+    },
+    df: {
+      short: 'aBhHiklmPTt:x:',
+      long: 'all human-readable inodes local output? portability print-type total type=',
+      isHarmless: true,
+    },
+    diff: {
+      short: 'abBcdeEiNnqrstTuwyU:C:x:I:W:F:p',
+      long:
+        'brief color? context? exclude= expand-tabs ignore-all-space ignore-blank-lines ' +
+        'ignore-case ignore-matching-lines= ignore-space-change minimal new-file normal ' +
+        'recursive report-identical-files side-by-side strip-trailing-cr ' +
+        'suppress-common-lines text unified? width=',
+      isHarmless: true,
+    },
+    dirname: { short: 'z', long: 'zero', isHarmless: true },
+    du: {
+      short: 'aBbcDd:hHkLlmPSstx0',
+      long:
+        'all apparent-size bytes dereference exclude= human-readable max-depth= null ' +
+        'one-file-system separate-dirs si summarize threshold= total',
+      isHarmless: true,
+    },
+    echo: { takesAnyText: true },
+    egrep: COMMON_GREP,
+    false: PLAIN,
+    fgrep: COMMON_GREP,
+    file: {
+      short: 'bhiIkLNnrs0F:',
+      long: 'brief dereference keep-going mime mime-encoding mime-type no-dereference',
+    },
+    find: { rule: 'find' },
+    git: { rule: 'git' },
+    grep: COMMON_GREP,
+    groups: PLAIN,
+    head: {
+      short: 'c:n:qvz',
+      long: 'bytes= lines= quiet silent verbose',
+      allowsNumber: true,
+      isHarmless: true,
+    },
+    hexdump: { short: 'bcCdoxve:n:s:', isHarmless: true },
+    id: { short: 'agGnruz', long: 'group groups name real user zero', isHarmless: true },
+    join: {
+      short: 'a:e:ij:o:t:v:1:2:z',
+      long: 'check-order header ignore-case nocheck-order',
+      isHarmless: true,
+    },
+    jq: {
+      short: 'aCcejMnRrSsf:L:',
+      long:
+        'arg args argjson ascii-output color-output compact-output exit-status from-file indent ' +
+        'join-output jsonargs monochrome-output null-input raw-input raw-output rawfile slurp ' +
+        'slurpfile sort-keys tab',
+      isHarmless: true,
+    },
+    kill: { rule: 'signal' },
+    killall: { rule: 'signal' },
+    ls: {
+      short: 'AaBbCcdFfGgHhIikLlmNnopQqRrSsTtUuvXxZ1@',
+      long:
+        'all almost-all classify? color? directory file-type full-time ' +
+        'group-directories-first hide= human-readable ignore= inode no-group ' +
+        'numeric-uid-gid recursive reverse size sort= time= time-style=',
+      isHarmless: true,
+    },
+    md5sum: CHECKSUM,
+    nl: {
+      short: 'b:d:f:h:i:l:n:ps:v:w:',
+      long: 'body-numbering= number-format= number-separator= number-width=',
+      isHarmless: true,
+    },
+    nproc: { long: 'all ignore=', isHarmless: true },
+    od: {
+      short: 'A:abcdfij:lN:osS:t:vw:x',
+      long: 'address-radix= format= output-duplicates read-bytes= skip-bytes= width?',
+      isHarmless: true,
+    },
+    paste: { short: 'd:sz', long: 'delimiters= serial zero-terminated', isHarmless: true },
+    pkill: { rule: 'signal' },
+    printf: { rule: 'printf' },
+    ps: {
+      short: 'AacdeFfHhjLlMmNrTvwXxyZC:G:g:o:O:p:q:s:t:U:u:',
+      long: 'cols= format= forest headers no-headers pid= ppid= sort= user=',
+      isHarmless: true,
+    },
+    pwd: { short: 'LP', isHarmless: true },
+    readlink: {
+      short: 'efmnqsvz',
+      long: 'canonicalize canonicalize-existing canonicalize-missing no-newline zero',
+      isHarmless: true,
+    },
+    realpath: {
+      short: 'eLmPqsz',
+      long:
+        'canonicalize-existing canonicalize-missing logical no-symlinks physical quiet ' +
+        'relative-base= relative-to= strip zero',
+      isHarmless: true,
+    },
+    rg: {
+      short: 'acFHhIiLlNnoPpqSsUuVvwx0.A:B:C:E:e:f:g:j:M:m:r:T:t:d:',
+      long:
+        'after-context= before-context= byte-offset case-sensitive color= colors= column ' +
+        'context= context-separator= count count-matches crlf encoding= engine= files ' +
+        'files-with-matches files-without-match fixed-strings follow glob= glob-case-insensitive ' +
+        'heading hidden iglob= ignore-case ignore-file= include-zero invert-match json ' +
+        'line-buffered line-number line-regexp max-columns= max-columns-preview max-count= ' +
+        'max-depth= max-filesize= multiline multiline-dotall no-config no-filename no-heading ' +
+        'no-ignore no-ignore-parent no-ignore-vcs no-line-number no-messages null null-data ' +
+        'one-file-system only-matching passthru path-separator= pcre2 pretty quiet regexp= ' +
+        'replace= smart-case sort= sortr= stats text threads= trim type= type-list type-not= ' +
+        'unrestricted version vimgrep with-filename word-regexp',
+    },
+    sed: { rule: 'sed' },
+    seq: {
+      short: 'f:s:w',
+      long: 'equal-width format= separator=',
+      allowsNumber: true,
+      isHarmless: true,
+    },
+    sha1sum: CHECKSUM,
+    sha256sum: CHECKSUM,
+    sha512sum: CHECKSUM,
+    sleep: PLAIN,
+    sort: {
+      short: 'bCcdfghiMmnRrsuVzk:t:S:',
+      long:
+        'check? dictionary-order field-separator= general-numeric-sort human-numeric-sort ' +
+        'ignore-case ignore-leading-blanks key= merge month-sort numeric-sort parallel= ' +
+        'random-sort reverse sort= stable unique version-sort zero-terminated',
+      rule: 'sort',
+    },
+    stat: {
+      short: 'c:f:Llnqrst:x',
+      long: 'dereference file-system format= printf= terse',
+      isHarmless: true,
+    },
+    strings: {
+      short: 'ade:fn:ot:w',
+      long: 'all bytes= encoding= print-file-name radix=',
+      allowsNumber: true,
+      isHarmless: true,
+    },
+    tac: { short: 'brs:', long: 'before regex separator=', isHarmless: true },
+    tail: {
+      short: 'c:Ffn:qrs:vz',
+      long: 'bytes= follow? lines= pid= quiet retry silent sleep-interval= verbose',
+      allowsNumber: true,
+      isHarmless: true,
+    },
+    test: { rule: 'test' },
+    tr: {
+      short: 'Ccdst',
+      long: 'complement delete squeeze-repeats truncate-set1',
+      isHarmless: true,
+    },
+    tree: {
+      short: 'aACDdfFghiJlnNpqQrsStuUvXxL:P:I:',
+      long:
+        'charset= dirsfirst du filelimit= filesfirst gitignore ignore-case inodes matchdirs ' +
+        'noreport prune si sort=',
+      rule: 'tree',
+    },
+    true: PLAIN,
+    type: { short: 'afPpt', isHarmless: true },
+    uname: {
+      short: 'aimnoprsv',
+      long: 'all kernel-name kernel-release kernel-version machine nodename operating-system',
+      isHarmless: true,
+    },
+    uniq: {
+      short: 'cDdiuzf:s:w:',
+      long:
+        'all-repeated? check-chars= count group? ignore-case repeated skip-chars= skip-fields= ' +
+        'unique zero-terminated',
+      rule: 'uniq',
+    },
+    wc: {
+      short: 'cLlmw',
+      long: 'bytes chars lines max-line-length total= words',
+      isHarmless: true,
+    },
+    uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
+    which: { short: 'as', long: 'all', isHarmless: true },
+    whoami: PLAIN,
+    // Has option words of its own, see below.
+    xxd: {},
+  }),
+);
+
+/** Whole words of `xxd`; the second list takes a value. */
+export const XXD_OPTIONS = /^-(?:[abeiEu]|p|ps|plain|[cgls]\d+)$/;
+export const XXD_OPTIONS_WITH_VALUE = /^-(?:[cgls]|cols|len|seek)$/;
+
+/** With any operand these change something. */
+export const WRITING_COMMANDS: ReadonlySet<string> = new Set(
+  'rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown install'.split(' '),
+);
+
+/** Tests and outputs of `find`. `=` ends those that take a value. */
+export const FIND_WORDS: ReadonlySet<string> = new Set(
+  (
+    '-H -L -P -E -s -x -O0 -O1 -O2 -O3 -a -and -o -or -not -true -false -amin= -anewer= -atime= ' +
+    '-cmin= -cnewer= -ctime= -d -daystart -depth -empty -executable -follow -fstype= -gid= ' +
+    '-group= -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -links= ' +
+    '-lname= -ls -maxdepth= -mindepth= -mmin= -mount -mtime= -name= -newer= -newermt= -newerct= ' +
+    '-newerat= -nogroup -noleaf -nouser -path= -perm= -print -print0 -printf= -prune -quit ' +
+    '-readable -regex= -regextype= -samefile= -size= -type= -uid= -used= -user= -wholename= ' +
+    '-writable -xdev -xtype='
+  ).split(' '),
+);
+
+const REVISION_OPTIONS =
+  'abbrev= abbrev-commit after= all all-match ancestry-path author= author-date-order before= ' +
+  'branches? cherry cherry-mark cherry-pick committer= count date= date-order decorate? ' +
+  'exclude= extended-regexp first-parent fixed-strings format= full-history glob= graph grep= ' +
+  'invert-grep left-only left-right max-count= max-parents= merges min-parents= name-only ' +
+  'no-abbrev-commit no-color no-decorate no-max-parents no-merges no-min-parents no-notes ' +
+  'no-walk? oneline parents perl-regexp pretty? regexp-ignore-case remotes? reverse right-only ' +
+  'show-pulls simplify-by-decoration simplify-merges since= skip= source sparse tags? ' +
+  'topo-order until= reflog walk-reflogs';
+const DIFF_OPTIONS =
+  'binary cached cc check color? color-moved? color-words? combined-all-paths compact-summary ' +
+  'cumulative diff-algorithm= diff-filter= dirstat? exit-code find-copies? find-copies-harder ' +
+  'find-object= find-renames? full-index function-context histogram ignore-all-space ' +
+  'ignore-blank-lines ignore-cr-at-eol ignore-space-at-eol ignore-space-change ' +
+  'ignore-submodules? inter-hunk-context= irreversible-delete merge-base minimal name-only ' +
+  'name-status no-color no-ext-diff no-index no-patch no-prefix no-renames no-textconv numstat ' +
+  'patch patch-with-stat patience pickaxe-all pickaxe-regex quiet raw relative? shortstat ' +
+  'staged stat? submodule? summary text unified= word-diff? word-diff-regex=';
+const DIFF_SHORT = 'abBcCDMpqRrstuwWzU:G:S:O:';
+
+/** The subcommands of `git` that only read. Some do so only where they list. */
+export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
+  Object.entries<ReadingCommand>({
+    blame: {
+      short: 'bcCeflL:MnpstwS:',
+      long:
+        'abbrev= color-by-age color-lines date= first-parent ignore-rev= incremental ' +
+        'line-porcelain no-abbrev porcelain reverse root score-debug show-email show-name ' +
+        'show-number show-stats since=',
+    },
+    branch: {
+      short: 'arvi',
+      long:
+        'abbrev= all color? column? contains= format= ignore-case list merged= no-color ' +
+        'no-column no-contains= no-merged= points-at= remotes show-current sort= verbose',
+    },
+    'cat-file': { short: 'epst' },
+    'check-ignore': { short: 'nqvz', long: 'no-index non-matching quiet verbose' },
+    config: {
+      short: 'lz',
+      long: 'get get-all get-regexp global list local name-only null show-origin show-scope system',
+    },
+    describe: {
+      long:
+        'abbrev= all always broken? candidates= contains dirty? exact-match exclude= ' +
+        'first-parent long match= tags',
+    },
+    diff: { short: DIFF_SHORT, long: DIFF_OPTIONS, allowsNumber: true },
+    'for-each-ref': {
+      long:
+        'color? contains= count= exclude= format= ignore-case merged= no-contains= no-merged= ' +
+        'points-at= sort=',
+    },
+    grep: {
+      short: 'aEFGHhIiLlnoPpqrvWwzA:B:C:e:f:m:',
+      long:
+        'after-context= all-match and or not basic-regexp before-context= break cached color? ' +
+        'column context= count exclude-standard extended-regexp files-with-matches ' +
+        'files-without-match fixed-strings full-name function-context heading ignore-case ' +
+        'invert-match line-number max-count= max-depth= name-only no-color no-exclude-standard ' +
+        'no-index null only-matching perl-regexp quiet recursive recurse-submodules ' +
+        'show-function text threads= untracked word-regexp',
+      allowsNumber: true,
+    },
+    log: {
+      short: `${DIFF_SHORT}EFgiPmn:L:`,
+      long: `${REVISION_OPTIONS} ${DIFF_OPTIONS} follow full-diff log-size no-mailmap use-mailmap`,
+      allowsNumber: true,
+    },
+    'ls-files': {
+      short: 'cdfikmorstuvzx:X:',
+      long:
+        'abbrev= cached deduplicate deleted directory eol error-unmatch exclude= ' +
+        'exclude-standard format= full-name ignored killed modified no-empty-directory others ' +
+        'recurse-submodules stage unmerged',
+    },
+    'ls-tree': {
+      short: 'drtlz',
+      long: 'abbrev? format= full-name full-tree long name-only name-status object-only',
+    },
+    'merge-base': { short: 'a', long: 'all fork-point independent is-ancestor octopus' },
+    reflog: { short: 'n:', long: `${REVISION_OPTIONS} no-color`, allowsNumber: true },
+    remote: { short: 'v', long: 'all push verbose' },
+    'rev-list': {
+      short: 'gn:',
+      long:
+        `${REVISION_OPTIONS} boundary children disk-usage? header missing= no-object-names ` +
+        'objects objects-edge timestamp',
+      allowsNumber: true,
+    },
+    'rev-parse': {
+      short: 'q',
+      long:
+        'abbrev-ref? absolute-git-dir all branches? default= exclude= git-common-dir git-dir ' +
+        'git-path= glob= is-bare-repository is-inside-git-dir is-inside-work-tree ' +
+        'is-shallow-repository path-format= quiet remotes? short? show-cdup show-object-format? ' +
+        'show-prefix show-superproject-working-tree show-toplevel symbolic symbolic-full-name ' +
+        'tags? verify',
+    },
+    shortlog: {
+      short: 'censw:',
+      long: `${REVISION_OPTIONS} email group= numbered summary`,
+      allowsNumber: true,
+    },
+    show: {
+      short: `${DIFF_SHORT}mn:L:`,
+      long: `${REVISION_OPTIONS} ${DIFF_OPTIONS} no-mailmap use-mailmap`,
+      allowsNumber: true,
+    },
+    stash: { short: 'n:', long: 'date= format= oneline', allowsNumber: true },
+    status: {
+      short: 'bsuvz',
+      long:
+        'ahead-behind branch column? find-renames? ignore-submodules? ignored? long ' +
+        'no-ahead-behind no-column no-renames porcelain? renames short show-stash ' +
+        'untracked-files? verbose',
+    },
+    tag: {
+      short: 'ln:',
+      long:
+        'color? column? contains= format= ignore-case list merged= no-column no-contains= ' +
+        'no-merged= points-at= sort=',
+    },
+    worktree: { short: 'vz', long: 'porcelain verbose' },
+  }),
+);

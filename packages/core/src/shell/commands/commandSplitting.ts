@@ -1,0 +1,164 @@
+// leaf
+import { readWordPieces, type ShellToken, scanShellTokens, type WordPiece } from './shellTokens.ts';
+
+export interface SimpleCommand {
+  start: number;
+  end: number;
+  /** As written, assignments included. */
+  words: string[];
+  /** A here-document has its delimiter as target. */
+  redirects: { operator: string; target: string | undefined }[];
+  /** The control operator behind it. */
+  endsWith: string;
+}
+
+/** The simple commands of a line, in order. Nothing when a quote stays open. */
+export function readSimpleCommands(line: string): SimpleCommand[] | undefined {
+  const tokens = scanShellTokens(line);
+  return tokens && groupIntoCommands(tokens);
+}
+
+/** Words that only give a line its structure (`if`, `{`, `!`) are no part of a command. */
+export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[] {
+  const commands: SimpleCommand[] = [];
+  let current: SimpleCommand | undefined;
+  for (const [index, token] of tokens.entries()) {
+    if (token.kind === 'heredoc') continue;
+    if (token.kind === 'control') {
+      if (current) current.endsWith = token.text;
+      current = undefined;
+      continue;
+    }
+    if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) continue;
+    if (!current) {
+      current = { start: token.start, end: 0, words: [], redirects: [], endsWith: '' };
+      commands.push(current);
+    }
+    current.end = token.end;
+    if (token.kind === 'redirect') {
+      const target = tokens[index + 1];
+      const text = target?.kind === 'word' ? target.text : undefined;
+      current.redirects.push({ operator: token.text, target: text });
+    } else if (tokens[index - 1]?.kind !== 'redirect') {
+      current.words.push(token.text);
+    }
+  }
+  return commands;
+}
+
+export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
+  '! { } if then elif else fi while until do done'.split(' '),
+);
+
+/** Exact pieces of the text, so that a caller can find them in it again. */
+export function splitCommands(command: string): string[] {
+  const commands = readSimpleCommands(command);
+  if (commands) return commands.map(({ start, end }) => command.slice(start, end));
+  // With an open quote nobody can tell where a command ends. Too many pieces are the safe side.
+  return command
+    .split(/[;&|\n]+/)
+    .map(piece => piece.trim())
+    .filter(Boolean);
+}
+
+/** Marks every word that the shell would compute with a NUL, so that it is no literal text. */
+export function normalizeTokens(segment: string): string[] {
+  const words = readPlainWords(segment);
+  if (!words) throw new Error('The command has an open quote.');
+  return words.map(word => renderWord(word, '\0'));
+}
+
+/** The words as a person would read them: variables as `$NAME`, globs as patterns. */
+export function parseShellSegment(segment: string): string[] | undefined {
+  return readPlainWords(segment)?.map(word => renderWord(word, '$').replace(/^\0/, ''));
+}
+
+export function getCommandRoot(command: string): string | undefined {
+  const line = command.trim();
+  if (!line) return undefined;
+  const expanded = resolveLeadingParameterExpansion(line);
+  if (expanded) return getLastComponent(expanded);
+  const words = readPlainWords(line);
+  if (words) {
+    const first = words.find(word => !isEnvAssignmentToken(word));
+    return first === undefined ? undefined : getLastComponent(renderWord(first, '$')) || undefined;
+  }
+  const quoted = /^"([^"]+)"|^'([^']+)'|^(\S+)/.exec(line);
+  return getLastComponent(quoted?.[1] ?? quoted?.[2] ?? quoted?.[3] ?? '') || undefined;
+}
+
+/** What `${EDITOR:-vim} notes` starts. Absent when the first word is anything but one variable. */
+export function resolveLeadingParameterExpansion(command: string): string | undefined {
+  const first = skipAssignments(command);
+  if (!first) return undefined;
+  const quoted = /^"(.*)"$/s.exec(first.token);
+  const expansion = PARAMETER_EXPANSION.exec(quoted?.[1] ?? first.token);
+  if (!expansion) return undefined;
+
+  const [, plainName, bracedName, operator, defaultWord = ''] = expansion;
+  const value = process.env[plainName ?? bracedName ?? ''];
+  const usesDefault = operator && (operator === ':-' ? !value : value === undefined);
+  const text = usesDefault ? stripSymmetricQuotes(defaultWord).value : (value ?? '');
+  if (quoted) return text || undefined;
+  const [field] = text.split(/[ \t\n]+/).filter(Boolean);
+  return field ?? getCommandRoot(first.rest);
+}
+
+const PARAMETER_EXPANSION = /^\$(?:([A-Za-z_]\w*)|\{([A-Za-z_]\w*)(?:(:-|-)([^}]*))?\})$/;
+
+export function stripSymmetricQuotes(text: string): { value: string; quote: '"' | "'" | '' } {
+  const value = text.trim();
+  for (const quote of ['"', "'"] as const) {
+    if (value.startsWith(quote) && value.endsWith(quote))
+      return { value: value.slice(1, -1), quote };
+  }
+  return { value, quote: '' };
+}
+
+export function isEnvAssignmentToken(word: string): boolean {
+  return /^[A-Za-z_]\w*(?:\[[^\]]*\])?\+?=/.test(word);
+}
+
+/** The first word with its quotes, and what follows it. */
+export function takeLeadingToken(text: string): { token: string; rest: string } | undefined {
+  const line = text.trimStart();
+  const first = (scanShellTokens(line) ?? [])[0];
+  return first?.kind === 'word' ? { token: first.text, rest: line.slice(first.end) } : undefined;
+}
+
+/** The first word that is no assignment. */
+export function skipAssignments(text: string): { token: string; rest: string } | undefined {
+  let first = takeLeadingToken(text);
+  while (first && isEnvAssignmentToken(first.token)) first = takeLeadingToken(first.rest);
+  return first;
+}
+
+/** Words with their quotes; operators are dropped, the files of redirections stay. */
+function readPlainWords(segment: string): string[] | undefined {
+  return scanShellTokens(segment)
+    ?.filter(token => token.kind === 'word')
+    .map(token => token.text);
+}
+
+function renderWord(word: string, variableMark: string): string {
+  const pieces = readWordPieces(word);
+  const text = pieces.map(piece => renderPiece(piece, variableMark)).join('');
+  return hasGlob(pieces) ? `\0${text}` : text;
+}
+
+function renderPiece({ kind, text }: WordPiece, variableMark: string): string {
+  if (kind === 'literal') return text;
+  if (kind === 'expansion') return variableMark + (/\w+/.exec(text)?.[0] ?? text.slice(1));
+  // Neither can be known. Only the reader for people shows them.
+  return variableMark === '$' ? text : variableMark + text;
+}
+
+/** A bracket without its partner is the command `[`. */
+export function hasGlob(pieces: readonly WordPiece[]): boolean {
+  const bare = pieces.filter(({ kind, quoted }) => kind === 'literal' && !quoted);
+  return /[*?]|\[.*\]/s.test(bare.map(piece => piece.text).join(''));
+}
+
+function getLastComponent(path: string): string {
+  return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+}

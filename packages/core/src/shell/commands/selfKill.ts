@@ -1,0 +1,142 @@
+/** Finds commands that would end this very process, and the work of the session with it. */
+import { basename } from 'node:path';
+import { parseShellSegment } from './commandSplitting.ts';
+import {
+  commandArguments,
+  getCommandSegments,
+  isOptionToken,
+  normalizeExecutableName,
+  takesNextWord,
+  unwrapExecutionPrefixes,
+} from './commandWrappers.ts';
+
+export function detectSelfKillCommand(command: string): boolean {
+  if (!/kill/i.test(command)) return false;
+  const segments = getCommandSegments(command);
+  return segments.some((segment, index) => {
+    const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
+    switch (normalizeExecutableName(words[0] ?? '')) {
+      case 'taskkill':
+        return taskkillTargetsSelf(words);
+      case 'killall':
+        return killallTargetsSelf(words);
+      case 'pkill':
+        return pkillTargetsSelf(words);
+      case 'kill':
+        return killTargetsSelf(words);
+      case 'pgrep':
+        return pkillTargetsSelf(words) && segments.slice(index + 1).some(xargsInvokesKill);
+      default:
+        return false;
+    }
+  });
+}
+
+function taskkillTargetsSelf(words: readonly string[]): boolean {
+  return words.some((word, index) => {
+    const [, option, attached] = /^[/-](im|fi|pid)(?::(.*))?$/is.exec(word) ?? [];
+    if (index === 0 || !option) return false;
+    const value = attached ?? words[index + 1] ?? '';
+    if (option.toLowerCase() === 'pid') return isOwnProcessId(value);
+    const image = option.toLowerCase() === 'im' ? value : IMAGE_FILTER.exec(value)?.[1];
+    return image !== undefined && matchesImage(image.trim());
+  });
+}
+
+const IMAGE_FILTER = /^\s*imagename\s+eq\s+(.+)$/i;
+
+/** `*` stands for any text, and letter case does not count. */
+function matchesImage(image: string): boolean {
+  const parts = image.split('*').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
+  const pattern = new RegExp(`^${parts.join('.*')}$`, 'i');
+  return getOwnNames().some(name => pattern.test(name) || pattern.test(`${name}.exe`));
+}
+
+function killallTargetsSelf(words: readonly string[]): boolean {
+  const names = commandArguments(words, KILLALL_OPTIONS_WITH_VALUE);
+  const usesPattern = words.some(word => /^(?:-[a-zA-Z]*r|--regexp)$/.test(word));
+  return names.some(name =>
+    usesPattern ? matchesAny(name, getOwnNames()) : getOwnNames().includes(basename(name)),
+  );
+}
+
+const KILLALL_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set(
+  '-s -u -y -o -n -Z --signal --user --younger-than --older-than --ns --context'.split(' '),
+);
+
+/** `pgrep` chooses its processes in the same way. */
+function pkillTargetsSelf(words: readonly string[]): boolean {
+  const patterns: string[] = [];
+  let matchesFullLine = false;
+  let matchesWhole = false;
+  for (let index = 1; index < words.length; index++) {
+    const word = words[index]!;
+    if (word === '--') {
+      patterns.push(...words.slice(index + 1));
+      break;
+    }
+    if (!isOptionToken(word)) {
+      patterns.push(word);
+      continue;
+    }
+    if (SIGNAL_NAME.test(word)) continue;
+    if (word === '--full' || /^-[a-z]*f[a-z]*$/.test(word)) matchesFullLine = true;
+    if (word === '--exact' || /^-[a-z]*x[a-z]*$/.test(word)) matchesWhole = true;
+    if (takesNextWord(word, PKILL_OPTIONS_WITH_VALUE)) index++;
+  }
+  const texts = matchesFullLine ? [getOwnCommandLine()] : getOwnNames();
+  return patterns.some(pattern => matchesAny(matchesWhole ? `^(?:${pattern})$` : pattern, texts));
+}
+
+const SIGNAL_NAME = /^-(?:\d+|[A-Z][A-Z]{2,}\d*)$/;
+const PKILL_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set(
+  (
+    '-d -F -g -G -P -q -r -s -t -u -U --signal --delimiter --pidfile --pgroup --group --parent ' +
+    '--queue --runstates --session --terminal --euid --uid --ns --nslist --cgroup --env'
+  ).split(' '),
+);
+
+function killTargetsSelf(words: readonly string[]): boolean {
+  // A lone `-1` is a signal without a process; behind another word it means every process.
+  const targets = words.slice(1).filter((word, index) => !isOptionToken(word) || index > 0);
+  return targets.some(word => word === '-1' || isOwnProcessId(word.replace(/^-/, '')));
+}
+
+/** The shell that runs the command is our child. */
+function isOwnProcessId(id: string): boolean {
+  return id === '$PPID' || id === String(process.pid) || id === String(process.ppid);
+}
+
+function xargsInvokesKill(segment: string): boolean {
+  const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
+  if (normalizeExecutableName(words[0] ?? '') !== 'xargs') return false;
+  const started = unwrapExecutionPrefixes(commandArguments(words, XARGS_OPTIONS_WITH_VALUE));
+  return normalizeExecutableName(started.find(word => !isOptionToken(word)) ?? '') === 'kill';
+}
+
+const XARGS_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set(
+  '-a -d -E -I -L -n -P -s --arg-file --delimiter --max-lines --max-args --max-procs --max-chars'.split(
+    ' ',
+  ),
+);
+
+/** What the system calls this process: its title, or the name of the runtime. */
+function getOwnNames(): string[] {
+  const runtime = basename(process.execPath).replace(/\.exe$/i, '');
+  const title = basename(process.title.split(' ')[0] ?? '');
+  return [...new Set([runtime, title, 'tarn'].filter(Boolean))];
+}
+
+function getOwnCommandLine(): string {
+  return [process.execPath, ...process.execArgv, ...process.argv.slice(1)].join(' ');
+}
+
+/** As `pkill` does it; a pattern that we can't read matches only as text. */
+function matchesAny(pattern: string, texts: readonly string[]): boolean {
+  try {
+    const expression = new RegExp(pattern);
+    return texts.some(text => expression.test(text));
+  } catch {
+    return texts.some(text => text.includes(pattern));
+  }
+}

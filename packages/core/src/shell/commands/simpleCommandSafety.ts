@@ -1,0 +1,361 @@
+/**
+ * Judges one simple command by its words. Both classifiers end here, the one over the syntax tree
+ * and the fallback without it.
+ */
+
+import {
+  type ArgumentRule,
+  FIND_WORDS,
+  GIT_SUBCOMMANDS,
+  READING_COMMANDS,
+  type ReadingCommand,
+  WRITING_COMMANDS,
+  XXD_OPTIONS,
+  XXD_OPTIONS_WITH_VALUE,
+} from './commandSafetyTables.ts';
+import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { getKnownProgramName } from './programName.ts';
+import { classifyAwkCommandSafety, classifySedCommandSafety } from './scriptSafety.ts';
+import { readShellWord, type ShellWord } from './shellWord.ts';
+
+/** `read-only` is a proof, `write` is certain, and everything else is `unknown`. */
+export type CommandSafety = 'read-only' | 'write' | 'unknown';
+
+export function mergeSafety(...verdicts: readonly CommandSafety[]): CommandSafety {
+  if (verdicts.includes('write')) return 'write';
+  return verdicts.includes('unknown') ? 'unknown' : 'read-only';
+}
+
+export function evaluateSimpleCommand({ words, redirects }: SimpleCommand): CommandSafety {
+  return mergeSafety(
+    evaluateCommandWords(words),
+    ...redirects.map(({ operator, target }) => evaluateRedirect(operator, target)),
+  );
+}
+
+/** An assignment by itself changes what the commands behind it do. */
+export function assignsForOthers(commands: readonly SimpleCommand[]): boolean {
+  const isAssignment = ({ words }: SimpleCommand) =>
+    words.length > 0 && words.every(isEnvAssignmentToken);
+  return commands.length > 1 && commands.some(isAssignment);
+}
+
+function evaluateCommandWords(words: readonly string[]): CommandSafety {
+  // `> f` and what follows `}` have none.
+  if (words.length === 0) return 'read-only';
+  if (words.every(isPlainAssignment)) return 'read-only';
+  // An assignment in front can choose the code that runs.
+  if (isEnvAssignmentToken(words[0]!)) return 'unknown';
+
+  const [program, ...args] = words.map(readShellWord);
+  const name = program?.value.includes('\0') ? undefined : getKnownProgramName(program!.value);
+  if (!name) return 'unknown';
+  if (WRITING_COMMANDS.has(name) && args.some(({ value }) => !value.startsWith('-')))
+    return 'write';
+  const command = READING_COMMANDS.get(name);
+  if (!command) return 'unknown';
+  const verdict = evaluateArguments(name, command, args);
+  return [program!, ...args].some(word => word.isUnsafe)
+    ? mergeSafety(verdict, 'unknown')
+    : verdict;
+}
+
+/** An index is evaluated, even in quotes. */
+function isPlainAssignment(word: string): boolean {
+  return /^[A-Za-z_]\w*\+?=(?!\()/.test(word) && !readShellWord(word).isUnsafe;
+}
+
+const WRITING_REDIRECTS: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>', '<>']);
+/** A here-document's text is judged where it stands. */
+const HEREDOC_REDIRECTS: ReadonlySet<string> = new Set(['<<', '<<-']);
+
+export function evaluateRedirect(operator: string, target: string | undefined): CommandSafety {
+  if (HEREDOC_REDIRECTS.has(operator)) return 'read-only';
+  if (WRITING_REDIRECTS.has(operator)) return 'write';
+  const isDuplicate = operator === '>&' || operator === '<&';
+  if (target === undefined) return 'unknown';
+  const { value, isUnsafe } = readShellWord(target);
+  if (isUnsafe) return 'unknown';
+  if (isDuplicate) {
+    if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
+    return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
+  }
+  // `bash` opens connections for `/dev/tcp/host/port`, and an expansion may bring any part of it.
+  const isDevice = /^\0?\/+dev\//.test(value) && !/^\/dev\/(?:null|stdin)$/.test(value);
+  if (isOnOtherComputer(value)) return 'unknown';
+  return operator === '<' && (isDevice || /\$\{\w+\W+[^}]/.test(target)) ? 'unknown' : 'read-only';
+}
+
+/** Windows would sign in there, and so hand over what is needed to find the user's password. */
+function isOnOtherComputer(path: string): boolean {
+  return process.platform === 'win32' && /^[\\/]{2}/.test(path);
+}
+
+function evaluateArguments(
+  name: string,
+  command: ReadingCommand,
+  args: readonly ShellWord[],
+): CommandSafety {
+  if (command.takesAnyText) return 'read-only';
+  if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
+  if (name === 'xxd') return evaluateXxd(args);
+  const texts = args.map(word => word.value);
+  const rule = command.rule && ARGUMENT_RULES[command.rule];
+  const first = rule?.(texts, args, name) ?? 'read-only';
+  // Rules without an option table have said everything.
+  if (first !== 'read-only' || (rule && !command.short && !command.long)) return first;
+  return readOperands(command, args) ? 'read-only' : 'unknown';
+}
+
+type Rule = (texts: string[], words: readonly ShellWord[], name: string) => CommandSafety;
+
+const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
+  awk: (texts, words) =>
+    words.some(mayChangeMeaning) || texts.some(mayBeConnection)
+      ? 'unknown'
+      : classifyAwkCommandSafety(texts),
+  command: ([option = '']) => (/^-[vV]$/.test(option) ? 'read-only' : 'unknown'),
+  date: (_, words) => {
+    // Any other operand sets the clock.
+    const operands = readOperands(READING_COMMANDS.get('date')!, words);
+    return operands?.every(({ value }) => value.startsWith('+')) ? 'read-only' : 'unknown';
+  },
+  find: (texts, words) =>
+    !words.some(mayChangeMeaning) && hasOnlyReadingFindWords(texts) ? 'read-only' : 'unknown',
+  git: (_, words) => evaluateGit(words),
+  printf: texts => {
+    // `-v` and `%n` assign a variable, and `PATH` is one.
+    const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;
+    return !/^-|\0/.test(format) && hasOnlyPrintingFormats(format) ? 'read-only' : 'unknown';
+  },
+  sed: (texts, words) =>
+    words.some(mayChangeMeaning) ? 'unknown' : classifySedCommandSafety(texts),
+  signal: (texts, _, name) => processSafety(name, texts),
+  sort: texts => evaluateOutputOption(texts) ?? 'read-only',
+  test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
+  tree: texts => {
+    // A letter behind `-L` is no value but one more option: `-Lo 2 file` writes.
+    if (texts.some(text => /^-\w*[LPI]\D/.test(text))) return 'unknown';
+    return evaluateOutputOption(texts, false) ?? 'read-only';
+  },
+  uniq: (texts, words) =>
+    words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
+};
+
+/** For GNU's `awk` the file `/inet/tcp/0/host/80` is a connection to that host. */
+function mayBeConnection(text: string): boolean {
+  return /\/inet[46]?\/|^\/[^/]*\0/.test(text);
+}
+
+function mayChangeMeaning({ mayBeOption }: ShellWord): boolean {
+  return mayBeOption;
+}
+
+/** The words that are no options. Nothing when there is an option that the table doesn't know. */
+function readOperands(
+  command: ReadingCommand,
+  args: readonly ShellWord[],
+): ShellWord[] | undefined {
+  const operands: ShellWord[] = [];
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    const { value } = word;
+    if (value === '--') {
+      operands.push(...args.slice(index + 1));
+      break;
+    }
+    if (word.mayBeOption) {
+      if (!command.isHarmless) return undefined;
+      operands.push(word);
+    } else if (!isOption(value)) {
+      operands.push(word);
+    } else if (!(command.allowsNumber && /^-\d+$/.test(value))) {
+      const kind = value.startsWith('--') ? matchLong(command, value) : matchShort(command, value);
+      if (!kind) return undefined;
+      if (kind === 'needs-value' && !isPlainValue(command, args[++index])) return undefined;
+    }
+  }
+  return operands;
+}
+
+function isOption(value: string): boolean {
+  return value.startsWith('-') && value !== '-';
+}
+
+/** Versions differ in which options take a value, so what looks like an option is never one. */
+function isPlainValue(command: ReadingCommand, word: ShellWord | undefined): boolean {
+  if (!word || (word.mayBeOption && !command.isHarmless)) return false;
+  return !isOption(word.value) || /^-\d+$/.test(word.value);
+}
+
+type OptionKind = 'complete' | 'needs-value' | undefined;
+
+function matchLong({ long = '' }: ReadingCommand, option: string): OptionKind {
+  const [, name = '', value] = /^--([^=]*)(=.*)?$/s.exec(option) ?? [];
+  const names = ` ${long} `;
+  if (!/^[\w-]+$/.test(name)) return undefined;
+  if (names.includes(` ${name}= `)) return value === undefined ? 'needs-value' : 'complete';
+  if (names.includes(` ${name}? `)) return 'complete';
+  return value === undefined && names.includes(` ${name} `) ? 'complete' : undefined;
+}
+
+function matchShort({ short = '' }: ReadingCommand, option: string): OptionKind {
+  for (let index = 1; index < option.length; index++) {
+    const position = option[index] === ':' ? -1 : short.indexOf(option[index]!);
+    if (position < 0) return undefined;
+    if (short[position + 1] === ':') return index + 1 < option.length ? 'complete' : 'needs-value';
+  }
+  return 'complete';
+}
+
+/** Absent when no option names an output file. */
+export function evaluateOutputOption(
+  args: readonly string[],
+  allowsLong = true,
+  allowsShort = true,
+): CommandSafety | undefined {
+  const terminator = args.indexOf('--');
+  const options = terminator < 0 ? args : args.slice(0, terminator);
+  for (const [index, option] of options.entries()) {
+    const isSeparate = (allowsShort && option === '-o') || (allowsLong && option === '--output');
+    if (isSeparate) return index + 1 < options.length ? 'write' : 'unknown';
+    if (allowsShort && option.startsWith('-o')) return 'write';
+    if (allowsLong && option.startsWith('--output=')) {
+      return option === '--output=' ? 'unknown' : 'write';
+    }
+  }
+  return undefined;
+}
+
+/** Its second operand is a file that it writes. */
+export function evaluateUniqSafety(args: readonly string[]): CommandSafety {
+  let operands = 0;
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    if (word === '--') {
+      operands += args.length - index - 1;
+      break;
+    }
+    if (!isOption(word)) operands++;
+    else if (UNIQ_OPTIONS_WITH_VALUE.test(word) && ++index >= args.length) return 'unknown';
+  }
+  return operands >= 2 ? 'write' : 'read-only';
+}
+
+const UNIQ_OPTIONS_WITH_VALUE = /^(?:-[cDdiuz]*[fsw]|--(?:skip-fields|skip-chars|check-chars))$/;
+
+/** So does `xxd`, which has option words of its own. */
+function evaluateXxd(args: readonly ShellWord[]): CommandSafety {
+  let operands = 0;
+  for (let index = 0; index < args.length; index++) {
+    const { value, mayBeOption, mayBeSeveral } = args[index]!;
+    if (mayBeOption || mayBeSeveral) return 'unknown';
+    if (!isOption(value)) operands++;
+    else if (XXD_OPTIONS_WITH_VALUE.test(value)) {
+      if (!/^\d+$/.test(args[++index]?.value ?? '')) return 'unknown';
+    } else if (!XXD_OPTIONS.test(value)) return 'unknown';
+  }
+  return operands >= 2 ? 'write' : 'read-only';
+}
+
+/**
+ * Signals change the process that gets them. Listing signals and asking whether a process lives
+ * are left to the user, since the forms differ between systems.
+ */
+export function processSafety(root: string, args: readonly string[]): CommandSafety {
+  const terminator = args.indexOf('--');
+  const options = terminator < 0 ? args : args.slice(0, terminator);
+  if (args.length === 0 || args.includes('--help')) return 'unknown';
+  if (options.some(option => /^(?:-h|-V|-help|-version|--version)$/.test(option))) return 'unknown';
+
+  const isSignalOption = (word: string | undefined) =>
+    word === '--signal' ||
+    (word === '-s' && root !== 'pkill') ||
+    (word === '-n' && root === 'kill');
+  const isUncertain = options.some((option, index) => {
+    const followsSignal = isSignalOption(options[index - 1]);
+    const isComputed = /[\0$`*?()[\]{}]/.test(option);
+    if (isComputed && (/^[-\0]/.test(option) || followsSignal)) return true;
+    if (/^-[lL0]|^--(?:[\w-]*list|table)(?:=|$)/.test(option)) return true;
+    if (followsSignal && ZERO_SIGNAL.test(option)) return true;
+    const attached = /^(?:--signal=|-)(.*)$/s.exec(option)?.[1] ?? '';
+    if (ZERO_SIGNAL.test(attached)) return true;
+    const shortForm =
+      root === 'kill' ? /^-[sn](.*)$/s : root === 'killall' ? /^-s(.*)$/s : undefined;
+    return ZERO_SIGNAL.test(shortForm?.exec(option)?.[1] ?? '');
+  });
+  return isUncertain ? 'unknown' : 'write';
+}
+
+const ZERO_SIGNAL = /^(?:SIG)?0+$/i;
+
+/** Every word with a dash must be known, also where it could only be the value of another. */
+export function hasOnlyReadingFindWords(args: readonly string[]): boolean {
+  for (let index = 0; index < args.length; index++) {
+    const word = args[index]!;
+    if (!isOption(word) || FIND_WORDS.has(word)) continue;
+    if (!FIND_WORDS.has(`${word}=`)) return false;
+    const value = args[index + 1];
+    if (value === undefined || (isOption(value) && !/^-\d+[a-zA-Z]?$/.test(value))) return false;
+    index++;
+  }
+  return true;
+}
+
+function hasOnlyPrintingFormats(format: string): boolean {
+  return !/%(?!%|[-+ #0-9.*']*(?:[bcdeEfFgGiosqQuxX]|\([^)]*\)T))/.test(
+    format.replaceAll('%%', ''),
+  );
+}
+
+/** `-v` evaluates the name of a variable, and a name may hold a substitution. */
+function isPlainTest(words: readonly ShellWord[]): boolean {
+  return words.every(({ value, mayBeSeveral }, index) => {
+    if (mayBeSeveral) return false;
+    if (value === ']') return index === words.length - 1;
+    if (/[`[]|\$\(/.test(value)) return false;
+    return !isOption(value) || TEST_OPERATORS.test(value);
+  });
+}
+
+const TEST_OPERATORS = /^-(?:[abcdefghkLnoOGNprsStuwxz]|eq|ne|lt|le|gt|ge|nt|ot|ef|\d+)$/;
+
+function evaluateGit(words: readonly ShellWord[]): CommandSafety {
+  const args = words[0]?.value === '--no-pager' ? words.slice(1) : words;
+  const subcommand = args[0];
+  const name = subcommand?.value ?? '';
+  if (args.length === 0 || (args.length === 1 && /^--(?:version|help)$/.test(name))) {
+    return 'read-only';
+  }
+  // An alias of the repository may have the same name in another letter case.
+  const command = GIT_SUBCOMMANDS.get(name);
+  if (!command) return 'unknown';
+  const rest = args.slice(1);
+  const texts = rest.map(word => word.value);
+  if (WRITING_GIT_OUTPUT.test(name)) {
+    const output = evaluateOutputOption(texts, true, false);
+    if (output) return output;
+  }
+  // These two start the program that checks signatures.
+  if (texts.some(text => /%G|signature/.test(text))) return 'unknown';
+  const operands = readOperands(command, rest)?.map(word => word.value);
+  if (!operands) return 'unknown';
+  return GIT_LISTING_FORMS[name]?.(operands, texts) === false ? 'unknown' : 'read-only';
+}
+
+/** With other words these subcommands change something. */
+const GIT_LISTING_FORMS: Readonly<
+  Record<string, (operands: readonly string[], texts: readonly string[]) => boolean>
+> = {
+  branch: (operands, texts) => operands.length === 0 || texts.includes('--list'),
+  config: (_, texts) => texts.some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)),
+  reflog: ([first = 'show']) => first === 'show',
+  remote: (operands, texts) =>
+    operands.length === 0 || (operands.length === 2 && texts[0] === 'get-url'),
+  stash: ([first]) => first === 'list',
+  tag: (operands, texts) =>
+    operands.length === 0 || texts.some(text => text === '-l' || text === '--list'),
+  worktree: ([first]) => first === 'list',
+};
+
+const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|show)$/;

@@ -1,0 +1,99 @@
+import type { OutputSize } from './executionTypes.ts';
+import { PlainTextDecoder } from './plainText.ts';
+
+export type OutputSource = 'stdout' | 'stderr';
+
+/** Keeps the beginning of what a command prints, counts the rest, and notices binary output. */
+export class OutputCapture implements OutputSize {
+  totalBytes = 0;
+  totalLines = 0;
+  isText = true;
+  readonly maxBytes: number;
+  private bytes = Buffer.alloc(0);
+  private length = 0;
+  private sniffed = 0;
+  /** Who wrote what: the bytes of both sources lie in the order in which they came. */
+  private readonly pieces: { source: OutputSource; length: number }[] = [];
+
+  constructor(maxBytes: number) {
+    this.maxBytes = maxBytes;
+  }
+
+  /** Gives true for the chunk with which the output turns out to be binary. */
+  add(chunk: Buffer, source: OutputSource = 'stdout'): boolean {
+    this.totalBytes += chunk.length;
+    this.totalLines += countLineFeeds(chunk);
+    this.keep(chunk.subarray(0, this.maxBytes - this.length), source);
+    if (!this.isText || this.sniffed >= SNIFFED_BYTES) return false;
+    const sample = chunk.subarray(0, SNIFFED_BYTES - this.sniffed);
+    this.sniffed += sample.length;
+    this.isText = !sample.includes(0);
+    return !this.isText;
+  }
+
+  get wasExceeded(): boolean {
+    return this.totalBytes > this.maxBytes;
+  }
+
+  getRaw(): Buffer {
+    return this.bytes.subarray(0, this.length);
+  }
+
+  /** All plain text of one source. */
+  getText(source: OutputSource = 'stdout'): string {
+    const decoder = new PlainTextDecoder();
+    const texts = [...this.readPieces()]
+      .filter(piece => piece.source === source)
+      .map(piece => decoder.write(piece.bytes));
+    return texts.join('') + decoder.end();
+  }
+
+  /**
+   * The plain text of both in the order in which it came. The decoders go on exactly where it ends,
+   * be it inside a character.
+   */
+  getTextSoFar(): { text: string; decoders: Record<OutputSource, PlainTextDecoder> } {
+    const decoders = { stdout: new PlainTextDecoder(), stderr: new PlainTextDecoder() };
+    const texts = [...this.readPieces()].map(it => decoders[it.source].write(it.bytes));
+    return { text: texts.join(''), decoders };
+  }
+
+  private *readPieces(): Generator<{ source: OutputSource; bytes: Buffer }> {
+    let start = 0;
+    for (const { source, length } of this.pieces) {
+      const end = start + length;
+      // In slices, because each step of the decoding makes a text of the same size.
+      for (; start < end; start += SLICE_BYTES) {
+        yield { source, bytes: this.bytes.subarray(start, Math.min(start + SLICE_BYTES, end)) };
+      }
+      start = end;
+    }
+  }
+
+  private keep(chunk: Buffer, source: OutputSource): void {
+    if (chunk.length === 0) return;
+    const needed = this.length + chunk.length;
+    if (needed > this.bytes.length) {
+      // Memory that nobody has written to costs nothing, and copies of copies would.
+      const size = needed > SMALL_OUTPUT_BYTES ? this.maxBytes : SMALL_OUTPUT_BYTES;
+      const larger = Buffer.allocUnsafeSlow(Math.min(size, this.maxBytes));
+      this.bytes.copy(larger, 0, 0, this.length);
+      this.bytes = larger;
+    }
+    chunk.copy(this.bytes, this.length);
+    this.length = needed;
+    const last = this.pieces.at(-1);
+    if (last?.source === source) last.length += chunk.length;
+    else this.pieces.push({ source, length: chunk.length });
+  }
+}
+
+function countLineFeeds(chunk: Buffer): number {
+  let count = 0;
+  for (let at = chunk.indexOf(10); at >= 0; at = chunk.indexOf(10, at + 1)) count++;
+  return count;
+}
+
+const SNIFFED_BYTES = 4_096;
+const SMALL_OUTPUT_BYTES = 65_536;
+const SLICE_BYTES = 262_144;

@@ -1,0 +1,159 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Terminal } from '@xterm/headless';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { registerCleanup, registerSyncCleanup } from '../../runtime/exitCleanup.ts';
+import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+
+/** The part of a pseudo-terminal that others use while a command runs in it. */
+export interface RunningTerminal {
+  ptyProcess: {
+    write(text: string): void;
+    resize(columns: number, rows: number): void;
+    kill(): void;
+  };
+  headlessTerminal: Terminal;
+  /** Shows the caller what is visible now. */
+  refresh(): void;
+}
+
+export const activePtys = new Map<number, RunningTerminal>();
+
+/** Leaders of process groups, those in the background included. */
+export const activeChildProcesses = new Set<number>();
+
+/** Groups that were told to end and may still hold a program that doesn't listen. */
+const endingGroups = new Set<number>();
+
+export interface KillOptions {
+  graceMs: number;
+  /** For a process that can't be reached through its group. */
+  killDirectly: () => void;
+}
+
+/** Ends a process with everything it started. */
+export function endProcessGroup(pid: number, { graceMs, killDirectly }: KillOptions): void {
+  if (process.platform === 'win32') {
+    endWindowsTree(pid, killDirectly);
+    return;
+  }
+  try {
+    process.kill(-pid, 'SIGTERM');
+  } catch {
+    killDirectly();
+    return;
+  }
+  void killWhatStays(pid, graceMs);
+}
+
+/** The same for a command in the background. Gives a message when it can't be ended. */
+export function stopInBackground(pid: number): string | undefined {
+  let problem: string | undefined;
+  const killDirectly = () => {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch (error) {
+      const isGone = isNodeError(error) && error.code === 'ESRCH';
+      if (!isGone) problem = getErrorMessage(error);
+    }
+  };
+  endProcessGroup(pid, { graceMs: BACKGROUND_GRACE_MS, killDirectly });
+  return problem;
+}
+
+/**
+ * The leader may have gone while a program that it started ignores the request to end. The number
+ * of a group is not given away again as long as it has a member.
+ */
+async function killWhatStays(pid: number, graceMs: number): Promise<void> {
+  endingGroups.add(pid);
+  const end = Date.now() + graceMs;
+  while (isGroupAlive(pid)) {
+    if (Date.now() >= end) {
+      killGroup(pid);
+      break;
+    }
+    await delay(LOOK_AGAIN_MS, undefined, { ref: false });
+  }
+  endingGroups.delete(pid);
+}
+
+function endWindowsTree(pid: number, killDirectly: () => void): void {
+  const fail = (cause: string) => {
+    log.warn(`taskkill for process ${pid} ${cause}; killing it directly.`);
+    killDirectly();
+  };
+  const taskkill = spawn('taskkill', ['/f', '/t', '/pid', String(pid)], {
+    stdio: 'ignore',
+    windowsHide: true,
+  });
+  taskkill.on('error', error => fail(`failed to launch (${getErrorMessage(error)})`));
+  taskkill.on('exit', code => {
+    if (code !== 0) fail(`exited ${code}`);
+  });
+}
+
+export function isGroupAlive(pid: number): boolean {
+  try {
+    process.kill(process.platform === 'win32' ? pid : -pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** For the end of this process: nothing waits any more. */
+export function killRunningProcesses(): void {
+  for (const [pid, { ptyProcess, headlessTerminal }] of activePtys) {
+    killGroup(pid);
+    quietly(() => ptyProcess.kill());
+    quietly(() => headlessTerminal.dispose());
+  }
+  for (const pid of [...activeChildProcesses, ...endingGroups]) killGroup(pid);
+  activePtys.clear();
+  activeChildProcesses.clear();
+  endingGroups.clear();
+}
+
+function killGroup(pid: number): void {
+  if (process.platform === 'win32') {
+    spawnSync('taskkill', ['/f', '/t', '/pid', String(pid)], {
+      stdio: 'ignore',
+      windowsHide: true,
+    });
+    return;
+  }
+  quietly(() => process.kill(-pid, 'SIGKILL'));
+}
+
+/**
+ * Lets no command outlive this process. Sessions call it before they register their own end, so
+ * that commands in the background are first asked to stop by the session they belong to.
+ */
+export function endCommandsAtExit(): void {
+  if (isRegistered) return;
+  isRegistered = true;
+  registerSyncCleanup(killRunningProcesses);
+  registerCleanup(async () => {
+    for (const pid of [...activePtys.keys(), ...activeChildProcesses]) {
+      endProcessGroup(pid, { graceMs: EXIT_GRACE_MS, killDirectly: () => {} });
+    }
+    const end = Date.now() + EXIT_GRACE_MS;
+    while (Date.now() < end && [...endingGroups].some(isGroupAlive)) await delay(LOOK_AGAIN_MS);
+  });
+}
+
+let isRegistered = false;
+
+function quietly(act: () => void): void {
+  try {
+    act();
+  } catch {
+    // It has just ended.
+  }
+}
+
+const LOOK_AGAIN_MS = 50;
+const BACKGROUND_GRACE_MS = 5_000;
+const EXIT_GRACE_MS = 2_000;
+const log = createDebugLogger('SHELL');

@@ -1,0 +1,113 @@
+import { accessSync, closeSync, constants, openSync, readSync, statSync } from 'node:fs';
+import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
+import { readSessionModel } from '../../runtime/sessionModels.ts';
+import type { ShellExecutionSettings, ShellSession } from './executionTypes.ts';
+import type { ShellConfiguration } from './shellConfiguration.ts';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/** What a command finds in its environment. */
+export function buildShellEnvironment(
+  { pager }: ShellExecutionSettings = {},
+  session?: ShellSession,
+): NodeJS.ProcessEnv {
+  // One process may serve several sessions, each with a model of its own.
+  const model = session && readSessionModel(session.id);
+  return scrubChildEnvironment(normalizePathEnvForWindows(process.env), {
+    // In a terminal git would start the pager that the repository's configuration names.
+    ...getShellPagerEnv(pager, { includeGitPager: true }),
+    ...(session && {
+      TARN_CODE_SESSION_ID: session.id,
+      TARN_CODE_PROJECT_DIR: session.projectDir,
+    }),
+    ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
+  });
+}
+
+export interface PagerOptions {
+  platform?: NodeJS.Platform;
+  includeGitPager?: boolean;
+}
+
+/** An empty pager switches paging off. */
+export function getShellPagerEnv(
+  pager?: string,
+  { platform = process.platform, includeGitPager = false }: PagerOptions = {},
+): { PAGER: string; GIT_PAGER?: string } {
+  const value = pager ?? (platform === 'win32' ? '' : 'cat');
+  return { PAGER: value, ...(includeGitPager && { GIT_PAGER: value }) };
+}
+
+/** Joins `Path`, `PATH` and whatever else there is: a child would see only one of them. */
+export function normalizePathEnvForWindows(
+  env: Environment,
+  platform: NodeJS.Platform = process.platform,
+): NodeJS.ProcessEnv {
+  if (platform !== 'win32') return env;
+  const result: NodeJS.ProcessEnv = { ...env };
+  const keys = Object.keys(env).filter(key => key.toLowerCase() === 'path');
+  if (keys.length === 0) return result;
+  const merged = mergeWindowsPathValues(env, keys.sort());
+  for (const key of keys) delete result[key];
+  if (merged !== undefined) result['PATH'] = merged;
+  return result;
+}
+
+export function mergeWindowsPathValues(
+  env: Environment,
+  keys: readonly string[],
+): string | undefined {
+  const fingerprint = JSON.stringify(keys.map(key => [key, env[key]]));
+  if (merge?.fingerprint !== fingerprint) {
+    const entries = keys.flatMap(key => env[key]?.split(';') ?? []);
+    const value = entries.length > 0 ? [...new Set(entries)].join(';') : undefined;
+    merge = { fingerprint, value };
+  }
+  return merge.value;
+}
+
+let merge: { fingerprint: string; value: string | undefined } | undefined;
+
+/** Whether a file can't be started by its path alone. Asked once for each path. */
+export function isUnusableScriptEntry(path: string): boolean {
+  const known = unusableEntries.get(path);
+  if (known !== undefined) return known;
+  const verdict = examineScriptEntry(path);
+  unusableEntries.set(path, verdict);
+  return verdict;
+}
+
+const unusableEntries = new Map<string, boolean>();
+
+function examineScriptEntry(path: string): boolean {
+  try {
+    if (!statSync(path).isFile()) return true;
+    accessSync(path, constants.X_OK);
+    const file = openSync(path, 'r');
+    try {
+      const start = Buffer.alloc(2);
+      readSync(file, start, 0, 2, 0);
+      return start.toString('latin1') !== '#!' && SCRIPT_NAME.test(path);
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    return true;
+  }
+}
+
+const SCRIPT_NAME = /\.[cm]?[jt]sx?$/i;
+
+/** Has the shell print UTF-8, whatever the system's own character set is. */
+export function applyUtf8Prefix(
+  command: string,
+  shell: ShellConfiguration['shell'],
+  platform: NodeJS.Platform = process.platform,
+): string {
+  if (platform !== 'win32' || shell === 'bash') return command;
+  if (shell === 'cmd') return `${CODE_PAGE_PROGRAM} 65001 >nul 2>nul & ${command}`;
+  return `[Console]::OutputEncoding=[System.Text.Encoding]::UTF8;${command}`;
+}
+
+// By its full path: the search path may lead to a program of the project.
+const CODE_PAGE_PROGRAM = '%SystemRoot%\\System32\\chcp.com';

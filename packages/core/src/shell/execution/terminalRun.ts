@@ -1,0 +1,291 @@
+import type { TextDecoder } from 'node:util';
+import type { IDisposable, IPty } from '@lydell/node-pty';
+import type { Terminal } from '@xterm/headless';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getShellAbortReasonKind } from './abortReason.ts';
+import type {
+  ShellExecutionHandle,
+  ShellExecutionRequest,
+  ShellExecutionResult,
+  ShellExit,
+} from './executionTypes.ts';
+import { LiveOutput } from './liveOutput.ts';
+import { OutputCapture } from './outputCapture.ts';
+import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
+import { createOutputDecoder, PlainTextDecoder } from './plainText.ts';
+import { PromotedOutput } from './promotedOutput.ts';
+import { activeChildProcesses, activePtys, endProcessGroup } from './runningProcesses.ts';
+import { buildShellEnvironment } from './shellEnvironment.ts';
+import { getShellStart } from './shellStart.ts';
+import { TerminalHold } from './terminalHold.ts';
+import { loadXtermHeadless, renderTerminalView, serializeTerminalToText } from './terminalText.ts';
+
+/** The module's types leave out what every Unix terminal of it has. */
+interface PtyProcess extends IPty {
+  readonly ptsName?: string;
+  on?(event: 'error', listener: (error: unknown) => void): void;
+  removeListener?(event: 'error', listener: (error: unknown) => void): void;
+}
+
+type PtyModule = Pick<typeof import('@lydell/node-pty'), 'spawn'>;
+
+/**
+ * The native module that makes pseudo-terminals. There is none on some platforms, and
+ * `TARN_CODE_NO_TERMINAL=1` does without it; everything works all the same.
+ */
+export function loadTerminalModule(): Promise<PtyModule | undefined> {
+  if (process.env['TARN_CODE_NO_TERMINAL'] === '1') return Promise.resolve(undefined);
+  terminalModule ??= import('@lydell/node-pty').catch(error => {
+    log.warn(`Commands run without a terminal: ${getErrorMessage(error)}`);
+    return undefined;
+  });
+  return terminalModule;
+}
+
+let terminalModule: Promise<PtyModule | undefined> | undefined;
+
+/** Runs a command in a terminal that nobody sees. Fails when there is no terminal to be had. */
+export async function runInTerminal(
+  request: ShellExecutionRequest,
+  { spawn }: PtyModule,
+): Promise<ShellExecutionHandle> {
+  const HeadlessTerminal = await loadXtermHeadless();
+  const { command, directory, settings, session } = request;
+  const size = {
+    cols: settings?.terminalWidth || DEFAULT_COLUMNS,
+    rows: settings?.terminalHeight || DEFAULT_ROWS,
+  };
+  const { executable, args, isVerbatim } = getShellStart(command);
+  const ptyProcess = spawn(executable, isVerbatim ? args.join(' ') : args, {
+    ...size,
+    name: 'xterm-256color',
+    cwd: directory,
+    env: buildShellEnvironment(settings, session),
+    // Raw bytes: a decoder of its own would cut characters of other character sets.
+    encoding: null,
+  });
+  const terminal = new HeadlessTerminal({
+    ...size,
+    scrollback: SCROLLBACK_LINES,
+    allowProposedApi: true,
+  });
+  const run = new TerminalRun(request, ptyProcess, terminal);
+  return {
+    pid: ptyProcess.pid,
+    result: run.result,
+    listenAfterPromotion: listeners => run.promoted.attach(listeners),
+  };
+}
+
+class TerminalRun {
+  readonly result: Promise<ShellExecutionResult>;
+  readonly promoted: PromotedOutput;
+  private readonly request: ShellExecutionRequest;
+  private readonly pty: PtyProcess;
+  private readonly terminal: Terminal;
+  private readonly capture: OutputCapture;
+  private readonly live: LiveOutput;
+  private readonly hold: TerminalHold;
+  private readonly subscriptions: IDisposable[];
+  private decoder: TextDecoder | undefined;
+  private laterDecoder = new PlainTextDecoder();
+  /** Bytes that the emulator has not taken in yet. */
+  private pendingBytes = 0;
+  private hasSkipped = false;
+  private isPromoted = false;
+  private hasExited = false;
+  /** What is left in the terminal has to be read at once. */
+  private mustHurry = false;
+  private isCancelled = false;
+  private resolve: (result: ShellExecutionResult) => void = () => {};
+
+  constructor(request: ShellExecutionRequest, pty: PtyProcess, terminal: Terminal) {
+    const { settings, signal } = request;
+    this.request = request;
+    this.pty = pty;
+    this.terminal = terminal;
+    this.capture = new OutputCapture(getMaxBufferedOutputBytes(settings?.maxBufferedOutputBytes));
+    this.live = new LiveOutput(() => this.showView());
+    this.promoted = new PromotedOutput(pty);
+    this.result = new Promise(resolve => {
+      this.resolve = resolve;
+    });
+    this.hold = new TerminalHold(pty.pid, pty.ptsName, () => {
+      this.mustHurry = true;
+      pty.resume();
+    });
+    // Without a listener of ours a broken terminal would end this process.
+    pty.on?.('error', onPtyError);
+    this.subscriptions = [
+      pty.onData(data => this.take(toBytes(data))),
+      pty.onExit(({ exitCode, signal: number }) =>
+        this.onExit(number ? { signal: number } : { exitCode }),
+      ),
+      // Programs ask the terminal, for example where the cursor is, and wait for the answer.
+      terminal.onData(answer => pty.write(answer)),
+    ];
+    activePtys.set(pty.pid, {
+      ptyProcess: pty,
+      headlessTerminal: terminal,
+      refresh: () => this.live.changed(),
+    });
+    if (signal.aborted) this.onAbort();
+    else signal.addEventListener('abort', this.onAbort, { once: true });
+  }
+
+  private take(chunk: Buffer): void {
+    this.hold.dataCame();
+    if (this.isPromoted) {
+      this.promoted.write(this.laterDecoder.write(chunk));
+      return;
+    }
+    const { capture, request } = this;
+    if (capture.add(chunk)) {
+      this.live.stop();
+      request.onOutput({ type: 'binary_detected' });
+    }
+    if (capture.isText) this.feedTerminal(chunk);
+    else request.onOutput({ type: 'binary_progress', bytesReceived: capture.totalBytes });
+  }
+
+  /** The emulator is slower than many a program. Without a pause the rest would pile up here. */
+  private feedTerminal(output: Buffer): void {
+    let chunk = output;
+    if (this.pendingBytes > MAX_PENDING_BYTES / 2 && this.isOnlyForShow()) {
+      this.hasSkipped = true;
+      return;
+    }
+    if (this.hasSkipped) {
+      this.hasSkipped = false;
+      this.decoder = undefined;
+      this.terminal.write('\x1b[0m\r\n');
+      chunk = output.subarray(output.indexOf(10) + 1);
+    }
+    this.decoder ??= createOutputDecoder(chunk);
+    this.pendingBytes += chunk.length;
+    if (this.pendingBytes > MAX_PENDING_BYTES && !this.mustHurry) this.pty.pause();
+    this.terminal.write(this.decoder.decode(chunk, { stream: true }), () => {
+      this.pendingBytes -= chunk.length;
+      if (this.pendingBytes <= MAX_PENDING_BYTES / 4) this.pty.resume();
+      if (!this.isPromoted) this.live.changed();
+    });
+  }
+
+  /** The result is made of the raw output, so the user may be shown a part of such a flood. */
+  private isOnlyForShow(): boolean {
+    return this.capture.wasExceeded && this.hasFullScrollback();
+  }
+
+  private hasFullScrollback(): boolean {
+    return this.terminal.buffer.normal.length >= SCROLLBACK_LINES + this.terminal.rows;
+  }
+
+  private showView(): void {
+    const { totalLines, totalBytes } = this.capture;
+    const chunk = renderTerminalView(this.terminal, this.request.settings?.showColor ?? false);
+    this.request.onOutput({ type: 'data', chunk, totalLines, totalBytes });
+  }
+
+  private readonly onAbort = (): void => {
+    if (this.hasExited) return;
+    const { pty } = this;
+    if (getShellAbortReasonKind(this.request.signal.reason) === 'background') {
+      this.promote();
+      return;
+    }
+    this.isCancelled = true;
+    const killDirectly = () => {
+      if (!this.hasExited) pty.kill();
+    };
+    endProcessGroup(pty.pid, { graceMs: KILL_GRACE_MS, killDirectly });
+  };
+
+  private promote(): void {
+    const { pid } = this.pty;
+    const { text, decoders } = this.capture.getTextSoFar();
+    this.laterDecoder = decoders.stdout;
+    this.isPromoted = true;
+    this.live.stop();
+    this.pty.resume();
+    activePtys.delete(pid);
+    activeChildProcesses.add(pid);
+    this.resolve({ ...this.describe(text), isPromoted: true });
+  }
+
+  private onExit(exit: ShellExit): void {
+    this.hasExited = true;
+    this.hold.release();
+    this.request.signal.removeEventListener('abort', this.onAbort);
+    if (this.isPromoted) {
+      activeChildProcesses.delete(this.pty.pid);
+      this.promoted.write(this.laterDecoder.end());
+      this.release();
+      this.promoted.settle(exit);
+      return;
+    }
+    // Comes back when everything before it is on the screen.
+    this.terminal.write(this.decoder?.decode() ?? '', () => {
+      this.live.flush();
+      const result = { ...this.describe(this.readText()), ...exit };
+      this.release();
+      this.resolve(result);
+    });
+  }
+
+  /** What has left the scrollback is still there in the raw output. */
+  private readText(): string {
+    if (this.hasFullScrollback() || !this.capture.isText) return this.capture.getText().trimEnd();
+    return serializeTerminalToText(this.terminal);
+  }
+
+  private describe(text: string): ShellExecutionResult {
+    const { wasExceeded, totalBytes, maxBytes } = this.capture;
+    return {
+      rawOutput: this.capture.getRaw(),
+      output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
+      aborted: this.request.signal.aborted,
+      pid: this.pty.pid,
+      executionMethod: 'pty',
+    };
+  }
+
+  private release(): void {
+    this.live.stop();
+    const steps: [string, () => void][] = [
+      ...this.subscriptions.map(
+        it => ['a listener', () => it.dispose()] satisfies [string, () => void],
+      ),
+      ['the error listener', () => this.pty.removeListener?.('error', onPtyError)],
+      ['the emulator', () => this.terminal.dispose()],
+    ];
+    // Its console outlives the program there.
+    if (process.platform === 'win32' && !this.isCancelled) {
+      steps.push(['the console', () => this.pty.kill()]);
+    }
+    for (const [name, step] of steps) {
+      try {
+        step();
+      } catch (error) {
+        log.warn(`After a command, ${name} could not be released: ${getErrorMessage(error)}`);
+      }
+    }
+    activePtys.delete(this.pty.pid);
+  }
+}
+
+function onPtyError(error: unknown): void {
+  log.warn(`The terminal of a command failed: ${getErrorMessage(error)}`);
+}
+
+/** Without an encoding the module gives bytes, whatever its types say. */
+function toBytes(data: string | Buffer): Buffer {
+  return typeof data === 'string' ? Buffer.from(data) : data;
+}
+
+const DEFAULT_COLUMNS = 80;
+const DEFAULT_ROWS = 24;
+const SCROLLBACK_LINES = 5_000;
+const MAX_PENDING_BYTES = 256 * 1024;
+const KILL_GRACE_MS = 2_000;
+const log = createDebugLogger('SHELL');

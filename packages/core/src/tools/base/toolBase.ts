@@ -1,0 +1,183 @@
+import type { FunctionDeclaration } from '../../core/contentGenerator/contentGenerator.ts';
+import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
+import { getToolAliases } from './toolEnablement.ts';
+import type {
+  Kind,
+  PermissionDecision,
+  ToolCallConfirmationDetails,
+  ToolErrorType,
+  ToolLocation,
+  ToolResult,
+  ToolResultDisplay,
+} from './toolTypes.ts';
+
+export type ToolParams = object;
+export type OutputCallback = (output: ToolResultDisplay) => void;
+
+/** One validated call. It is built for a call, judged, executed at most once and never reused. */
+export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
+  readonly params: TParams;
+  /** Further names under which permission rules match this call. */
+  readonly permissionAliases?: readonly string[];
+  getDescription(): string;
+  toolLocations(): ToolLocation[];
+  getDefaultPermission(): Promise<PermissionDecision>;
+  requiresUserInteraction(): boolean;
+  canAutoApproveOnAllow(): boolean;
+  getConfirmationDetails(signal: AbortSignal): Promise<ToolCallConfirmationDetails>;
+  execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult>;
+  setCallId?(callId: string): void;
+  setPromptId?(promptId: string): void;
+}
+
+export abstract class BaseToolInvocation<TParams extends ToolParams>
+  implements ToolInvocation<TParams>
+{
+  readonly params: TParams;
+
+  constructor(params: TParams) {
+    this.params = params;
+  }
+
+  abstract getDescription(): string;
+  abstract execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult>;
+
+  toolLocations(): ToolLocation[] {
+    return [];
+  }
+
+  /** Tools that change anything answer for themselves. */
+  async getDefaultPermission(): Promise<PermissionDecision> {
+    return 'allow';
+  }
+
+  requiresUserInteraction(): boolean {
+    return false;
+  }
+
+  canAutoApproveOnAllow(): boolean {
+    return true;
+  }
+
+  /** A rule may turn any tool's `allow` into `ask`, so there is always something to show. */
+  async getConfirmationDetails(_signal: AbortSignal): Promise<ToolCallConfirmationDetails> {
+    return {
+      type: 'info',
+      title: `Confirm ${this.constructor.name.replace(/Invocation$/, '')}`,
+      prompt: this.getDescription(),
+      onConfirm: async () => {},
+    };
+  }
+}
+
+/** Describes a tool to the model and turns raw arguments into an invocation. */
+export interface DeclarativeTool<TParams extends ToolParams = ToolParams> {
+  readonly name: string;
+  readonly displayName: string;
+  readonly description: string;
+  readonly kind: Kind;
+  readonly parameterSchema: Record<string, unknown>;
+  /** The display text is Markdown. */
+  readonly isOutputMarkdown: boolean;
+  /** Streams live output while executing. */
+  readonly canUpdateOutput: boolean;
+  /** The declaration is withheld from the model until tool search reveals it. */
+  readonly shouldDefer: boolean;
+  /** The declaration is always sent, even if deferred. */
+  readonly alwaysLoad: boolean;
+  /** Words that tool search matches against. */
+  readonly searchHint: string | undefined;
+  readonly schema: FunctionDeclaration;
+  /** A cap on the characters that reach the model; the scheduler enforces it. */
+  readonly maxOutputChars?: number;
+  /** Which end of an over-long output is kept. */
+  readonly truncateKeep?: 'head' | 'tail';
+  build(args: Record<string, unknown>): ToolInvocation<TParams>;
+  /** What an automatic reviewer sees instead of the raw arguments. */
+  toAutoClassifierInput?(params: TParams): unknown;
+  dispose?(): void | Promise<void>;
+}
+
+export abstract class BaseDeclarativeTool<TParams extends ToolParams>
+  implements DeclarativeTool<TParams>
+{
+  readonly name: string;
+  readonly displayName: string;
+  readonly description: string;
+  readonly kind: Kind;
+  readonly parameterSchema: Record<string, unknown>;
+  readonly isOutputMarkdown: boolean;
+  readonly canUpdateOutput: boolean;
+  readonly shouldDefer: boolean;
+  readonly alwaysLoad: boolean;
+  readonly searchHint: string | undefined;
+
+  constructor(
+    name: string,
+    displayName: string,
+    description: string,
+    kind: Kind,
+    parameterSchema: Record<string, unknown>,
+    isOutputMarkdown = true,
+    canUpdateOutput = false,
+    shouldDefer = false,
+    alwaysLoad = false,
+    searchHint?: string,
+  ) {
+    this.name = name;
+    this.displayName = displayName;
+    this.description = description;
+    this.kind = kind;
+    this.parameterSchema = parameterSchema;
+    this.isOutputMarkdown = isOutputMarkdown;
+    this.canUpdateOutput = canUpdateOutput;
+    this.shouldDefer = shouldDefer;
+    this.alwaysLoad = alwaysLoad;
+    this.searchHint = searchHint;
+  }
+
+  get schema(): FunctionDeclaration {
+    return {
+      name: this.name,
+      description: this.description,
+      parametersJsonSchema: this.parameterSchema,
+    };
+  }
+
+  build(args: Record<string, unknown>): ToolInvocation<TParams> {
+    const message = this.validateToolParams(args);
+    if (message) throw new Error(message);
+    // The schema check above is what makes the raw arguments this tool's parameters.
+    return this.createInvocation(args as TParams);
+  }
+
+  /** Gives a message when the arguments don't pass. */
+  validateToolParams(args: Record<string, unknown>): string | null {
+    return (
+      SchemaValidator.validate(this.schema.parametersJsonSchema, args) ??
+      this.validateToolParamValues(args as TParams)
+    );
+  }
+
+  protected validateToolParamValues(_params: TParams): string | null {
+    return null;
+  }
+
+  protected abstract createInvocation(params: TParams): ToolInvocation<TParams>;
+}
+
+/** Thrown by a tool, while it is confirmed or executed, to fail with a kind that callers can read. */
+export class StructuredToolError extends Error {
+  readonly type: ToolErrorType;
+
+  constructor(message: string, type: ToolErrorType) {
+    super(message);
+    this.name = 'StructuredToolError';
+    this.type = type;
+  }
+}
+
+/** All names under which a hook matcher may name the tool. */
+export function getToolMatcherTargets(name: string): string[] {
+  return [name, ...getToolAliases(name).readable];
+}

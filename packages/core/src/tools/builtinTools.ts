@@ -1,0 +1,112 @@
+import type { Config } from '../config/config.ts';
+import { resolveInteractionMode } from '../core/prompts/interactionMode.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import type { DeclarativeTool } from './base/toolBase.ts';
+import { isToolEnabled } from './base/toolEnablement.ts';
+import { type BuiltinToolName, ToolNames } from './base/toolNames.ts';
+import type { ToolRegistry } from './base/toolRegistry.ts';
+
+/** One line for each tool that comes with the program. */
+export interface BuiltinTool {
+  name: BuiltinToolName;
+  /** Imports the tool's module when it is called, not before. */
+  load: (config: Config) => Promise<DeclarativeTool>;
+  /** Held back from the model until tool search finds it. */
+  deferred?: boolean;
+  /** Sent from the start, even when the tool or the user's rules hold it back. */
+  alwaysSent?: boolean;
+  /** Without it, every session has the tool. */
+  existsWhen?: (config: Config) => boolean;
+}
+
+/** The catalogue. */
+export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
+  {
+    name: ToolNames.SHELL,
+    load: async config => new (await import('./shell/shellTool.ts')).ShellTool(config),
+  },
+  {
+    name: ToolNames.READ_FILE,
+    load: async config => new (await import('./files/readFileTool.ts')).ReadFileTool(config),
+  },
+  {
+    name: ToolNames.LIST_DIRECTORY,
+    load: async config => new (await import('./search/listDirectoryTool.ts')).LSTool(config),
+  },
+  {
+    name: ToolNames.GLOB,
+    load: async config => new (await import('./search/globTool.ts')).GlobTool(config),
+  },
+  {
+    name: ToolNames.GREP_SEARCH,
+    load: async config => (await import('./search/grepTool.ts')).createGrepTool(config),
+  },
+  {
+    name: ToolNames.EDIT,
+    load: async config => new (await import('./files/editTool.ts')).EditTool(config),
+  },
+  {
+    name: ToolNames.WRITE_FILE,
+    load: async config => new (await import('./files/writeFileTool.ts')).WriteFileTool(config),
+  },
+  {
+    name: ToolNames.NOTEBOOK_EDIT,
+    load: async config =>
+      new (await import('./files/notebookEditTool.ts')).NotebookEditTool(config),
+  },
+  {
+    name: ToolNames.ASK_USER_QUESTION,
+    load: async config =>
+      new (await import('./askUserQuestionTool.ts')).AskUserQuestionTool(config),
+    // Nobody could answer.
+    existsWhen: config => resolveInteractionMode(config) !== 'headless',
+  },
+  {
+    name: ToolNames.TODO_WRITE,
+    load: async config => new (await import('./todo/todoWriteTool.ts')).TodoWriteTool(config),
+    existsWhen: config => config.isTodoWriteEnabled(),
+  },
+  {
+    name: ToolNames.RECORD_ARTIFACT,
+    load: async config =>
+      new (await import('./artifact/recordArtifactTool.ts')).RecordArtifactTool(config),
+    existsWhen: config => config.isRecordArtifactEnabled(),
+  },
+];
+
+/** Registers what this session may have. Nothing is loaded yet. */
+export async function registerBuiltinTools(
+  config: Config,
+  registry: ToolRegistry,
+  catalogue: readonly BuiltinTool[] = BUILTIN_TOOLS,
+): Promise<void> {
+  for (const { name, load, deferred, alwaysSent, existsWhen } of catalogue) {
+    if (existsWhen && !existsWhen(config)) continue;
+    if (!isToolEnabled(name, config.getCoreTools(), config.getExcludeTools())) continue;
+    const status = await readRegistrationStatus(config, name);
+    if (status === 'disabled') continue;
+    const factory = () => load(config);
+    if (deferred || status === 'deferred')
+      registry.registerPermissionDeferredFactory(name, factory);
+    else registry.registerFactory(name, factory);
+    if (alwaysSent) {
+      registry.revealDeferredTool(name);
+      registry.pinDeferredToolReveal(name);
+    }
+  }
+}
+
+type RegistrationStatus = 'registered' | 'deferred' | 'disabled';
+
+async function readRegistrationStatus(config: Config, name: string): Promise<RegistrationStatus> {
+  try {
+    const manager = config.getPermissionManager();
+    return manager ? await manager.getToolRegistrationStatus(name) : 'registered';
+  } catch (error) {
+    // A tool that nobody could judge is not offered.
+    log.warn(`Failed to check permissions for tool "${name}", skipping registration:`, error);
+    return 'disabled';
+  }
+}
+
+const log = createDebugLogger('TOOLS');

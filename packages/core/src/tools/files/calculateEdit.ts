@@ -1,0 +1,95 @@
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { StructuredToolError } from '../base/toolBase.ts';
+import { ToolErrorType } from '../base/toolTypes.ts';
+import { applyReplacement, findMatchedSlices, normalizeEditStrings } from './editMatching.ts';
+import {
+  assertPriorRead,
+  type CurrentText,
+  type FileChangeConfig,
+  readCurrentText,
+  toWorkingLines,
+} from './fileChange.ts';
+
+export interface EditParams {
+  file_path: string;
+  old_string: string;
+  new_string: string;
+  replace_all?: boolean;
+}
+
+export interface CalculatedEdit {
+  /** Null when there is no file. Lines end in LF, unless the file has both kinds. */
+  currentContent: string | null;
+  newContent: string;
+  meta?: CurrentText['meta'];
+  error?: { raw: string; type: ToolErrorType };
+}
+
+/** Works out what an edit makes of the file as it is now. Writes nothing. */
+export async function calculateEdit(
+  config: FileChangeConfig,
+  filePath: string,
+  params: EditParams,
+  signal?: AbortSignal,
+): Promise<CalculatedEdit> {
+  let current: CurrentText | undefined;
+  try {
+    await assertPriorRead(config, filePath, 'editing');
+    current = await readCurrentText(config, filePath, signal);
+  } catch (error) {
+    if (!(error instanceof StructuredToolError)) throw error;
+    return fail(null, getErrorMessage(error), error.type);
+  }
+  const meta = current?.meta;
+  const text = current ? toWorkingLines(current.content, meta) : null;
+  const oldString = toWorkingLines(params.old_string, meta);
+  const newString = toWorkingLines(params.new_string, meta);
+
+  if (!text && oldString === '') return { currentContent: text, newContent: newString, meta };
+  if (text === null) {
+    return fail(
+      null,
+      `${filePath} does not exist. To create it, leave old_string empty, or use write_file.`,
+      ToolErrorType.FILE_NOT_FOUND,
+    );
+  }
+  const fault = findFault(filePath, text, oldString, newString, params.replace_all ?? false);
+  if (fault) return fail(text, fault, ToolErrorType.INVALID_TOOL_PARAMS);
+  const applied = normalizeEditStrings(text, oldString, newString);
+  const newContent = applyReplacement(text, applied.oldString, applied.newString, false);
+  if (newContent === text) return fail(text, SAME_TEXT, ToolErrorType.INVALID_TOOL_PARAMS);
+  return { currentContent: text, newContent, meta };
+}
+
+function findFault(
+  filePath: string,
+  text: string,
+  oldString: string,
+  newString: string,
+  replaceAll: boolean,
+): string | undefined {
+  if (oldString === '') {
+    return `${filePath} already has text, so old_string must not be empty. To replace the whole file, use write_file.`;
+  }
+  if (oldString === newString) return SAME_TEXT;
+  const matches = findMatchedSlices(text, oldString);
+  const slice = matches[0]?.slice;
+  if (slice === undefined) {
+    return `old_string was not found in ${filePath}. Read the file again and quote its text exactly, with its indentation.`;
+  }
+  // The found text may stand elsewhere as a part of longer lines, and would be replaced there too.
+  const places = slice === oldString ? matches.length : text.split(slice).length - 1;
+  const count = Math.max(matches.length, places);
+  if (!replaceAll) {
+    if (count === 1) return undefined;
+    return `old_string was found ${count} times in ${filePath}. Add lines around it until it stands there only once, or set replace_all to change all of them.`;
+  }
+  if (places === matches.length && matches.every(match => match.slice === slice)) return undefined;
+  return `The ${count} places in ${filePath} that look like old_string differ in blanks or special characters. Change them one by one, with their exact text.`;
+}
+
+function fail(currentContent: string | null, raw: string, type: ToolErrorType): CalculatedEdit {
+  return { currentContent, newContent: currentContent ?? '', error: { raw, type } };
+}
+
+const SAME_TEXT = 'old_string and new_string are the same, so there is nothing to change.';

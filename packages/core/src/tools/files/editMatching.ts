@@ -1,0 +1,205 @@
+/**
+ * Finds the text that the model quotes. Models get typographic characters and trailing blanks
+ * wrong, but what is found is always the file's own text.
+ */
+import { safeLiteralReplace } from '../../utils/text/literalReplace.ts';
+
+export interface MatchedSlice {
+  /** The exact text of the file. */
+  slice: string;
+  /** The quote ends in a line break that the file doesn't have there. */
+  removedTrailingFinalEmptyLine: boolean;
+}
+
+export interface LineIndex {
+  /** Without their LF; a CR stays. */
+  lines: string[];
+  /** Where each line begins, and behind them the length of the text. */
+  offsets: number[];
+}
+
+type Transform = (line: string) => string;
+
+/** All places that match in the first way in which any place does. */
+export function findMatchedSlices(haystack: string, needle: string): MatchedSlice[] {
+  if (!needle) return [];
+  let positions = findPositions(haystack, needle);
+  if (positions.length === 0) {
+    positions = findPositions(normalizeBasicCharacters(haystack), normalizeBasicCharacters(needle));
+  }
+  if (positions.length === 0) return findLineMatches(haystack, needle);
+  return positions.map(position => ({
+    slice: haystack.slice(position, position + needle.length),
+    removedTrailingFinalEmptyLine: false,
+  }));
+}
+
+export function findMatchedSlice(haystack: string, needle: string): MatchedSlice | undefined {
+  return findMatchedSlices(haystack, needle)[0];
+}
+
+/** Gives the strings that do to the file what the model's own were meant to do. */
+export function normalizeEditStrings(
+  fileContent: string | null,
+  oldString: string,
+  newString: string,
+): { oldString: string; newString: string } {
+  const match = fileContent === null ? undefined : findMatchedSlice(fileContent, oldString);
+  if (!match) return { oldString, newString };
+  const { slice, removedTrailingFinalEmptyLine: isCut } = match;
+  const dropBreak = (text: string) => (isCut ? text.replace(/\n$/, '') : text);
+  return {
+    oldString: slice,
+    newString: keepUnchangedLines(slice, dropBreak(oldString), dropBreak(newString)),
+  };
+}
+
+export function applyReplacement(
+  currentContent: string | null,
+  oldString: string,
+  newString: string,
+  isNewFile: boolean,
+): string {
+  if (isNewFile) return newString;
+  if (currentContent === null) return oldString === '' ? newString : '';
+  return safeLiteralReplace(currentContent, oldString, newString);
+}
+
+/** The first line, from `start` on, at which the pattern's lines follow one another. */
+export function seekSequenceWithTransform(
+  lines: readonly string[],
+  pattern: readonly string[],
+  transform: Transform,
+  start = 0,
+): number | undefined {
+  for (let index = start; index + pattern.length <= lines.length; index++) {
+    const isMatch = pattern.every(
+      (line, offset) => transform(lines[index + offset] ?? '') === transform(line),
+    );
+    if (isMatch) return index;
+  }
+  return undefined;
+}
+
+export function buildLineIndex(text: string): LineIndex {
+  const lines = text.split('\n');
+  const offsets: number[] = [];
+  let offset = 0;
+  for (const line of lines) {
+    offsets.push(offset);
+    offset += line.length + 1;
+  }
+  return { lines, offsets: [...offsets, text.length] };
+}
+
+export function sliceFromLines(
+  text: string,
+  offsets: readonly number[],
+  lines: readonly string[],
+  startLine: number,
+  lineCount: number,
+  includeTrailingNewline: boolean,
+): string {
+  if (lineCount === 0) return includeTrailingNewline ? '\n' : '';
+  const lastLine = startLine + lineCount - 1;
+  const start = offsets[startLine] ?? text.length;
+  const end = (offsets[lastLine] ?? text.length) + (lines[lastLine]?.length ?? 0);
+  return text.slice(start, includeTrailingNewline ? (offsets[lastLine + 1] ?? text.length) : end);
+}
+
+/** One unit for one unit: positions stay the same. */
+export function normalizeBasicCharacters(text: string): string {
+  return text
+    .replace(/[\u2018-\u201b\u2032]/g, "'")
+    .replace(/[\u201c-\u201f\u2033]/g, '"')
+    .replace(/[\u2010-\u2015\u2212]/g, '-')
+    .replace(/[\u00a0\u2000-\u200a\u202f\u205f\u3000]/g, ' ');
+}
+
+/**
+ * Lines that the model quotes only for context stay as the file has them, with their own blanks and
+ * line ends. New lines among lines that end in CR LF end so too.
+ */
+function keepUnchangedLines(slice: string, oldString: string, newString: string): string {
+  // Whoever writes CR LF knows which line ends are wanted.
+  if (slice === oldString || newString.includes('\r\n')) return newString;
+  const held = slice.split('\n');
+  const quoted = oldString.split('\n');
+  const lines = newString.split('\n');
+  const most = Math.min(quoted.length, lines.length);
+  let atStart = 0;
+  while (atStart < most && quoted[atStart] === lines[atStart]) atStart++;
+  // What follows the last line break is no blank line, although it looks like one.
+  if (atStart === lines.length && lines.at(-1) === '' && quoted.length > atStart) atStart--;
+  let atEnd = 0;
+  while (atEnd < most - atStart && quoted.at(-1 - atEnd) === lines.at(-1 - atEnd)) atEnd++;
+
+  const needsCr = slice.includes('\r\n');
+  return lines
+    .map((line, index) => {
+      const isKept = index < atStart || index >= lines.length - atEnd;
+      const source = index < atStart ? index : index + held.length - lines.length;
+      const own = isKept ? (held[source] ?? line) : line;
+      if (index === lines.length - 1) return own.replace(/\r$/, '');
+      const hasOwnBreak = isKept && source < held.length - 1;
+      return hasOwnBreak || !needsCr ? own : `${own}\r`;
+    })
+    .join('\n');
+}
+
+/** Indentation always counts: the new text goes in as given, and has to fit. */
+function findLineMatches(haystack: string, needle: string): MatchedSlice[] {
+  const endsWithBreak = needle.endsWith('\n');
+  const pattern = (endsWithBreak ? needle.slice(0, -1) : needle).split('\n');
+  // Blank lines are everywhere.
+  if (pattern.every(line => line.trim() === '')) return [];
+  const index = buildLineIndex(haystack);
+  for (const includesBreak of endsWithBreak ? [true, false] : [false]) {
+    for (const transform of LINE_TRANSFORMS) {
+      const slices = findRuns(haystack, index, pattern, transform, includesBreak);
+      if (slices.length === 0) continue;
+      const removedTrailingFinalEmptyLine = endsWithBreak && !includesBreak;
+      return slices.map(slice => ({ slice, removedTrailingFinalEmptyLine }));
+    }
+  }
+  return [];
+}
+
+function findRuns(
+  text: string,
+  { lines, offsets }: LineIndex,
+  pattern: readonly string[],
+  transform: Transform,
+  includesBreak: boolean,
+): string[] {
+  const wanted = pattern.map(transform);
+  const slices: string[] = [];
+  let start = seekSequenceWithTransform(lines, wanted, transform);
+  while (start !== undefined) {
+    const end = start + pattern.length;
+    if (!includesBreak || end < lines.length) {
+      const slice = sliceFromLines(text, offsets, lines, start, pattern.length, includesBreak);
+      // The CR belongs to the line break, which stays.
+      slices.push(includesBreak ? slice : slice.replace(/\r$/, ''));
+    }
+    start = seekSequenceWithTransform(lines, wanted, transform, start + 1);
+  }
+  return slices;
+}
+
+/** Places may overlap: then it is not clear which one is meant. */
+function findPositions(text: string, wanted: string): number[] {
+  const positions: number[] = [];
+  let position = text.indexOf(wanted);
+  while (position >= 0) {
+    positions.push(position);
+    position = text.indexOf(wanted, position + 1);
+  }
+  return positions;
+}
+
+const dropTrailingBlanks: Transform = line => line.replace(/[ \t\r]+$/, '');
+const LINE_TRANSFORMS: readonly Transform[] = [
+  dropTrailingBlanks,
+  line => dropTrailingBlanks(normalizeBasicCharacters(line)),
+];

@@ -1,0 +1,109 @@
+import type { Config } from '../../config/config.ts';
+import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { type CalculatedEdit, calculateEdit, type EditParams } from './calculateEdit.ts';
+import { createFailure, describeChange, describePath, writeChangedText } from './fileChange.ts';
+import { FileChangeInvocation } from './fileChangeInvocation.ts';
+import { reportFileOperation } from './fileReport.ts';
+import { createModifyContext } from './modifyContext.ts';
+
+const DESCRIPTION = `Replaces a piece of text in a file. This is the tool for every change to an existing file; use ${ToolNames.WRITE_FILE} to create a file or to replace all of its text, and ${ToolNames.NOTEBOOK_EDIT} for Jupyter notebooks.
+
+- Read the file with ${ToolNames.READ_FILE} before its first edit, and again when an edit fails or somebody else has changed it.
+- Copy \`old_string\` exactly from the file, with all spaces and indentation. Take whole lines, and enough of them that they occur only once in the file; 2 to 4 lines are usually enough.
+- \`new_string\` goes in as given, so it needs the right indentation.
+- The file keeps its encoding and its line ends. Files above 50 MB can't be edited.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    file_path: {
+      type: 'string',
+      minLength: 1,
+      description: 'The file to change: an absolute path, or one relative to the working folder.',
+    },
+    old_string: {
+      type: 'string',
+      description: 'The text to replace. Empty only for a file that does not exist or is empty.',
+    },
+    new_string: { type: 'string', description: 'The text to put there. Empty to delete.' },
+    replace_all: {
+      type: 'boolean',
+      description: 'Replace every occurrence of old_string, for instance to rename a variable.',
+    },
+  },
+  required: ['file_path', 'old_string', 'new_string'],
+  additionalProperties: false,
+};
+
+export class EditTool extends BaseDeclarativeTool<EditParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(ToolNames.EDIT, ToolDisplayNames.EDIT, DESCRIPTION, Kind.Edit, SCHEMA);
+    this.config = config;
+  }
+
+  getModifyContext(signal: AbortSignal): ModifyContext<EditParams> {
+    return createModifyContext(
+      signal,
+      params => new EditToolInvocation(this.config, params),
+      (oldContent, editedContent, { file_path }) => ({
+        file_path,
+        old_string: oldContent,
+        new_string: editedContent,
+      }),
+    );
+  }
+
+  protected createInvocation(params: EditParams): EditToolInvocation {
+    return new EditToolInvocation(this.config, params);
+  }
+}
+
+export class EditToolInvocation extends FileChangeInvocation<EditParams> {
+  protected override readonly question = 'Confirm Edit';
+
+  constructor(config: Config, params: EditParams) {
+    super(config, params, params.file_path);
+  }
+
+  getDescription(): string {
+    const { old_string: oldString, new_string: newString } = this.params;
+    const shown = describePath(this.config, this.filePath);
+    if (oldString === '') return `Create ${shown}`;
+    return oldString === newString ? `No file changes to ${shown}` : shown;
+  }
+
+  async propose(signal: AbortSignal): Promise<CalculatedEdit> {
+    const edit = await this.calculateEdit(signal).catch(error => {
+      if (signal.aborted) throw error;
+      throw new Error(`Error preparing edit: ${getErrorMessage(error)}`, { cause: error });
+    });
+    if (edit.error) throw new StructuredToolError(edit.error.raw, edit.error.type);
+    return edit;
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const { currentContent, newContent, meta, error } = await this.calculateEdit(signal);
+    if (error) return createFailure(error.raw, error.type);
+    this.assertMayWrite(currentContent, signal);
+    await writeChangedText(this.config, this.filePath, newContent, meta, !currentContent);
+    const operation = currentContent === null ? 'create' : 'update';
+    reportFileOperation(this.config, ToolNames.EDIT, operation, this.filePath, newContent);
+
+    const { display, excerpt } = describeChange(this.filePath, currentContent, newContent);
+    const llmContent =
+      currentContent === null
+        ? `Created ${this.filePath}.`
+        : `Changed ${this.filePath}. The changed lines, with those around them:\n${excerpt}`;
+    return { llmContent, returnDisplay: display };
+  }
+
+  calculateEdit(signal: AbortSignal): Promise<CalculatedEdit> {
+    return calculateEdit(this.config, this.filePath, this.params, signal);
+  }
+}

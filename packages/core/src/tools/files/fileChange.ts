@@ -1,0 +1,223 @@
+/** What all tools that change a text file have in common, from the first look to the last byte. */
+import { mkdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { formatPatch } from 'diff';
+import { ApprovalMode } from '../../config/approvalMode.ts';
+import type { Config } from '../../config/config.ts';
+import { canBeRewritten } from '../../files/content/roundTrip.ts';
+import type { TextFileMeta } from '../../files/content/textEncoding.ts';
+import {
+  type FileSystemService,
+  StandardFileSystemService,
+} from '../../files/fileSystemService.ts';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
+import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
+import {
+  countChangedLines,
+  createPatchSmart,
+  structuredPatchSmart,
+} from '../../utils/text/smartPatch.ts';
+import { StructuredToolError } from '../base/toolBase.ts';
+import {
+  type EditConfirmationDetails,
+  type FileDiffDisplay,
+  ToolConfirmationOutcome,
+  ToolErrorType,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import { checkPriorRead, type PriorReadPurpose } from './priorRead.ts';
+
+export type FileChangeConfig = Pick<
+  Config,
+  | 'getTargetDir'
+  | 'getFileSystemService'
+  | 'getFileReadCache'
+  | 'getFileReadCacheDisabled'
+  | 'getFileHistoryService'
+  | 'setApprovalMode'
+>;
+
+export interface CurrentText {
+  content: string;
+  /** What writing needs to give the file back its form. */
+  meta: TextFileMeta;
+}
+
+/** Nothing when there is no file. Fails for what is no text that can be changed without loss. */
+export async function readCurrentText(
+  config: FileChangeConfig,
+  filePath: string,
+  signal?: AbortSignal,
+): Promise<CurrentText | undefined> {
+  const status = await stat(filePath).catch(ignoreMissingFile);
+  if (!status) return undefined;
+  if (!status.isFile()) {
+    const kind = status.isDirectory() ? 'a folder' : 'no regular file';
+    throw new StructuredToolError(`${filePath} is ${kind}.`, ToolErrorType.INVALID_TOOL_PARAMS);
+  }
+  if (status.size > MAX_CHANGED_BYTES) {
+    throw new StructuredToolError(
+      `${filePath} is too large for this tool: ${formatMemoryUsage(status.size)}, and the limit is ${formatMemoryUsage(MAX_CHANGED_BYTES)}. Change it with a shell command.`,
+      ToolErrorType.INVALID_TOOL_PARAMS,
+    );
+  }
+  const { content, _meta: meta } = await getFiles(config).readTextFile({ path: filePath, signal });
+  if (!(await canBeRewritten(filePath))) {
+    throw new StructuredToolError(
+      `${filePath} has bytes that are no text in its encoding, ${meta.encoding}, and writing it would destroy them. The file was not changed. Repair it first, or change it with a shell command that keeps bytes as they are.`,
+      ToolErrorType.EXECUTION_FAILED,
+    );
+  }
+  return { content, meta };
+}
+
+/** Texts are compared and changed with LF where the file service puts CR LF back. */
+export function toWorkingLines(text: string, meta: TextFileMeta | undefined): string {
+  return meta?.lineEnding === 'crlf' ? text.replaceAll('\r\n', '\n') : text;
+}
+
+/** Fails when the model has not seen what it is about to change. */
+export async function assertPriorRead(
+  config: FileChangeConfig,
+  filePath: string,
+  purpose: PriorReadPurpose,
+): Promise<void> {
+  if (config.getFileReadCacheDisabled()) return;
+  const check = await checkPriorRead(config.getFileReadCache(), filePath, purpose);
+  if (!check.ok) throw new StructuredToolError(check.rawMessage, check.type);
+}
+
+/** The user has approved the change of one text, and must not get that of another. */
+export function assertStillShown(
+  filePath: string,
+  shownText: string | null | undefined,
+  currentText: string | null,
+): void {
+  if (shownText === undefined || shownText === currentText) return;
+  throw new StructuredToolError(
+    `${filePath} has changed since its diff was approved, so nothing was written. Read the file again, then repeat the change on its current text.`,
+    ToolErrorType.INVALID_TOOL_PARAMS,
+  );
+}
+
+/** Keeps the old file for a rewind, writes the new one, and remembers that the model knows it. */
+export async function writeChangedText(
+  config: FileChangeConfig,
+  filePath: string,
+  content: string,
+  meta: TextFileMeta | undefined,
+  /** The model gave the whole text, and not just a part of it. */
+  isWholeText: boolean,
+): Promise<void> {
+  const cache = config.getFileReadCache();
+  const before = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  const known = before && cache.check(before);
+  const knewWhole = known !== undefined && 'entry' in known && known.entry.wasReadWhole;
+
+  await config.getFileHistoryService()?.trackEdit(filePath);
+  await ensureParentDirectoriesExist(filePath);
+  await getFiles(config).writeTextFile({ path: filePath, content, _meta: meta });
+
+  const after = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  if (!after) return;
+  if (isWholeText || !before) cache.recordWrite(filePath, after);
+  else cache.recordRead(filePath, after, { full: knewWhole, cacheable: false });
+}
+
+/** The next change of the file needs another look at it. */
+export async function forgetRead(config: FileChangeConfig, filePath: string): Promise<void> {
+  const status = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  if (status) config.getFileReadCache().invalidate(status);
+}
+
+export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
+  await mkdir(path.dirname(filePath), { recursive: true });
+}
+
+/** The path as people read it: relative inside the session's folder, and never long. */
+export function describePath(config: Pick<Config, 'getTargetDir'>, filePath: string): string {
+  const folder = config.getTargetDir();
+  return shortenPath(makeRelative(resolvePath(folder, filePath), folder));
+}
+
+export function createEditConfirmation(
+  config: FileChangeConfig,
+  title: string,
+  filePath: string,
+  originalContent: string | null,
+  newContent: string,
+): EditConfirmationDetails {
+  const fileName = path.basename(filePath);
+  return {
+    type: 'edit',
+    title: `${title}: ${describePath(config, filePath)}`,
+    fileName,
+    filePath,
+    fileDiff: createPatchSmart(fileName, originalContent ?? '', newContent, 'Current', 'Proposed'),
+    originalContent,
+    newContent,
+    onConfirm: async outcome => {
+      if (outcome === ToolConfirmationOutcome.ProceedAlways) {
+        config.setApprovalMode(ApprovalMode.AUTO_EDIT);
+      }
+    },
+  };
+}
+
+export interface DescribedChange {
+  display: FileDiffDisplay;
+  /** The changed places as they are now, with a little around them. */
+  excerpt: string;
+}
+
+export function describeChange(
+  filePath: string,
+  originalContent: string | null,
+  newContent: string,
+): DescribedChange {
+  const fileName = path.basename(filePath);
+  const before = originalContent ?? '';
+  const patch = structuredPatchSmart(fileName, before, newContent, 'Current', 'Proposed');
+  const places = patch.hunks.map(({ lines }) =>
+    lines.filter(line => /^[ +]/.test(line)).map(line => line.slice(1)),
+  );
+  return {
+    display: {
+      fileDiff: formatPatch(patch),
+      fileName,
+      originalContent,
+      newContent,
+      diffStat: countChangedLines(patch),
+    },
+    excerpt: joinPlaces(places),
+  };
+}
+
+export function createFailure(message: string, type: ToolErrorType): ToolResult {
+  return { llmContent: message, returnDisplay: message, error: { message, type } };
+}
+
+function joinPlaces(places: readonly string[][]): string {
+  const lines = places.flatMap((place, index) => (index > 0 ? ['[...]', ...place] : place));
+  const shown = lines
+    .slice(0, MAX_EXCERPT_LINES)
+    .map(line => (line.length > MAX_LINE_LENGTH ? `${cutText(line, MAX_LINE_LENGTH)}[...]` : line));
+  const left = lines.length - shown.length;
+  return [...shown, ...(left > 0 ? [`[${left} more lines]`] : [])].join('\n');
+}
+
+/** An editor or the daemon may have put its own service there. */
+function getFiles(config: FileChangeConfig): FileSystemService {
+  return config.getFileSystemService() ?? new StandardFileSystemService();
+}
+
+function ignoreMissingFile(error: unknown): undefined {
+  if (isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR')) return undefined;
+  throw error;
+}
+
+/** Beyond it, a diff that a person has to read is of no use, and takes very long. */
+const MAX_CHANGED_BYTES = 50 * 1024 * 1024;
+const MAX_EXCERPT_LINES = 100;
+const MAX_LINE_LENGTH = 500;

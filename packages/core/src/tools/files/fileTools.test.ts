@@ -1,0 +1,242 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { createFileHistoryService } from '../../config/operations/fileHistory.ts';
+import type { ModifiableDeclarativeTool } from '../../ide/modifyWithEditor.ts';
+import type { ToolInvocation } from '../base/toolBase.ts';
+import { StructuredToolError } from '../base/toolBase.ts';
+import { ToolConfirmationOutcome, type ToolResult } from '../base/toolTypes.ts';
+import { EditTool } from './editTool.ts';
+import { WriteFileTool } from './writeFileTool.ts';
+
+const { signal } = new AbortController();
+let folder: string;
+let config: Config;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'file-tools-'));
+  mkdirSync(join(folder, 'work'));
+  vi.stubEnv('TARN_HOME', join(folder, 'home'));
+  config = new Config({ targetDir: join(folder, 'work'), sessionId: 'session' });
+  config.createFileHistoryService = createFileHistoryService;
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+const UTF16 = Buffer.from('\ufeffone\r\ntwo\r\n', 'utf16le');
+const WINDOWS_1252 = Buffer.from('caf\xe9 \x93quoted\x94\nna\xefve\nend\n', 'latin1');
+
+test.each([
+  ['UTF-16 with mark and CR LF', UTF16, Buffer.from('\ufeffone\r\n2\r\nthree\r\n', 'utf16le')],
+  ['UTF-8 with mark', '\ufeffone\ntwo\n', '\ufeffone\n2\nthree\n'],
+  ['both kinds of line ends', 'one\r\ntwo\nlast\r', 'one\r\n2\nthree\nlast\r'],
+  ['line ends converted twice', 'one\r\r\ntwo\r\r\nlast', 'one\r\r\n2\nthree\r\r\nlast'],
+])('an edit keeps the form of a file: %s', async (_name, before, after) => {
+  write('a.txt', before);
+  const result = await edit('two', '2\nthree');
+  expect(result.llmContent).toContain('2\nthree');
+  expect(readFileSync(at('a.txt'))).toEqual(Buffer.from(after));
+});
+
+test('an edit leaves a Windows-1252 file in its encoding, or alone', async () => {
+  write('a.txt', WINDOWS_1252);
+  await edit('end', 'für immer');
+  const expected = WINDOWS_1252.toString('latin1').replace('end', 'f\xfcr immer');
+  expect(readFileSync(at('a.txt'), 'latin1')).toBe(expected);
+  await expect(edit('immer', '永遠')).rejects.toThrow("don't exist in the file's encoding");
+  expect(readFileSync(at('a.txt'), 'latin1')).toBe(expected);
+});
+
+test.each([
+  ['one stray byte in ASCII', 'one\n\xff\ntwo\n'],
+  ['one stray byte in UTF-8', 'h\xc3\xa9llo w\xc3\xb6rld\n\xe9\ntwo\n'],
+])('a file with bytes that are no text is refused: %s', async (_name, latin1) => {
+  write('a.txt', Buffer.from(latin1, 'latin1'));
+  expect((await attempt(() => edit('two', '2'))).message).toContain('bytes that are no text');
+  expect(readFileSync(at('a.txt'), 'latin1')).toBe(latin1);
+});
+
+test.each([
+  ['x', 'y', 'old_string was not found', 'invalid_tool_params'],
+  ['a', 'a', 'are the same', 'invalid_tool_params'],
+  ['a', 'b', 'found 3 times', 'invalid_tool_params'],
+  ['', 'b', 'use write_file', 'invalid_tool_params'],
+])('refuses to replace %j by %j', async (oldString, newString, message, type) => {
+  write('a.txt', 'a b a a');
+  expect(await attempt(() => edit(oldString, newString))).toEqual({
+    message: expect.stringContaining(message),
+    type,
+  });
+  expect(read('a.txt')).toBe('a b a a');
+});
+
+test('all occurrences are replaced only when they are the same text', async () => {
+  write('a.txt', 'a b a');
+  await edit('a', 'c', { replace_all: true });
+  expect(read('a.txt')).toBe('c b c');
+  write('a.txt', '“x”\n"y"\n”x“\n');
+  const { message } = await attempt(() => edit('"x"', 'z', { replace_all: true }));
+  expect(message).toContain('differ in blanks or special characters');
+});
+
+test('a missing file is created only for an empty old text', async () => {
+  const tool = new EditTool(config);
+  const missing = { file_path: 'new/a.txt', old_string: 'a', new_string: 'b' };
+  const { type } = await attempt(() => tool.build(missing).execute(signal));
+  expect(type).toBe('file_not_found');
+  await tool.build({ ...missing, old_string: '' }).execute(signal);
+  expect(read('new/a.txt')).toBe('b');
+  // The agent wrote it, so it may change it.
+  await tool.build({ ...missing, old_string: 'b', new_string: 'c' }).execute(signal);
+  expect(read('new/a.txt')).toBe('c');
+});
+
+test('what the model has not seen is not changed, nor what somebody else has changed since', async () => {
+  writeFileSync(at('a.txt'), 'one');
+  expect((await attempt(() => edit('one', 'two'))).message).toContain('Read the file first');
+  see('a.txt');
+  writeFileSync(at('a.txt'), 'one more');
+  expect((await attempt(() => edit('one', 'two'))).message).toContain('has changed since');
+
+  see('a.txt', false);
+  const overwrite = new WriteFileTool(config).build({ file_path: 'a.txt', content: 'new' });
+  expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
+  await edit('one', 'two');
+  // Changing a part does not make the rest known.
+  expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
+  expect(read('a.txt')).toBe('two more');
+});
+
+test('an approved diff is not applied to another text', async () => {
+  config.fileReadCacheDisabled = true;
+  write('a.txt', 'one\ntwo\n');
+  for (const call of [
+    new EditTool(config).build({ file_path: 'a.txt', old_string: 'one', new_string: '1' }),
+    new WriteFileTool(config).build({ file_path: 'a.txt', content: '1\n' }),
+  ]) {
+    const details = await call.getConfirmationDetails(signal);
+    expect(details).toMatchObject({ type: 'edit', originalContent: read('a.txt') });
+    writeFileSync(at('a.txt'), `${read('a.txt')}mine\n`);
+    const { message } = await attempt(() => call.execute(signal));
+    expect(message).toContain('changed since its diff was approved');
+  }
+  expect(read('a.txt')).toBe('one\ntwo\nmine\nmine\n');
+});
+
+test('"always" lets all further edits through', async () => {
+  write('a.txt', 'one');
+  const call = new EditTool(config).build({ file_path: 'a.txt', old_string: 'o', new_string: '0' });
+  expect(await call.getDefaultPermission()).toBe('ask');
+  const details = await call.getConfirmationDetails(signal);
+  await details.onConfirm(ToolConfirmationOutcome.ProceedOnce);
+  expect(config.getApprovalMode()).toBe('default');
+  await details.onConfirm(ToolConfirmationOutcome.ProceedAlways);
+  expect(config.getApprovalMode()).toBe('auto-edit');
+});
+
+test.each([
+  ['LF', 'one\ntwo\n', 'one\nmine\n'],
+  ['CR LF', 'one\r\ntwo\r\n', 'one\r\nmine\r\n'],
+  ['both kinds of line ends', 'one\r\ntwo\n', 'one\r\nmine\n'],
+])('what the user makes of a proposal is written exactly: %s', async (_name, before, after) => {
+  const change = { file_path: 'a.txt', old_string: 'two', new_string: '2' };
+  expect(await writeMine(new EditTool(config), change)).toBe(after);
+  expect(await writeMine(new WriteFileTool(config), { file_path: 'a.txt', content: '' })).toBe(
+    after,
+  );
+
+  async function writeMine<Params extends object>(
+    tool: ModifiableDeclarativeTool<Params>,
+    args: Params,
+  ): Promise<string> {
+    write('a.txt', before);
+    const context = tool.getModifyContext(signal);
+    const current = await context.getCurrentContent(args);
+    const mine = current.replace('two', 'mine');
+    const updated = context.createUpdatedParams(current, mine, args);
+    expect(await context.getProposedContent(updated)).toBe(mine);
+    await run(tool.build(Object.fromEntries(Object.entries(updated))));
+    return read('a.txt');
+  }
+});
+
+test('writing keeps the form of the old file, and does nothing for the same text', async () => {
+  write('a.txt', UTF16);
+  const tool = new WriteFileTool(config);
+  const { mtimeMs } = statSync(at('a.txt'));
+  const same = tool.build({ file_path: 'a.txt', content: 'one\ntwo\n' });
+  expect((await run(same)).llmContent).toContain('Nothing was written');
+  expect(statSync(at('a.txt')).mtimeMs).toBe(mtimeMs);
+  const result = await run(tool.build({ file_path: 'a.txt', content: 'new\nlines' }));
+  expect(result.llmContent).toBe(`Overwrote ${at('a.txt')} (2 lines).`);
+  expect(result.returnDisplay).toMatchObject({ diffStat: { linesAdded: 2, linesRemoved: 2 } });
+  expect(readFileSync(at('a.txt'))).toEqual(Buffer.from('\ufeffnew\r\nlines', 'utf16le'));
+});
+
+test('paths count from the folder of the session, not of the process', async () => {
+  const call = new WriteFileTool(config).build({ file_path: 'sub/a.txt', content: 'x' });
+  expect(call.toolLocations()).toEqual([{ path: at('sub/a.txt') }]);
+  expect(call.getDescription()).toBe(`Writing to ${join('sub', 'a.txt')}`);
+  await run(call);
+  expect(read('sub/a.txt')).toBe('x');
+});
+
+test('both tools can be undone, also when a subagent called them', async () => {
+  const { deriveAgentConfig } = await import('../../config/derivedConfig.ts');
+  const subagent = deriveAgentConfig(config, at('.')).config;
+  write('a.txt', 'zero');
+  await subagent.getFileHistoryService()?.makeSnapshot('p1');
+  const agentTool = new WriteFileTool(subagent);
+  await run(agentTool.build({ file_path: 'b.txt', content: 'x' }));
+  await edit('zero', 'one');
+  await config.getFileHistoryService()?.rewind('p1');
+  expect(read('a.txt')).toBe('zero');
+  expect(() => read('b.txt')).toThrow('ENOENT');
+});
+
+function edit(oldString: string, newString: string, more = {}): Promise<ToolResult> {
+  const args = { file_path: 'a.txt', old_string: oldString, new_string: newString, ...more };
+  return run(new EditTool(config).build(args));
+}
+
+async function run(call: ToolInvocation): Promise<ToolResult> {
+  const result = await call.execute(signal);
+  if (!result.error) return result;
+  throw new StructuredToolError(result.error.message, result.error.type ?? 'execution_failed');
+}
+
+async function attempt(
+  work: () => Promise<ToolResult>,
+): Promise<{ message: string; type: string }> {
+  const failure = await work().then(
+    ({ error }) => error,
+    (error: unknown) => error,
+  );
+  const { message = '', type = '' } = Object(failure);
+  return { message, type };
+}
+
+/** Writes a file that the model has read. */
+function write(name: string, content: string | Buffer): void {
+  writeFileSync(at(name), content);
+  see(name);
+}
+
+function see(name: string, full = true): void {
+  const status = statSync(at(name), { bigint: true });
+  config.getFileReadCache().invalidate(status);
+  config.getFileReadCache().recordRead(at(name), status, { full, cacheable: full });
+}
+
+function read(name: string): string {
+  return readFileSync(at(name), 'utf8');
+}
+
+function at(name: string): string {
+  return join(folder, 'work', name);
+}

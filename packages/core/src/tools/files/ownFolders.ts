@@ -1,0 +1,33 @@
+import path from 'node:path';
+import type { Config } from '../../config/config.ts';
+import { Storage } from '../../config/storage/storage.ts';
+
+export type FolderOwner = Pick<
+  Config,
+  'getStorage' | 'getSessionRuntimeBaseDir' | 'getTargetDir' | 'plansDirectory'
+>;
+
+/** The folders that the agent keeps for itself. Looking into them needs no question. */
+export function getOwnFolders(config: FolderOwner): string[] {
+  const storage = config.getStorage();
+  return [
+    // Saved outputs of tools lie here.
+    storage.getProjectTempDir(),
+    path.join(storage.getProjectDir(), 'subagents'),
+    path.join(config.getSessionRuntimeBaseDir(), 'tmp'),
+    ...storage.getUserSkillsDirs(),
+    Storage.getUserExtensionsDir(),
+    Storage.getPlansDir(config.getTargetDir(), config.plansDirectory),
+    Storage.getUserWorkflowsDir(),
+    storage.getWorkflowRunsDir(),
+  ];
+}
+
+/** Links are followed: one that leads out of the agent's folders opens nothing. */
+export function isInOwnFolder(config: FolderOwner, target: string): boolean {
+  try {
+    return getOwnFolders(config).some(folder => Storage.isPathWithinDirectory(target, folder));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,50 @@
+import { stat } from 'node:fs/promises';
+import type { FileReadCache } from '../../files/fileReadCache.ts';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { ToolErrorType } from '../base/toolTypes.ts';
+
+/** Overwriting takes the whole file away, so the model must have seen all of it. */
+export type PriorReadPurpose = 'editing' | 'overwriting';
+
+export type PriorReadResult = { ok: true } | { ok: false; rawMessage: string; type: ToolErrorType };
+
+/**
+ * Keeps the agent from changing what it never saw, or what somebody else has changed since. Not
+ * asked in sessions that keep no record of reads.
+ */
+export async function checkPriorRead(
+  cache: FileReadCache,
+  filePath: string,
+  purpose: PriorReadPurpose,
+): Promise<PriorReadResult> {
+  const status = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  // What is no file is refused for that, by whoever wants to change it.
+  if (!status?.isFile()) return { ok: true };
+  const check = cache.check(status);
+  switch (check.state) {
+    case 'unverifiable':
+      return { ok: true };
+    case 'unknown':
+      return refuse(
+        `${filePath} has not been read in this session. Read the file first, then try again.`,
+      );
+    case 'stale':
+      return refuse(
+        `${filePath} has changed since it was read. Read it again, then repeat the change on its current text.`,
+      );
+    case 'fresh':
+      if (purpose === 'editing' || check.entry.wasReadWhole) return { ok: true };
+      return refuse(
+        `Only a part of ${filePath} has been read (a line that was cut counts as a part), and writing would replace all of it. Read the whole file first, or change it in place with the edit tool.`,
+      );
+  }
+}
+
+function refuse(rawMessage: string): PriorReadResult {
+  return { ok: false, rawMessage, type: ToolErrorType.INVALID_TOOL_PARAMS };
+}
+
+function ignoreMissingFile(error: unknown): undefined {
+  if (isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR')) return undefined;
+  throw error;
+}

@@ -1,0 +1,163 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import {
+  createFakePrograms,
+  type FakePrograms,
+} from '@tarn-code/testkit/programs/createFakePrograms';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { Storage } from '../../config/storage/storage.ts';
+import { partToString } from '../../core/content/parts.ts';
+import { visionBridge } from '../../core/visionBridge/runBridge.ts';
+import { ModelsConfig } from '../../models/modelsConfig.ts';
+import { runExitCleanup } from '../../runtime/exitCleanup.ts';
+import { checkPriorRead } from './priorRead.ts';
+import { ReadFileTool, type ReadFileToolParams } from './readFileTool.ts';
+
+let folder: string;
+let config: Config;
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'tarn-read-tool-')));
+  const project = path.join(folder, 'project');
+  mkdirSync(project);
+  const storage = new Storage(project, path.join(folder, 'runtime'));
+  config = new Config({ targetDir: project, storage });
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const build = (params: ReadFileToolParams) => new ReadFileTool(config).build({ ...params });
+const read = (params: ReadFileToolParams) => build(params).execute(new AbortController().signal);
+const write = (text: string) => writeFileSync(path.join(folder, 'project', 'a.txt'), text);
+
+test('an unchanged file is not sent twice, a changed one is', async () => {
+  write('one\ntwo\n');
+  const whole = { file_path: 'a.txt' };
+  expect((await read(whole)).llmContent).toBe('one\ntwo\n');
+  expect((await read(whole)).llmContent).toContain('has not changed');
+  expect((await read({ ...whole, limit: 1 })).llmContent).toContain('one');
+  // Whoever insists can't see the text any more.
+  expect((await read(whole)).llmContent).toBe('one\ntwo\n');
+  write('three\n');
+  expect((await read(whole)).llmContent).toBe('three\n');
+});
+
+test('what was read decides what may be changed', async () => {
+  write('one\ntwo\n');
+  const file = path.join(folder, 'project', 'a.txt');
+  const check = async () => {
+    const cache = config.getFileReadCache();
+    const results = [
+      await checkPriorRead(cache, file, 'editing'),
+      await checkPriorRead(cache, file, 'overwriting'),
+    ];
+    return results.map(result => (result.ok ? 'ok' : result.rawMessage));
+  };
+  const unread = expect.stringContaining('Read the file first');
+  expect(await check()).toEqual([unread, unread]);
+  await read({ file_path: 'a.txt', limit: 1 });
+  expect(await check()).toEqual(['ok', expect.stringContaining('Only a part')]);
+  await read({ file_path: 'a.txt' });
+  expect(await check()).toEqual(['ok', 'ok']);
+  utimesSync(file, 1, 1);
+  const stale = expect.stringContaining('has changed since');
+  expect(await check()).toEqual([stale, stale]);
+  rmSync(file);
+  expect(await check()).toEqual(['ok', 'ok']);
+});
+
+test('only the workspace and the own folders are open, and no link leads out of them', async () => {
+  const own = config.getStorage().getProjectTempDir();
+  mkdirSync(own, { recursive: true });
+  writeFileSync(path.join(folder, 'secret'), 'x');
+  symlinkSync(path.join(folder, 'secret'), path.join(own, 'link'));
+  const ask = (target: string) => build({ file_path: target }).getDefaultPermission();
+  expect(await ask('a.txt')).toBe('allow');
+  expect(await ask(path.join(own, 'grep_search_0.output'))).toBe('allow');
+  expect(await ask(path.join(own, 'link'))).toBe('ask');
+  expect(await ask('../secret')).toBe('ask');
+});
+
+test.each([
+  [{ offset: 10, limit: 20 }, 'a.txt (lines 11-30)'],
+  [{ offset: 10 }, 'a.txt (from line 11)'],
+  [{ limit: 5 }, 'a.txt (first 5 lines)'],
+  [{ limit: 5, pages: '2-3' }, 'a.txt (pages 2-3)'],
+  [{}, 'a.txt'],
+])('%j is described as %s', (params, description) => {
+  expect(build({ file_path: 'a.txt', ...params }).getDescription()).toBe(description);
+});
+
+test.each([
+  [{ pages: '5-2' }, 'Invalid pages'],
+  [{ region: [0, 0, 2000, 10] }, 'region'],
+  [{ offset: -1 }, 'offset'],
+])('%j is refused', (params, message) => {
+  expect(() => new ReadFileTool(config).build({ file_path: 'a', ...params })).toThrow(message);
+});
+
+test('scanned pages are described by another model, or else their text must do', async () => {
+  const server = await startModelServer([
+    { text: 'An invoice.' },
+    { status: 400, body: { error: { message: 'no' } } },
+  ]);
+  const programs = createFakePrograms();
+  try {
+    vi.stubEnv('TARN_HOME', path.join(folder, 'home'));
+    vi.stubEnv('EYE_KEY', 'test-key');
+    vi.stubEnv('PATH', programs.path);
+    programs.add('pdfinfo', { stdout: 'Pages: 12\n' });
+    programs.add('pdftotext', { stdout: 'p. 1\n\f' });
+    addPageRenderer(programs);
+    const { baseUrl } = server;
+    const eye = { id: 'eye', baseUrl, envKey: 'EYE_KEY', capabilities: { vision: true } };
+    config.modelsConfig = new ModelsConfig({ modelProvidersConfig: { openai: [eye] } });
+    config.contentGeneratorConfig = { authType: 'openai', model: 'main', baseUrl, modalities: {} };
+    config.visionBridge = visionBridge;
+    const pdf = path.join(folder, 'project', 'a.pdf');
+    writeFileSync(pdf, '%PDF-1.7');
+
+    const described = await read({ file_path: 'a.pdf', pages: '1-9' });
+    expect(partToString(described.llmContent)).toMatch(
+      /pages 1-8 of the original PDF "a.pdf".* Pages 9-9 exist.*\nAn invoice\.$/s,
+    );
+    expect(described.returnDisplay).toContain('(transcribed PDF pages 1-8; remaining pages 9-9)');
+    expect(described.pdfVisionBridgeNotice).toContain('Converted 8 image(s) to text via eye');
+
+    const entry = config.getFileReadCache().check(statSync(pdf, { bigint: true }));
+    expect(entry).toMatchObject({ entry: { wasReadWhole: false, isCacheable: false } });
+
+    const refused = await read({ file_path: 'a.pdf', pages: '1' });
+    expect(refused.llmContent).toContain('p. 1');
+    expect(refused.returnDisplay).toContain('(rendered PDF pages 1-1)');
+    expect(refused.pdfVisionBridgeNotice).toContain('request failed');
+  } finally {
+    // Waits for the record of what the answers have used.
+    await runExitCleanup();
+    vi.unstubAllEnvs();
+    programs.remove();
+    await server.close();
+  }
+});
+
+/** Leaves an image for each page that is asked for. */
+function addPageRenderer({ path: searchPath }: FakePrograms): void {
+  const script = `#!/bin/sh
+[ "$1" = -v ] && exit 0
+page=$5
+for prefix; do :; done
+while [ "$page" -le "$7" ]; do echo x > "$prefix-$page.jpg"; page=$((page+1)); done
+`;
+  const [bin = ''] = searchPath.split(path.delimiter);
+  writeFileSync(path.join(bin, 'pdftoppm'), script, { mode: 0o755 });
+}

@@ -1,0 +1,262 @@
+import { stat } from 'node:fs/promises';
+import type { Config } from '../../config/config.ts';
+import { toParts } from '../../core/content/parts.ts';
+import { isImagePart } from '../../core/visionBridge/bridgeTexts.ts';
+import { parsePDFPageRange } from '../../files/content/pdf.ts';
+import { invalidPagesMessage } from '../../files/content/pdfForModel.ts';
+import {
+  type FileContentResult,
+  isCacheableReadResult,
+  readFileContent,
+} from '../../files/content/readFileContent.ts';
+import type {
+  FileReadResult,
+  PdfVisionBridgeCandidate,
+  ReadForModelOptions,
+} from '../../files/content/readResult.ts';
+import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolLocation,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import { reportFileOperation } from './fileReport.ts';
+import { isInOwnFolder } from './ownFolders.ts';
+
+export interface ReadFileToolParams {
+  file_path: string;
+  offset?: number;
+  limit?: number;
+  pages?: string;
+  byte_offset?: number;
+  region?: [x1: number, y1: number, x2: number, y2: number];
+}
+
+export class ReadFileTool extends BaseDeclarativeTool<ReadFileToolParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(
+      ToolNames.READ_FILE,
+      ToolDisplayNames.READ_FILE,
+      DESCRIPTION,
+      Kind.Read,
+      PARAMETERS,
+      false,
+    );
+    this.config = config;
+  }
+
+  protected override validateToolParamValues(params: ReadFileToolParams): string | null {
+    if (!params.file_path.trim()) return 'file_path must not be empty.';
+    if (params.pages !== undefined && !parsePDFPageRange(params.pages)) {
+      return invalidPagesMessage(params.pages);
+    }
+    if (params.region) {
+      const [x1, y1, x2, y2] = params.region;
+      if (x1 > x2 || y1 > y2) return 'region must be [left, top, right, bottom].';
+    }
+    return null;
+  }
+
+  protected createInvocation(params: ReadFileToolParams): ReadFileToolInvocation {
+    return new ReadFileToolInvocation(this.config, params);
+  }
+}
+
+export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParams> {
+  private readonly config: Config;
+  private readonly path: string;
+
+  constructor(config: Config, params: ReadFileToolParams) {
+    super(params);
+    this.config = config;
+    this.path = resolvePath(config.getTargetDir(), params.file_path);
+  }
+
+  getDescription(): string {
+    const { pages, offset, limit } = this.params;
+    const path = shortenPath(makeRelative(this.path, this.config.getTargetDir()));
+    if (pages) return `${path} (pages ${pages})`;
+    if (offset !== undefined && limit !== undefined) {
+      return `${path} (lines ${offset + 1}-${offset + limit})`;
+    }
+    if (offset !== undefined) return `${path} (from line ${offset + 1})`;
+    return limit === undefined ? path : `${path} (first ${limit} lines)`;
+  }
+
+  override toolLocations(): ToolLocation[] {
+    const { offset } = this.params;
+    return [{ path: this.path, ...(offset !== undefined && { line: offset + 1 }) }];
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    const isOpen =
+      this.config.getWorkspaceContext().isPathWithinWorkspace(this.path) ||
+      isInOwnFolder(this.config, this.path);
+    return isOpen ? 'allow' : 'ask';
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const { file_path: _path, offset, limit, pages, byte_offset: byteOffset, region } = this.params;
+    const isWholeRead = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
+    if (isWholeRead && (await this.isKnownToModel())) {
+      return { llmContent: UNCHANGED, returnDisplay: 'Unchanged since it was last read' };
+    }
+    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
+    const willBridge = this.willBridgeImages();
+    const options: ReadForModelOptions = {
+      ...{ offset, limit, pages, byteOffset, signal },
+      ...(region && { region: { x1, y1, x2, y2 } }),
+      preserveUnsupportedImage: willBridge,
+      preparePdfForVisionBridge: willBridge,
+    };
+    const read = await readFileContent(this.path, this.config, options);
+    this.recordRead(read);
+    if (read.error === undefined) {
+      reportFileOperation(this.config, ToolNames.READ_FILE, 'read', this.path, read.llmContent);
+    }
+    return toToolResult(await this.describePdfPages(read, signal));
+  }
+
+  restorePdfFallback(result: ReadFileResult, notice: string): ReadFileResult {
+    const { pdfVisionBridgeCandidate: candidate, ...rest } = result;
+    if (!candidate) return result;
+    const { llmContent, returnDisplay, error, errorType } = candidate.fallback;
+    const range = this.formatPdfBridgeRange(candidate, 'rendered');
+    return {
+      ...{ ...rest, llmContent, error, errorType },
+      returnDisplay: `${returnDisplay} (${range})`,
+      pdfVisionBridgeNotice: notice,
+    };
+  }
+
+  formatPdfBridgeRange(
+    { renderedRange, continuation }: PdfVisionBridgeCandidate,
+    action: string,
+  ): string {
+    const start = `${action} PDF pages ${renderedRange.firstPage}-${renderedRange.lastPage}`;
+    if (!continuation) return start;
+    if (continuation.certainty === 'known') {
+      return `${start}; remaining pages ${continuation.firstPage}-${continuation.lastPage}`;
+    }
+    const { firstPage, requestedLastPage } = continuation;
+    const end = requestedLastPage ? ` through page ${requestedLastPage}` : '';
+    return `${start}; additional pages may exist from page ${firstPage}${end}`;
+  }
+
+  /** The scheduler bridges other images; but only here is a text to fall back on. */
+  private async describePdfPages(
+    result: ReadFileResult,
+    signal: AbortSignal,
+  ): Promise<ReadFileResult> {
+    const { pdfVisionBridgeCandidate: candidate, ...rest } = result;
+    const bridge = this.config.getVisionBridge();
+    if (!candidate || !bridge) return result;
+    const images = toParts(result.llmContent).filter(isImagePart);
+    const { renderedRange, continuation } = candidate;
+    const displayName = images[0]?.inlineData?.displayName?.replace(/ \(page \d+\)$/, '') ?? '';
+    const source = { displayName, renderedRange, ...(continuation && { continuation }) };
+    const answer = await bridge.runVisionBridge(this.config, images, signal, '', source);
+    signal.throwIfAborted();
+    const notice = bridge.formatVisionBridgeNotice(answer);
+    if (answer.status !== 'success') return this.restorePdfFallback(result, notice);
+    return {
+      ...{ ...rest, llmContent: answer.parts, pdfVisionBridgeNotice: notice },
+      returnDisplay: `${result.returnDisplay} (${this.formatPdfBridgeRange(candidate, 'transcribed')})`,
+    };
+  }
+
+  private willBridgeImages(): boolean {
+    return this.config.getVisionBridge()?.shouldRunVisionBridge(this.config) ?? false;
+  }
+
+  /** The text still stands in the history, and nobody has changed the file since. */
+  private async isKnownToModel(): Promise<boolean> {
+    if (this.config.getFileReadCacheDisabled()) return false;
+    const status = await stat(this.path, { bigint: true }).catch(() => undefined);
+    if (!status) return false;
+    const cache = this.config.getFileReadCache();
+    const check = cache.check(status);
+    const isKnown = check.state === 'fresh' && check.entry.wasReadWhole && check.entry.isCacheable;
+    // A model that asks again all the same may not see the text: it then gets it.
+    if (isKnown) cache.markReadEvictedFromHistory(status);
+    return isKnown;
+  }
+
+  private recordRead(read: FileContentResult): void {
+    if (!read.stats || read.error !== undefined || this.config.getFileReadCacheDisabled()) return;
+    this.config.getFileReadCache().recordRead(this.path, read.stats, {
+      full: !read.isTruncated,
+      cacheable: isCacheableReadResult(read),
+    });
+  }
+}
+
+interface ReadFileResult extends FileReadResult {
+  pdfVisionBridgeNotice?: string;
+}
+
+function toToolResult(result: ReadFileResult): ToolResult {
+  const { llmContent, returnDisplay, error, errorType, pdfVisionBridgeNotice } = result;
+  return {
+    ...{ llmContent, returnDisplay },
+    ...(error !== undefined && { error: { message: error, type: errorType } }),
+    ...(pdfVisionBridgeNotice && { pdfVisionBridgeNotice }),
+  };
+}
+
+const UNCHANGED =
+  'The file has not changed since you last read it. The text from that read, earlier in this conversation, is still current. If you can no longer see it, repeat this call.';
+
+const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook. A file must be read before it can be changed.
+
+- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. One call gives at most 2,000 lines; lines over 2,000 characters are cut. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
+- For a large file, name the part you need with \`offset\` and \`limit\`. Lines deep in very large logs (over 256 MB) are reached with \`byte_offset\`.
+- PDFs: up to 10 pages at once without \`pages\`, up to 20 with it.
+- Images are shown to you, large ones reduced. Use \`region\` to see a part in full detail.
+- To find out where something is, use ${ToolNames.GREP_SEARCH} instead of reading many files.`;
+
+const PARAMETERS = {
+  type: 'object',
+  properties: {
+    file_path: {
+      type: 'string',
+      description: 'The file to read: an absolute path, or one relative to the working folder.',
+    },
+    offset: {
+      type: 'integer',
+      minimum: 0,
+      description: 'The first line to read, counted from 0.',
+    },
+    limit: {
+      type: 'integer',
+      minimum: 1,
+      description: 'The number of lines to read, 2,000 if left out.',
+    },
+    pages: {
+      type: 'string',
+      description:
+        "Only for PDFs: a page such as '3', a range such as '1-5', or '4-' for the rest.",
+    },
+    byte_offset: {
+      type: 'integer',
+      minimum: 0,
+      description:
+        'Only for large UTF-8 texts: a position in bytes. Reading starts at the first line from there on, and offset counts from that line.',
+    },
+    region: {
+      type: 'array',
+      items: { type: 'number', minimum: 0, maximum: 1000 },
+      minItems: 4,
+      maxItems: 4,
+      description:
+        'Only for images: the part to show, as [left, top, right, bottom], each from 0 to 1000 across the image.',
+    },
+  },
+  required: ['file_path'],
+  additionalProperties: false,
+};

@@ -1,0 +1,117 @@
+import { stat } from 'node:fs/promises';
+import type { Config } from '../../config/config.ts';
+import type { TextFileMeta } from '../../files/content/textEncoding.ts';
+import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
+import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
+import { BaseDeclarativeTool } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import {
+  assertPriorRead,
+  describeChange,
+  describePath,
+  readCurrentText,
+  toWorkingLines,
+  writeChangedText,
+} from './fileChange.ts';
+import { FileChangeInvocation, type ProposedText } from './fileChangeInvocation.ts';
+import { countLines, reportFileOperation } from './fileReport.ts';
+import { createModifyContext } from './modifyContext.ts';
+
+export interface WriteFileParams {
+  file_path: string;
+  content: string;
+}
+
+const DESCRIPTION = `Writes a whole file: creates it, with the folders it needs, or replaces all of its text.
+
+- To change a part of an existing file use ${ToolNames.EDIT}, which costs less and can't lose anything by mistake.
+- Read an existing file as a whole with ${ToolNames.READ_FILE} before you replace it. It keeps its encoding and its line ends.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    file_path: {
+      type: 'string',
+      minLength: 1,
+      description: 'The file to write: an absolute path, or one relative to the working folder.',
+    },
+    content: { type: 'string', description: 'The whole text of the file.' },
+  },
+  required: ['file_path', 'content'],
+  additionalProperties: false,
+};
+
+export class WriteFileTool extends BaseDeclarativeTool<WriteFileParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(ToolNames.WRITE_FILE, ToolDisplayNames.WRITE_FILE, DESCRIPTION, Kind.Edit, SCHEMA);
+    this.config = config;
+  }
+
+  getModifyContext(signal: AbortSignal): ModifyContext<WriteFileParams> {
+    return createModifyContext(
+      signal,
+      params => new WriteFileToolInvocation(this.config, params),
+      (_oldContent, content, { file_path }) => ({ file_path, content }),
+    );
+  }
+
+  protected createInvocation(params: WriteFileParams): WriteFileToolInvocation {
+    return new WriteFileToolInvocation(this.config, params);
+  }
+}
+
+export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParams> {
+  protected override readonly question = 'Confirm Write';
+
+  constructor(config: Config, params: WriteFileParams) {
+    super(config, params, params.file_path);
+  }
+
+  getDescription(): string {
+    return `Writing to ${describePath(this.config, this.filePath)}`;
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const { currentContent, newContent, meta } = await this.propose(signal);
+    this.assertMayWrite(currentContent, signal);
+    if (currentContent === newContent) {
+      const message = `${this.filePath} already has exactly this text. Nothing was written.`;
+      return { llmContent: message, returnDisplay: message };
+    }
+    await writeChangedText(this.config, this.filePath, newContent, meta, true);
+
+    const isNew = currentContent === null;
+    const operation = isNew ? 'create' : 'update';
+    reportFileOperation(this.config, ToolNames.WRITE_FILE, operation, this.filePath, newContent);
+    const verb = isNew ? 'Created' : 'Overwrote';
+    const lines = countLines(newContent);
+    const artifact = await this.describeArtifact();
+    return {
+      llmContent: `${verb} ${this.filePath} (${lines} ${lines === 1 ? 'line' : 'lines'}).`,
+      returnDisplay: describeChange(this.filePath, currentContent, newContent).display,
+      ...(artifact && { artifacts: [artifact] }),
+    };
+  }
+
+  async propose(signal: AbortSignal): Promise<ProposedText & { meta?: TextFileMeta }> {
+    await assertPriorRead(this.config, this.filePath, 'overwriting');
+    const current = await readCurrentText(this.config, this.filePath, signal);
+    const { content } = this.params;
+    if (!current) return { currentContent: null, newContent: content };
+    const { meta } = current;
+    return {
+      currentContent: toWorkingLines(current.content, meta),
+      newContent: toWorkingLines(content, meta),
+      meta,
+    };
+  }
+
+  private async describeArtifact() {
+    if (!this.config.isRecordArtifactEnabled()) return undefined;
+    const { size } = await stat(this.filePath);
+    return buildWorkspaceArtifactMetadata(this.config, this.filePath, size);
+  }
+}

@@ -1,0 +1,184 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { Config } from '../../config/config.ts';
+import type {
+  FileDiscoveryService,
+  FileFilteringOptions,
+} from '../../files/fileDiscoveryService.ts';
+import { createIgnoreCheck, findFiles } from '../../files/search/searchedFiles.ts';
+import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, type PermissionDecision, type ToolResult } from '../base/toolTypes.ts';
+import { type AnchoredGlob, anchorGlob, createGlobTest } from './globPattern.ts';
+import {
+  completeFilteringOptions,
+  describePlace,
+  findPathProblem,
+  getWorkspaceFolders,
+  judgeLook,
+  type SearchConfig,
+  takeReadableFiles,
+} from './searchScope.ts';
+
+export interface GlobParams {
+  pattern: string;
+  path?: string;
+}
+
+export type GlobConfig = SearchConfig & Pick<Config, 'getFileService'>;
+
+export interface GlobEntry {
+  fullPath: string;
+  /** 0 when unknown. */
+  mtimeMs: number;
+}
+
+const MAX_PATHS = 100;
+
+const DESCRIPTION = `Finds files by name or path, in a project of any size. Gives one path per line: first the files that were changed within the last 24 hours, the newest at the top, then the others in the order of their paths.
+
+- "*.ts" finds files directly in the folder, "**/*.ts" those in all folders below it too. Alternatives: "src/**/*.{ts,tsx}".
+- Hidden files are found; ignored ones are not, unless \`path\` or the beginning of the pattern names an ignored folder.
+- At most ${MAX_PATHS} paths are given, and the number of those left out.
+- To search for text in files use ${ToolNames.GREP_SEARCH}; to see what is in one folder use ${ToolNames.LIST_DIRECTORY}.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    pattern: { type: 'string', minLength: 1, description: 'What the path must look like.' },
+    path: {
+      type: 'string',
+      minLength: 1,
+      description:
+        'The folder to search: an absolute path, or one relative to the working folder. Without it, the whole workspace is searched.',
+    },
+  },
+  required: ['pattern'],
+  additionalProperties: false,
+};
+
+export class GlobTool extends BaseDeclarativeTool<GlobParams> {
+  private readonly config: GlobConfig;
+
+  constructor(config: GlobConfig) {
+    super(ToolNames.GLOB, ToolDisplayNames.GLOB, DESCRIPTION, Kind.Search, SCHEMA, false);
+    this.config = config;
+  }
+
+  protected override validateToolParamValues({ path }: GlobParams): string | null {
+    return findPathProblem(this.config, path);
+  }
+
+  protected createInvocation(params: GlobParams): GlobToolInvocation {
+    return new GlobToolInvocation(this.config, params);
+  }
+}
+
+export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
+  private readonly config: GlobConfig;
+  private readonly fileService: FileDiscoveryService;
+  private readonly folder: string | undefined;
+  /** Found once: what is judged is what is searched, even if folders come and go in between. */
+  private readonly globs: readonly AnchoredGlob[];
+
+  constructor(config: GlobConfig, params: GlobParams) {
+    super(params);
+    this.config = config;
+    this.fileService = config.getFileService();
+    this.folder = params.path && resolvePath(config.getTargetDir(), params.path);
+    const folders = this.folder ? [this.folder] : getWorkspaceFolders(config);
+    const globs = folders.map(folder => anchorGlob(folder, params.pattern));
+    // An absolute pattern leads to the same folder from everywhere.
+    this.globs = globs.filter(
+      ({ folder }, index) => globs.findIndex(other => other.folder === folder) === index,
+    );
+  }
+
+  getDescription(): string {
+    const { pattern, path: folder } = this.params;
+    const place = folder ? ` in ${formatDisplayPath(folder, this.config.getTargetDir())}` : '';
+    return `'${pattern}'${place}`;
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    const folders = [...(this.folder ? [this.folder] : []), ...this.globs.map(it => it.folder)];
+    const isOpen = folders.every(folder => judgeLook(this.config, folder) === 'allow');
+    return isOpen ? 'allow' : 'ask';
+  }
+
+  getFileFilteringOptions(): Required<FileFilteringOptions> {
+    return completeFilteringOptions(this.config);
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    if (this.folder) await describePlace(this.config, this.folder);
+    const files: string[] = [];
+    for (const glob of this.globs) files.push(...(await this.findMatches(glob, signal)));
+    const entries = sortFileEntries(await readTimes(files, signal), Date.now(), RECENT_MS);
+    const paths = entries.map(({ fullPath }) => fullPath);
+    const { readable, left } = await takeReadableFiles(this.config, paths, MAX_PATHS);
+    if (readable.length === 0) {
+      const place = this.folder ?? 'the workspace';
+      return {
+        llmContent: `No files match "${this.params.pattern}" in ${place}.`,
+        returnDisplay: 'No files found.',
+      };
+    }
+    const lines = readable.map(file => makeRelative(file, this.config.getTargetDir()));
+    if (left > 0) lines.push(`[${left} more files were left out]`);
+    const count = readable.length + left;
+    return {
+      llmContent: lines.join('\n'),
+      returnDisplay: `Found ${count} ${count === 1 ? 'file' : 'files'}.`,
+    };
+  }
+
+  private async findMatches(
+    { folder, glob }: AnchoredGlob,
+    signal: AbortSignal,
+  ): Promise<string[]> {
+    const status = await stat(folder).catch(() => undefined);
+    if (!status || status.isDirectory() === (glob === undefined)) return [];
+    const place = await describePlace(this.config, folder);
+    const isSessionFolder = place.ignoreRoot === this.fileService.root;
+    const isIgnored = createIgnoreCheck(place, isSessionFolder ? this.fileService : undefined);
+    if (glob === undefined) return isIgnored(folder) ? [] : [folder];
+    const files = await findFiles(folder, { isIgnored, withLinks: true, signal });
+    const matches = createGlobTest(glob);
+    const start = folder.endsWith(path.sep) ? folder.length : folder.length + 1;
+    return files.filter(file => matches(file.slice(start)));
+  }
+}
+
+/** Recent files come first, the newest at the top. The others follow by path. */
+export function sortFileEntries(
+  entries: readonly GlobEntry[],
+  now: number,
+  recencyThresholdMs: number,
+): GlobEntry[] {
+  const isRecent = ({ mtimeMs }: GlobEntry) => now - mtimeMs < recencyThresholdMs;
+  const recent = entries.filter(isRecent).sort((one, other) => other.mtimeMs - one.mtimeMs);
+  const older = entries.filter(entry => !isRecent(entry));
+  return [...recent, ...older.sort((one, other) => compare(one.fullPath, other.fullPath))];
+}
+
+async function readTimes(files: readonly string[], signal: AbortSignal): Promise<GlobEntry[]> {
+  const entries: GlobEntry[] = [];
+  for (let start = 0; start < files.length; start += STAT_BATCH) {
+    signal.throwIfAborted();
+    const batch = files.slice(start, start + STAT_BATCH).map(async file => {
+      const status = await stat(file).catch(() => undefined);
+      // A link may lead to a folder.
+      if (status?.isDirectory()) return [];
+      return [{ fullPath: file, mtimeMs: status?.mtimeMs ?? 0 }];
+    });
+    entries.push(...(await Promise.all(batch)).flat());
+  }
+  return entries;
+}
+
+/** Much faster than `localeCompare`, which looks the language up for every pair. */
+const { compare } = new Intl.Collator();
+const STAT_BATCH = 512;
+const RECENT_MS = 24 * 60 * 60 * 1000;

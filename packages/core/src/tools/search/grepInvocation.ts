@@ -1,0 +1,190 @@
+/** What both ways to search for text have in common: everything but the search itself. */
+import type { FileFilteringOptions } from '../../files/fileDiscoveryService.ts';
+import type { SearchedPlace } from '../../files/search/searchedFiles.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
+import { cutText } from '../../utils/text/formatters.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  ToolErrorType,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import { type FoundLine, groupByFile, MAX_LINE_CHARS } from './foundLines.ts';
+import {
+  completeFilteringOptions,
+  describePlace,
+  findPathProblem,
+  getWorkspaceFolders,
+  judgeLook,
+  type SearchConfig,
+  takeReadableFiles,
+} from './searchScope.ts';
+
+export interface GrepParams {
+  pattern: string;
+  path?: string;
+  glob?: string;
+  limit?: number;
+}
+
+export interface SearchOutcome {
+  lines: FoundLine[];
+  /** Why the search ended before it had seen everything. */
+  error?: Error;
+}
+
+const MAX_MATCHES = 250;
+
+const GREP_DESCRIPTION = `Searches the text of files for a regular expression, in a project of any size. Gives the matching lines with their numbers, grouped by file.
+
+- The pattern is case-sensitive, unless it begins with (?i), and matches within single lines. To search for characters with a special meaning, such as ( [ { . ? *, put a backslash before them: "main\\(".
+- \`glob\` limits the search to files with such a name: "*.ts", "*.{js,jsx}", "src/**/*.css", "!*.test.ts".
+- Hidden files are searched; binary and ignored files are not, unless \`path\` names them or the ignored folder they lie in.
+- At most ${MAX_MATCHES} matching lines are given, fewer when they are long, and the number of those left out; longer lines are cut to ${MAX_LINE_CHARS} characters around the match.
+- To find files by their names use ${ToolNames.GLOB}.`;
+
+const GREP_SCHEMA = {
+  type: 'object',
+  properties: {
+    pattern: { type: 'string', minLength: 1, description: 'The regular expression.' },
+    path: {
+      type: 'string',
+      minLength: 1,
+      description:
+        'The folder or file to search: an absolute path, or one relative to the working folder. Without it, the whole workspace is searched.',
+    },
+    glob: { type: 'string', minLength: 1, description: 'Which files are searched.' },
+    limit: {
+      type: 'integer',
+      minimum: 1,
+      description: `How many matching lines are given at most, up to ${MAX_MATCHES}.`,
+    },
+  },
+  required: ['pattern'],
+  additionalProperties: false,
+};
+
+/** Its declaration is the same whatever searches. */
+export abstract class GrepTool<
+  SessionConfig extends SearchConfig,
+> extends BaseDeclarativeTool<GrepParams> {
+  protected readonly config: SessionConfig;
+
+  constructor(config: SessionConfig) {
+    const { GREP_SEARCH: displayName } = ToolDisplayNames;
+    super(ToolNames.GREP_SEARCH, displayName, GREP_DESCRIPTION, Kind.Search, GREP_SCHEMA, false);
+    this.config = config;
+  }
+
+  protected override validateToolParamValues({ path }: GrepParams): string | null {
+    return findPathProblem(this.config, path);
+  }
+}
+
+export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
+  protected readonly config: SearchConfig;
+  private readonly target: string | undefined;
+
+  constructor(config: SearchConfig, params: GrepParams) {
+    super(params);
+    this.config = config;
+    this.target = params.path && resolvePath(config.getTargetDir(), params.path);
+  }
+
+  protected abstract search(place: SearchedPlace, signal: AbortSignal): Promise<SearchOutcome>;
+
+  getDescription(): string {
+    const { pattern, path, glob } = this.params;
+    const place = path ? ` in ${formatDisplayPath(path, this.config.getTargetDir())}` : '';
+    return `'${pattern}'${place}${glob ? ` (filter: '${glob}')` : ''}`;
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return this.target ? judgeLook(this.config, this.target) : 'allow';
+  }
+
+  getFileFilteringOptions(): Required<FileFilteringOptions> {
+    return completeFilteringOptions(this.config);
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const targets = this.target ? [this.target] : getWorkspaceFolders(this.config);
+    const places = await Promise.all(targets.map(target => describePlace(this.config, target)));
+    const lines: FoundLine[] = [];
+    let error: Error | undefined;
+    for (const place of places) {
+      const outcome = await this.search(place, signal);
+      signal.throwIfAborted();
+      for (const line of outcome.lines) lines.push(line);
+      error ??= outcome.error;
+    }
+    const groups = groupByFile(lines);
+    const { readable } = await takeReadableFiles(this.config, [...groups.keys()]);
+    const shown = readable.map(file => groups.get(file) ?? []);
+    return shown.length > 0 ? this.describeMatches(shown, error) : this.describeNothing(error);
+  }
+
+  buildIncompleteSearchMessage(location: string, filter: string, error?: unknown): string {
+    const reason = error === undefined ? '' : ` Error: ${getErrorMessage(error)}`;
+    return `Search did not complete for pattern "${this.params.pattern}" ${location}${filter}. No valid matches were returned; do not treat this as no matches.${reason}`;
+  }
+
+  private describeMatches(files: readonly FoundLine[][], error: Error | undefined): ToolResult {
+    const count = files.reduce((sum, lines) => sum + lines.length, 0);
+    const shown = this.takeShownLines(files);
+    const blocks = [...groupByFile(shown)].map(([file, lines]) =>
+      [
+        makeRelative(file, this.config.getTargetDir()),
+        ...lines.map(({ line, text }) => `${line}: ${text}`),
+      ].join('\n'),
+    );
+    const left = count - shown.length;
+    if (left > 0) blocks.push(`[${left} more matches were left out]`);
+    if (error) {
+      const reason = cutText(getErrorMessage(error), MAX_REASON_CHARS);
+      blocks.push(`[The search did not complete, so there may be more matches. ${reason}]`);
+    }
+    const matches = `${count} ${count === 1 ? 'match' : 'matches'}`;
+    const display = `Found ${matches} in ${files.length} ${files.length === 1 ? 'file' : 'files'}`;
+    return {
+      llmContent: blocks.join('\n\n'),
+      returnDisplay: error ? `${display}; the search did not complete.` : `${display}.`,
+    };
+  }
+
+  /** Of a longer answer the model would only see the beginning. */
+  private takeShownLines(files: readonly FoundLine[][]): FoundLine[] {
+    const threshold = this.config.getTruncateToolOutputThreshold();
+    let room = threshold > 0 ? threshold : Number.POSITIVE_INFINITY;
+    const lines = files.flat().slice(0, Math.min(this.params.limit ?? MAX_MATCHES, MAX_MATCHES));
+    const end = lines.findIndex(({ text, filePath }, index) => {
+      const isNewFile = lines[index - 1]?.filePath !== filePath;
+      room -= text.length + LINE_OVERHEAD + (isNewFile ? filePath.length : 0);
+      return room < 0;
+    });
+    return end < 0 ? lines : lines.slice(0, Math.max(1, end));
+  }
+
+  private describeNothing(error: Error | undefined): ToolResult {
+    const { pattern, glob } = this.params;
+    const location = `in ${this.target ?? 'the workspace'}`;
+    const filter = glob ? ` (filter: "${glob}")` : '';
+    if (!error) {
+      const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.`;
+      return { llmContent, returnDisplay: 'No matches found.' };
+    }
+    const message = this.buildIncompleteSearchMessage(location, filter, error);
+    return {
+      llmContent: message,
+      returnDisplay: `Error: ${getErrorMessage(error)}`,
+      error: { message, type: ToolErrorType.EXECUTION_FAILED },
+    };
+  }
+}
+
+/** For its number. */
+const LINE_OVERHEAD = 10;
+const MAX_REASON_CHARS = 500;

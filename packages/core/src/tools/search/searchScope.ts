@@ -1,0 +1,116 @@
+/** Where the search tools may look, and what they may show of it. */
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import type { Config } from '../../config/config.ts';
+import {
+  DEFAULT_FILE_FILTERING_OPTIONS,
+  type FileFilteringOptions,
+} from '../../files/fileDiscoveryService.ts';
+import { isIgnoredByGit, type SearchedPlace } from '../../files/search/searchedFiles.ts';
+import { validatePath } from '../../files/validatePath.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getRealPath, isSubpath, resolvePath } from '../../utils/paths/paths.ts';
+import { StructuredToolError } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { type PermissionDecision, ToolErrorType } from '../base/toolTypes.ts';
+import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
+
+export type SearchConfig = FolderOwner &
+  Pick<
+    Config,
+    | 'getTargetDir'
+    | 'getWorkspaceContext'
+    | 'getFileFilteringOptions'
+    | 'getPermissionManager'
+    | 'getTruncateToolOutputThreshold'
+  >;
+
+/** Refuses what is not there before anybody is asked about it. Null: the search may go on. */
+export function findPathProblem(config: SearchConfig, given: string | undefined): string | null {
+  if (!given) return null;
+  try {
+    const target = resolvePath(config.getTargetDir(), given);
+    validatePath(config, target, { allowFiles: true, allowExternalPaths: true });
+    return null;
+  } catch (error) {
+    return getErrorMessage(error);
+  }
+}
+
+/** Looking around in the workspace and in the agent's own folders needs no question. */
+export function judgeLook(config: SearchConfig, target: string): PermissionDecision {
+  const isOpen =
+    config.getWorkspaceContext().isPathWithinWorkspace(target) || isInOwnFolder(config, target);
+  return isOpen ? 'allow' : 'ask';
+}
+
+/** The workspace's folders, each file in one of them only. */
+export function getWorkspaceFolders(config: SearchConfig): string[] {
+  const targetDir = config.getTargetDir();
+  const realTargetDir = getRealPath(targetDir);
+  const folders = config.getWorkspaceContext().getDirectories();
+  return folders
+    .filter(folder => !folders.some(other => other !== folder && isSubpath(other, folder)))
+    .map(folder => (folder === realTargetDir ? targetDir : folder));
+}
+
+export function completeFilteringOptions(config: SearchConfig): Required<FileFilteringOptions> {
+  const { respectGitIgnore, respectTarnIgnore, customIgnoreFiles } =
+    config.getFileFilteringOptions() ?? {};
+  const defaults = DEFAULT_FILE_FILTERING_OPTIONS;
+  return {
+    respectGitIgnore: respectGitIgnore ?? defaults.respectGitIgnore,
+    respectTarnIgnore: respectTarnIgnore ?? defaults.respectTarnIgnore,
+    customIgnoreFiles: customIgnoreFiles ?? defaults.customIgnoreFiles,
+  };
+}
+
+/** The first workspace folder that holds the path. */
+export function findIgnoreRoot(config: SearchConfig, target: string): string | undefined {
+  const resolved = path.resolve(target);
+  // The session's folder may have been given by a link, and then the workspace has its real path.
+  const folders = [...config.getWorkspaceContext().getDirectories(), config.getTargetDir()];
+  return folders.find(folder => isSubpath(folder, resolved));
+}
+
+export async function describePlace(config: SearchConfig, target: string): Promise<SearchedPlace> {
+  const status = await stat(target).catch(() => undefined);
+  if (!status?.isDirectory() && !status?.isFile()) {
+    const problem = status ? 'is neither a folder nor a regular file' : 'does not exist';
+    throw new StructuredToolError(`${target} ${problem}.`, ToolErrorType.FILE_NOT_FOUND);
+  }
+  const place: SearchedPlace = {
+    ...completeFilteringOptions(config),
+    path: target,
+    isFolder: status.isDirectory(),
+    ignoreRoot: findIgnoreRoot(config, target),
+  };
+  return { ...place, respectGitIgnore: place.respectGitIgnore && !isIgnoredByGit(place) };
+}
+
+/**
+ * Gives the first files, in their order, that no rule keeps from being read, and how many come
+ * behind them.
+ */
+export async function takeReadableFiles(
+  config: SearchConfig,
+  files: readonly string[],
+  limit = Number.POSITIVE_INFINITY,
+): Promise<{ readable: string[]; left: number }> {
+  const readable: string[] = [];
+  const manager = config.getPermissionManager();
+  let pauseAt = Date.now() + BUSY_MS;
+  for (const [index, filePath] of files.entries()) {
+    if (readable.length >= limit) return { readable, left: files.length - index };
+    const call = { toolName: ToolNames.READ_FILE, filePath, cwd: config.getTargetDir() };
+    if (!manager?.findMatchingDenyRule(call)) readable.push(filePath);
+    if (Date.now() < pauseAt) continue;
+    await setImmediate();
+    pauseAt = Date.now() + BUSY_MS;
+  }
+  return { readable, left: 0 };
+}
+
+/** Rules look at the disk, and thousands of files are many; keys must still get through. */
+const BUSY_MS = 20;

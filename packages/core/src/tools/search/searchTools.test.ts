@@ -1,0 +1,201 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { PermissionManager } from '../../permissions/permissionManager.ts';
+import type { DeclarativeTool } from '../base/toolBase.ts';
+import { FallbackGrepTool } from './fallbackGrepTool.ts';
+import { GlobTool } from './globTool.ts';
+import { LSTool, LSToolInvocation } from './listDirectoryTool.ts';
+import { RipGrepTool } from './ripGrepTool.ts';
+
+const files: Record<string, string | Buffer> = {
+  '.gitignore': 'ignored/\n*.log\n',
+  '.tarnignore': 'private.txt\n',
+  '.hidden/a.txt': 'hidden needle\n',
+  'src/windows.ts': 'const needle = 1;\r\nconst other = 2;\r\n',
+  'src/[id]/page.ts': 'a needle in a page\nfunc(x) {\n',
+  'src/utf16.txt': Buffer.from('\ufeffneedle ärger\n', 'utf16le'),
+  'src/minified.js': `${'x'.repeat(5_000)}needle${'y'.repeat(5_000)}`,
+  'ignored/lib.ts': 'needle in a library\n',
+  'build.log': 'needle in a log\n',
+  'private.txt': 'private needle\n',
+  'secret.key': 'needle KEY=1\n',
+  'data.bin': Buffer.from('needle\0\x01\n'),
+};
+let home: string;
+let folder: string;
+let config: Config;
+
+beforeAll(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'tarn-search-'));
+  folder = path.join(home, 'project');
+  // The folder is in no repository, so what stands above it is none of its business.
+  writeFileSync(path.join(home, '.gitignore'), '*\n');
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+    writeFileSync(path.join(folder, name), content);
+  }
+  symlinkSync(home, path.join(folder, 'out'));
+  writeFileSync(path.join(home, 'outside.txt'), 'needle outside\n');
+});
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+beforeEach(() => {
+  const permissionsDeny = ['Read(*.key)'];
+  config = new Config({ sessionId: 'search', targetDir: folder, permissionsDeny });
+  config.permissionManager = new PermissionManager(config);
+});
+
+async function run(tool: DeclarativeTool, args: Record<string, unknown>) {
+  const { llmContent, error } = await tool.build(args).execute(AbortSignal.timeout(10_000));
+  return { text: String(llmContent), isError: error !== undefined };
+}
+
+test.each([
+  [
+    'needle',
+    {},
+    ['.hidden/a.txt', 'src/[id]/page.ts', 'src/minified.js', 'src/utf16.txt', 'src/windows.ts'],
+  ],
+  ['KEY=', {}, []],
+  ['needle', { path: 'ignored' }, ['ignored/lib.ts']],
+  ['needle', { path: 'private.txt' }, []],
+  ['needle', { path: 'data.bin' }, ['data.bin']],
+  ['needle', { glob: '*.log' }, []],
+  ['needle', { glob: 'src/*.{ts,js}' }, ['src/minified.js', 'src/windows.ts']],
+  ['needle', { glob: '!src', limit: 1 }, ['.hidden/a.txt']],
+  ['1;$', {}, ['src/windows.ts']],
+  ['(?i)NEEDLE(?! =)', { path: 'src', glob: '*.ts' }, ['src/[id]/page.ts']],
+  ['\\bärger$', {}, ['src/utf16.txt']],
+  ['func\\(\\w\\) {', {}, ['src/[id]/page.ts']],
+  ['[[:alpha:]]+\\ in a pa[\\w-]e', {}, ['src/[id]/page.ts']],
+  ['--pre=sh', {}, []],
+])('%s %o is found in the same places with and without ripgrep', async (pattern, rest, names) => {
+  const args = { pattern, ...rest };
+  const found = await run(new RipGrepTool(config), args);
+  expect(await run(new FallbackGrepTool(config), args)).toEqual(found);
+  expect(found.isError).toBe(false);
+  const blocks = found.text.startsWith('No matches') ? [] : found.text.split('\n\n');
+  expect(blocks.map(block => block.split('\n')[0])).toEqual(names);
+  expect(found.text.length).toBeLessThan(1_500);
+});
+
+test('a folder that the user has added is searched by its own ignore files', async () => {
+  const added = mkdtempSync(path.join(home, 'added-'));
+  const contents = { '.tarnignore': 'b.txt', 'a.txt': 'needle', 'b.txt': 'needle' };
+  for (const [name, text] of Object.entries(contents)) writeFileSync(path.join(added, name), text);
+  config.getWorkspaceContext().addDirectory(added);
+  const found = path.join(realpathSync(added), 'a.txt');
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text } = await run(tool, { pattern: '^needle$' });
+    expect(text).toBe(`${found}\n1: needle`);
+  }
+  const { text } = await run(new GlobTool(config), { pattern: '[ab].txt' });
+  expect(text).toBe(found);
+});
+
+test('no answer is longer than what the model may see of it', async () => {
+  const file = path.join(home, 'many.txt');
+  writeFileSync(file, `needle ${'x'.repeat(400)}\n`.repeat(300));
+  const { text } = await run(new RipGrepTool(config), { pattern: 'needle', path: file });
+  expect(text.length).toBeLessThan(config.getTruncateToolOutputThreshold() + 100);
+  const shown = text.match(/^\d+: needle/gm)?.length ?? 0;
+  expect(shown).toBeGreaterThan(50);
+  expect(text).toMatch(new RegExp(`\\[${300 - shown} more matches were left out\\]$`));
+});
+
+test('a search that fails is never taken for one without matches', async () => {
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text, isError } = await run(tool, { pattern: 'a(' });
+    expect(text).toContain('do not treat this as no matches');
+    expect(isError).toBe(true);
+    await expect(run(tool, { pattern: 'a', path: 'missing' })).rejects.toThrow('does not exist');
+  }
+});
+
+test('a pattern that would take for ever ends with the call', async () => {
+  writeFileSync(path.join(home, 'long.txt'), `${'a'.repeat(60)}!`);
+  const args = { pattern: '^(a+)+$', path: path.join(home, 'long.txt') };
+  const signal = AbortSignal.timeout(1_500);
+  const search = new FallbackGrepTool(config).build(args).execute(signal);
+  await expect(search).rejects.toThrow();
+});
+
+test.each([
+  [{ pattern: '**/*.ts' }, ['src/[id]/page.ts', 'src/windows.ts']],
+  [{ pattern: 'src/[id]/*' }, ['src/[id]/page.ts']],
+  [{ pattern: '*.{txt,key,log}' }, []],
+  [{ pattern: '**/*.ts', path: 'ignored' }, ['ignored/lib.ts']],
+  [{ pattern: 'build.log' }, ['build.log']],
+  [{ pattern: 'out*/**' }, []],
+])('glob %o', async (args, names) => {
+  const { text } = await run(new GlobTool(config), args);
+  const lines = text.startsWith('No files') ? [] : text.split('\n');
+  expect(lines.sort()).toEqual(names);
+});
+
+test('glob gives what was changed lately first, then the others by path', async () => {
+  const place = path.join(folder, 'times');
+  mkdirSync(place);
+  const now = Date.now() / 1_000;
+  const ages = { 'b.c': 90_000, 'a.c': 100_000, 'minute.c': 60, 'second.c': 1 };
+  for (const [name, age] of Object.entries(ages)) {
+    writeFileSync(path.join(place, name), '');
+    utimesSync(path.join(place, name), now - age, now - age);
+  }
+  const { text } = await run(new GlobTool(config), { pattern: '*', path: 'times' });
+  const names = ['second.c', 'minute.c', 'a.c', 'b.c'];
+  expect(text.split('\n')).toEqual(names.map(name => path.join('times', name)));
+});
+
+test.each([
+  [GlobTool, { pattern: '**/*.ts' }, 'allow'],
+  [GlobTool, { pattern: '../**' }, 'ask'],
+  [GlobTool, { pattern: '/etc/**' }, 'ask'],
+  [GlobTool, { pattern: 'src/../../*' }, 'ask'],
+  [GlobTool, { pattern: '*', path: '..' }, 'ask'],
+  [GlobTool, { pattern: 'out/*' }, 'ask'],
+  [RipGrepTool, { pattern: 'x' }, 'allow'],
+  // Taken from the session's folder, not from that of the process.
+  [RipGrepTool, { pattern: 'x', path: 'src' }, 'allow'],
+  [FallbackGrepTool, { pattern: 'x', path: 'out' }, 'ask'],
+  [LSTool, { path: 'src' }, 'allow'],
+  [LSTool, { path: process.cwd() }, 'ask'],
+])('%o %o: %s', async (Tool, args, verdict) => {
+  expect(await new Tool(config).build(args).getDefaultPermission()).toBe(verdict);
+});
+
+test('a folder is listed with its folders first, and at most 100 entries', async () => {
+  const many = path.join(folder, 'many');
+  for (let count = 0; count < 130; count++)
+    mkdirSync(path.join(many, `d${count}`), { recursive: true });
+  expect((await run(new LSTool(config), { path: 'src' })).text).toBe(
+    '[id]/\nminified.js\nutf16.txt\nwindows.ts',
+  );
+  const lines = (await run(new LSTool(config), { path: 'many' })).text.split('\n');
+  expect(lines).toHaveLength(101);
+  expect(lines.at(-1)).toBe('[30 more entries were left out]');
+});
+
+test.each([
+  ['*.log', 'app.log', true],
+  ['*.log', 'app.log.1', false],
+  ['file?', 'file1', true],
+  ['file?', 'file10', false],
+  ['[ab]', '[ab]', true],
+  ['[ab]', 'a', false],
+  ['*a*b*c', 'xaybacbzc', true],
+  [`${'*a'.repeat(40)}*b`, 'a'.repeat(200), false],
+])('the pattern %s leaves out %s: %s', (pattern, name, verdict) => {
+  expect(new LSToolInvocation(config, { path: '.' }).shouldIgnore(name, [pattern])).toBe(verdict);
+});

@@ -1,0 +1,11 @@
+// leaf
+/** Commits that the agent itself has made. Only those may be amended without a question. */
+const commits = new Set<string>();
+
+export function recordSessionCommit(commitId: string): void {
+  commits.add(commitId);
+}
+
+export function isSessionCommit(commitId: string): boolean {
+  return commits.has(commitId);
+}

@@ -1,0 +1,59 @@
+import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
+import { isShellExitError } from '../../shell/execution/exitStatus.ts';
+import { getSignalName } from '../../shell/execution/shellExit.ts';
+import { formatDuration, formatMemoryUsage } from '../../utils/text/formatters.ts';
+import { ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
+import { buildLongRunningForegroundHint } from './foregroundHints.ts';
+
+export interface FinishedCommand {
+  command: string;
+  result: ShellExecutionResult;
+  /** The output as far as the model gets to see it. */
+  shownOutput: string;
+  totalBytes: number;
+  isBinary: boolean;
+  isTimedOut: boolean;
+  timeoutMs: number;
+  elapsedMs: number;
+}
+
+/** The output, and one line for everything about the end that is not ordinary. */
+export function describeFinishedCommand(finished: FinishedCommand): ToolResult {
+  const { result, elapsedMs, isTimedOut } = finished;
+  const binary =
+    finished.isBinary &&
+    `[The output is binary, ${formatMemoryUsage(finished.totalBytes)}, and is not shown.]`;
+  const remarks = describeEnd(finished);
+  const returnDisplay = joinLines([binary || result.output, ...remarks]);
+  const isLong = elapsedMs >= LONG_RUN_MS && !result.aborted;
+  const hint = isLong ? [`\n${buildLongRunningForegroundHint(elapsedMs)}`] : [];
+  const llmContent = joinLines([binary || finished.shownOutput || NO_OUTPUT, ...remarks, ...hint]);
+  if (!isFailure(finished)) return { llmContent, returnDisplay };
+  const type = isTimedOut ? ToolErrorType.EXECUTION_TIMEOUT : ToolErrorType.EXECUTION_FAILED;
+  return { llmContent, returnDisplay, error: { message: llmContent, type } };
+}
+
+function describeEnd({ result, isTimedOut, timeoutMs }: FinishedCommand): string[] {
+  const { aborted, error, exitCode, signal } = result;
+  if (error) return [`The command could not be run: ${error.message}`];
+  if (isTimedOut) {
+    return [`The command was stopped because it ran longer than ${formatDuration(timeoutMs)}.`];
+  }
+  if (aborted) return ['The command was cancelled by the user.'];
+  if (signal !== undefined) return [`Ended by ${getSignalName(signal)}`];
+  return exitCode ? [`Exit code: ${exitCode}`] : [];
+}
+
+function isFailure({ command, result, isTimedOut }: FinishedCommand): boolean {
+  if (result.error || isTimedOut) return true;
+  // Who cancels a command knows why it ended.
+  if (result.aborted) return false;
+  return result.signal !== undefined || isShellExitError(command, result.exitCode);
+}
+
+function joinLines(lines: readonly string[]): string {
+  return lines.filter(Boolean).join('\n');
+}
+
+const NO_OUTPUT = '(no output)';
+const LONG_RUN_MS = 60_000;

@@ -1,0 +1,271 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { Storage } from '../../config/storage/storage.ts';
+import { StandardFileSystemService } from '../../files/fileSystemService.ts';
+import {
+  type BackgroundShellEntry,
+  BackgroundShellRegistry,
+} from '../../shell/background/backgroundShellRegistry.ts';
+import { isGroupAlive } from '../../shell/execution/runningProcesses.ts';
+import { ShellExecutionService } from '../../shell/execution/shellExecutionService.ts';
+import type { ToolResultDisplay } from '../base/toolTypes.ts';
+import { isSessionCommit } from './sessionCommits.ts';
+import { ShellTool } from './shellTool.ts';
+import { ShellToolInvocation, type ShellToolParams } from './shellToolInvocation.ts';
+
+let home: TestHome;
+let config: Config;
+let registry: BackgroundShellRegistry;
+
+beforeEach(() => {
+  home = createTestHome();
+  registry = new BackgroundShellRegistry();
+  config = new Config({
+    sessionId: 'shell-test',
+    targetDir: home.project,
+    storage: new Storage(home.project, home.tarnHome),
+  });
+  config.backgroundShellRegistry = registry;
+  config.fileSystemService = new StandardFileSystemService();
+  // The commands below must not see the user's own settings.
+  for (const [name, value] of Object.entries(home.env)) vi.stubEnv(name, value);
+});
+
+afterEach(() => {
+  registry.abortAll();
+  ShellExecutionService.cleanup();
+  vi.unstubAllEnvs();
+  home.remove();
+});
+
+const never = new AbortController().signal;
+
+function build(command: string, params: Partial<ShellToolParams> = {}): ShellToolInvocation {
+  const invocation = new ShellTool(config).build({ command, ...params });
+  if (!(invocation instanceof ShellToolInvocation)) throw new Error('Another invocation.');
+  return invocation;
+}
+
+function run(command: string, params: Partial<ShellToolParams> = {}) {
+  return build(command, params).execute(never);
+}
+
+test.each([
+  ['git status', 'allow'],
+  ["bash -c 'ls'", 'allow'],
+  ["bash -c 'ls' ; touch x", 'ask'],
+  ["BASH_ENV=./e.sh bash -c 'ls'", 'ask'],
+  ['bash -c "ls \\`touch x\\`"', 'ask'],
+  ['echo $(ls)', 'ask'],
+  ['npm test', 'ask'],
+])('%s: %s', async (command, permission) => {
+  expect(await build(command).getDefaultPermission()).toBe(permission);
+});
+
+test.each([
+  [{ command: ' ' }, 'empty'],
+  [{ command: `kill ${process.pid}` }, 'end the very program'],
+  [{ command: 'sleep 1m && make' }, 'is_background'],
+  [{ command: 'ls', directory: 'none' }, 'does not exist'],
+])('%j is refused', (params, message) => {
+  expect(() => new ShellTool(config).build(params)).toThrow(message);
+});
+
+test.each([
+  ['echo start; npm test | head', ['Bash(npm test)']],
+  ['echo start > log; npm test', ['Bash(echo *)', 'Bash(npm test)']],
+  // All of it only reads, but git is asked about another folder.
+  ['cd src && git status', ['Bash(cd *)', 'Bash(git status)']],
+])('what allows %j always is no more than needed', async (command, permissionRules) => {
+  expect(await build(command).getConfirmationDetails(never)).toMatchObject({ permissionRules });
+});
+
+test('a question names the programs, the rules and what is hidden in the line', async () => {
+  const command = 'cd src && npm run build > "$(pwd)/log"';
+  const question = await build(command).getConfirmationDetails(never);
+  expect(question).toMatchObject({ type: 'exec', command, rootCommand: 'cd, npm' });
+  expect(question).toMatchObject({ warnings: [expect.stringContaining('substitution')] });
+  expect(question.type === 'exec' && question.permissionRules).toContain('Bash(npm run *)');
+  const loop = await build('for f in *; do rm $f; done').getConfirmationDetails(never);
+  expect(loop).toMatchObject({ permissionRules: [], hideAlwaysAllow: true });
+});
+
+describe.each([['terminal'], ['child process']])('%s', path => {
+  beforeEach(() => {
+    config.interactive = path === 'terminal';
+  });
+
+  test.each([
+    ['echo fine', 'fine', undefined],
+    ['true', '(no output)', undefined],
+    ['grep x /dev/null', 'Exit code: 1', undefined],
+    ['echo bad; exit 3', 'bad\nExit code: 3', 'execution_failed'],
+    ['echo dead; kill -9 $$', 'dead\nEnded by SIGKILL', 'execution_failed'],
+  ])('%s', async (command, text, errorType) => {
+    const { llmContent, error } = await run(command);
+    expect(llmContent).toContain(text);
+    expect(error?.type).toBe(errorType);
+    if (errorType) expect(error?.message).toContain(text);
+  });
+
+  test('nothing is left of a command that took too long', async () => {
+    const command = "sh -c 'sleep 300 & echo $! ; sleep 300'";
+    const { error, llmContent } = await run(command, { timeout: 500 });
+    expect(error).toMatchObject({ type: 'execution_timeout' });
+    expect(llmContent).toContain('ran longer than 500ms');
+    const pid = Number.parseInt(String(llmContent), 10);
+    await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5_000);
+  });
+
+  test('a command that was moved to the background can be followed and stopped', async () => {
+    const invocation = build('for i in 1 2 3 4 5; do echo "line $i"; sleep 0.1; done; sleep 60');
+    const shown: ToolResultDisplay[] = [];
+    const result = invocation.execute(never, display => shown.push(display));
+    await vi.waitFor(() => expect(JSON.stringify(shown)).toContain('line 2'));
+    expect(invocation.moveToBackground()).toBe(true);
+    const { llmContent } = await result;
+    const entry = onlyEntry();
+    expect(llmContent).toContain(entry.outputFile);
+    expect(llmContent).toMatch(/^status file: .*\.status$/m);
+    await vi.waitFor(() =>
+      expect(readFileSync(entry.outputFile, 'utf8')).toBe(
+        'line 1\nline 2\nline 3\nline 4\nline 5\n',
+      ),
+    );
+    expect(readStatus(entry)).toMatch(/^status: running\n/);
+    registry.cancel(entry.shellId, Date.now());
+    expect(readStatus(entry)).toMatch(/^status: cancelled\n/);
+    await vi.waitFor(() => expect(isGroupAlive(entry.pid ?? 0)).toBe(false), 8_000);
+  });
+});
+
+test('a background command writes into its file, and its end is told', async () => {
+  const notices: string[] = [];
+  registry.setNotificationCallback((_display, text) => notices.push(text));
+  const { llmContent } = await run('echo "<out>"; echo err >&2; exit 4 &', { is_background: true });
+  const entry = onlyEntry();
+  expect(llmContent).toContain(entry.shellId);
+  await vi.waitFor(() => expect(notices).toHaveLength(1));
+  expect(entry).toMatchObject({ status: 'completed', exitCode: 4, notified: true });
+  expect(readStatus(entry)).toContain('status: completed');
+  expect(notices[0]).toContain('<status>completed</status>\n');
+  expect(notices[0]).toContain('<result>&lt;out&gt;\nerr</result>');
+});
+
+test('of much output the model gets both ends and the name of a file, also of a failed command', async () => {
+  const { error, persistedOutputFiles } = await run('seq 1 50000; exit 2');
+  const [file = ''] = persistedOutputFiles ?? [];
+  expect(error?.message).toMatch(/\n1\n2\n[\s\S]*\n50000\nExit code: 2$/);
+  expect(error?.message).toContain(file);
+  expect(error?.message.length).toBeLessThan(27_000);
+  expect(readFileSync(file, 'utf8')).toMatch(/^1\n2\n[\s\S]*\n50000$/);
+});
+
+test('the agent knows its own commits, and no others', async () => {
+  const isOwn = () => isSessionCommit(home.git('rev-parse', 'HEAD').trim());
+  await run('GIT_COMMITTER_DATE=2020-01-01T00:00 git commit --allow-empty -m old');
+  home.git('tag', 'old');
+  await run('git commit --allow-empty -m mine');
+  expect(isOwn()).toBe(true);
+  // HEAD moves, but nothing is committed.
+  await run('git checkout -q old && git commit -m nothing');
+  expect(isOwn()).toBe(false);
+});
+
+describe('sed', () => {
+  const command = "sed -i 's/one/two/' a.txt";
+
+  beforeEach(() => home.write('a.txt', '\uFEFFone\r\nlast'));
+
+  async function markAsRead(): Promise<void> {
+    const { statSync } = await import('node:fs');
+    const file = `${home.project}/a.txt`;
+    const status = statSync(file, { bigint: true });
+    config.getFileReadCache().recordRead(file, status, { full: true, cacheable: true });
+  }
+
+  test('is shown as a diff, and writes what was shown', async () => {
+    await expect(build(command).getConfirmationDetails(never)).rejects.toThrow('Read the file');
+    await markAsRead();
+    const invocation = build(command);
+    const question = await invocation.getConfirmationDetails(never);
+    expect(question).toMatchObject({ type: 'edit', fileDiff: expect.stringContaining('+two') });
+    const { returnDisplay } = await invocation.execute(never);
+    expect(returnDisplay).toMatchObject({ fileDiff: expect.stringContaining('+two') });
+    expect(home.read('a.txt')).toBe('\uFEFFtwo\r\nlast');
+    // The agent knows the new text.
+    await build("sed -i 's/two/three/' a.txt").execute(never);
+    expect(home.read('a.txt')).toBe('\uFEFFthree\r\nlast');
+  });
+
+  test('writes nothing when the file is no longer the one that was shown', async () => {
+    await markAsRead();
+    const invocation = build(command);
+    await invocation.getConfirmationDetails(never);
+    home.write('a.txt', 'one more');
+    await markAsRead();
+    await expect(invocation.execute(never)).rejects.toThrow('has changed since');
+    expect(home.read('a.txt')).toBe('one more');
+  });
+
+  test('is not called cancelled when the write had begun', async () => {
+    await markAsRead();
+    const abort = new AbortController();
+    const files = new StandardFileSystemService();
+    const writeTextFile = files.writeTextFile.bind(files);
+    files.writeTextFile = request => {
+      abort.abort();
+      return writeTextFile(request);
+    };
+    config.fileSystemService = files;
+    const { llmContent } = await build(command).execute(abort.signal);
+    expect(llmContent).toContain('Changed');
+    expect(home.read('a.txt')).toContain('two');
+    const late = await build("sed -i 's/two/three/' a.txt").execute(abort.signal);
+    expect(late.returnDisplay).toBe('Command cancelled by user.');
+    expect(home.read('a.txt')).toContain('two');
+  });
+
+  test('a line that does more runs in the shell as a whole', async () => {
+    await markAsRead();
+    const line = 'bash -c "sed -i s/one/two/ a.txt" && touch made';
+    expect(await build(line).getConfirmationDetails(never)).toMatchObject({ type: 'exec' });
+    await run(line);
+    expect(existsSync(`${home.project}/made`)).toBe(true);
+    expect(home.read('a.txt')).toContain('two');
+  });
+
+  test.each([
+    ['what cannot be reproduced', '😀abc\n', 's/^.//', 'abc\n'],
+    // It would stop everything else for a minute.
+    ['what would take too long', `${'a b '.repeat(60_000)}\nlast`, 's/.*last/x/', '\nx'],
+  ])('%s is left to sed', async (_, content, expression, end) => {
+    home.write('a.txt', content);
+    await markAsRead();
+    const invocation = build(`sed -i '${expression}' a.txt`);
+    expect(await invocation.getConfirmationDetails(never)).toMatchObject({ type: 'exec' });
+    await invocation.execute(never);
+    expect(home.read('a.txt').endsWith(end)).toBe(true);
+  });
+});
+
+function onlyEntry(): BackgroundShellEntry {
+  const [entry, ...others] = registry.getAll();
+  if (!entry || others.length > 0) throw new Error('There should be one background command.');
+  return entry;
+}
+
+function readStatus({ outputFile }: BackgroundShellEntry): string {
+  return readFileSync(outputFile.replace(/output$/, 'status'), 'utf8');
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,111 @@
+import { statSync } from 'node:fs';
+import { win32 } from 'node:path';
+import type { Config } from '../../config/config.ts';
+import { detectSelfKillCommand } from '../../shell/commands/selfKill.ts';
+import {
+  getShellConfiguration,
+  type ShellConfiguration,
+} from '../../shell/execution/shellConfiguration.ts';
+import { resolvePath } from '../../utils/paths/paths.ts';
+import { BaseDeclarativeTool } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind } from '../base/toolTypes.ts';
+import { startsWithLongSleep } from './foregroundHints.ts';
+import { getForegroundTimeout, MAX_TIMEOUT_MS } from './foregroundLimit.ts';
+import { ShellToolInvocation, type ShellToolParams } from './shellToolInvocation.ts';
+
+/** Runs command lines in the user's shell. */
+export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(
+      ToolNames.SHELL,
+      ToolDisplayNames.SHELL,
+      getToolDescription(),
+      Kind.Execute,
+      getSchema(getForegroundTimeout(undefined, config.getShellDefaultTimeoutMs())),
+      false,
+      true,
+    );
+    this.config = config;
+  }
+
+  protected override validateToolParamValues(params: ShellToolParams): string | null {
+    const { command, directory, is_background: isBackground } = params;
+    if (!command.trim()) return 'The command is empty.';
+    if (detectSelfKillCommand(command)) {
+      return 'This command would end the very program that runs it, and your work with it. Name the process you mean by its id.';
+    }
+    if (!isBackground && startsWithLongSleep(command)) {
+      return 'This command would keep you waiting for a long sleep. Run it with is_background: true, or wait for the thing itself instead of for a time.';
+    }
+    const folder = resolvePath(this.config.getTargetDir(), directory ?? '');
+    if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+      return `The folder ${folder} does not exist.`;
+    }
+    return null;
+  }
+
+  protected createInvocation(params: ShellToolParams): ShellToolInvocation {
+    return new ShellToolInvocation(this.config, params);
+  }
+}
+
+export function getShellDisplayName({ shell, executable }: ShellConfiguration): string {
+  if (shell === 'bash') return 'bash';
+  if (shell === 'cmd') return 'cmd.exe';
+  const isCore = win32.basename(executable).toLowerCase() === 'pwsh.exe';
+  return isCore ? 'pwsh.exe' : 'powershell.exe';
+}
+
+/** What the model is to write as a command depends on the shell that gets it. */
+export function getCommandDescription(configuration = getShellConfiguration()): string {
+  const { shell, argsPrefix } = configuration;
+  const wrapper = [getShellDisplayName(configuration), ...argsPrefix, '<command>'].join(' ');
+  return `${COMMAND_DESCRIPTIONS[shell]}\`${wrapper}\``;
+}
+
+const COMMAND_DESCRIPTIONS: Readonly<Record<ShellConfiguration['shell'], string>> = {
+  cmd: 'Exact cmd.exe command to execute as ',
+  powershell: 'Exact PowerShell command to execute as ',
+  bash: 'Exact bash command to execute as ',
+};
+
+function getToolDescription(): string {
+  return `Runs a command in the user's shell (${getShellDisplayName(getShellConfiguration())}) and gives its output. Use it for programs: builds, tests, git, package managers. Use the file tools instead of \`cat\`, \`grep\`, \`find\` and \`sed\`.
+
+- Each command starts in a new shell: a changed folder or variable does not last. Use \`directory\` instead of \`cd\`.
+- Nobody can type into a running command. Pass flags such as \`--yes\`, and start no editors or pagers.
+- Quote paths with spaces.
+- Set \`is_background\` for programs that do not end by themselves, such as servers and watchers, and never put \`&\` behind them. The answer names a file with the output and one with the status.
+- Of long output you get the beginning and the end; all of it is in a file, which the answer names.`;
+}
+
+function getSchema(usualTimeoutMs: number): Record<string, unknown> {
+  return {
+    type: 'object',
+    properties: {
+      command: { type: 'string', description: getCommandDescription() },
+      description: {
+        type: 'string',
+        description: 'What the command does, in a few words for the user.',
+      },
+      directory: {
+        type: 'string',
+        description: "The folder to run in. Without it, the session's working folder.",
+      },
+      is_background: {
+        type: 'boolean',
+        description: 'Run the command in the background and go on at once.',
+      },
+      timeout: {
+        type: 'integer',
+        minimum: 0,
+        description: `After how many milliseconds the command is stopped: ${usualTimeoutMs || 'never'} if left out, at most ${MAX_TIMEOUT_MS}. Background commands have no limit.`,
+      },
+    },
+    required: ['command'],
+    additionalProperties: false,
+  };
+}

@@ -1,0 +1,341 @@
+import { join } from 'node:path';
+import type { Config } from '../../config/config.ts';
+import { truncateToolOutput } from '../../core/toolOutput/truncation.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
+import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
+import { statusFileGuidance } from '../../shell/background/shellStatusFile.ts';
+import { startBackgroundShell } from '../../shell/background/startBackgroundShell.ts';
+import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
+import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
+import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
+import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
+import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
+import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
+import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
+import { ShellExecutionService } from '../../shell/execution/shellExecutionService.ts';
+import type { ShellPlace } from '../../shell/execution/shellStart.ts';
+import { parseSedEditCommand, type SedEditInfo } from '../../shell/sed/sedCommand.ts';
+import { resolvePath } from '../../utils/paths/paths.ts';
+import { BaseToolInvocation, type OutputCallback, StructuredToolError } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import {
+  type EditConfirmationDetails,
+  type ExecConfirmationDetails,
+  type PermissionDecision,
+  ToolErrorType,
+  type ToolLocation,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import {
+  assertStillShown,
+  createEditConfirmation,
+  describeChange,
+  writeChangedText,
+} from '../files/fileChange.ts';
+import { handlePromotedForeground } from './backgroundPromotion.ts';
+import { describeCommand } from './commandQuestion.ts';
+import { watchForCommit } from './commitWatch.ts';
+import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
+import { LiveDisplay } from './liveDisplay.ts';
+import {
+  makeSedEditDisplay,
+  type PreparedSedEdit,
+  prepareSedEdit,
+  SedCancelledError,
+  sedEditCancelledResult,
+  waitForSedOperation,
+} from './sedEdit.ts';
+import { describeFinishedCommand } from './shellResult.ts';
+
+export interface ShellToolParams {
+  command: string;
+  description?: string;
+  directory?: string;
+  is_background?: boolean;
+  /** Milliseconds. */
+  timeout?: number;
+}
+
+export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
+  /** The running process: where the interface sends typed keys. */
+  processId: number | undefined;
+  private readonly config: Config;
+  private readonly directory: string;
+  private promptId = '';
+  private running: ForegroundLimit | undefined;
+  /** What somebody was asked about: the change of this text, or the command itself. */
+  private shown: { kind: 'edit'; text: string } | { kind: 'command' } | undefined;
+
+  constructor(config: Config, params: ShellToolParams) {
+    super(params);
+    this.config = config;
+    this.directory = resolvePath(config.getTargetDir(), params.directory ?? '');
+  }
+
+  setPromptId(promptId: string): void {
+    this.promptId = promptId;
+  }
+
+  getDescription(): string {
+    const { command, description, directory, is_background: isBackground, timeout } = this.params;
+    const parts = [
+      command,
+      directory && `[in ${directory}]`,
+      isBackground ? '[background]' : timeout && `[timeout: ${timeout}ms]`,
+      description && `(${description.replace(/\r?\n/g, ' ')})`,
+    ];
+    return parts.filter(Boolean).join(' ');
+  }
+
+  override toolLocations(): ToolLocation[] {
+    const edit = this.getSedEditInfo();
+    return edit ? [{ path: resolvePath(this.directory, edit.filePath) }] : [];
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    const { command } = this.params;
+    const inner = unwrapWholeCommand(command);
+    if (hasShellSubstitution(command) || hasShellSubstitution(inner)) return 'ask';
+    try {
+      const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
+      return isReadOnly ? 'allow' : 'ask';
+    } catch (error) {
+      log.warn('AST read-only check failed, falling back to ask:', error);
+      return 'ask';
+    }
+  }
+
+  override async getConfirmationDetails(
+    signal: AbortSignal,
+  ): Promise<EditConfirmationDetails | ExecConfirmationDetails> {
+    const info = this.getSedEditInfo();
+    const edit = info && (await this.prepareOrLeaveToShell(info, signal));
+    if (!edit) {
+      this.shown = { kind: 'command' };
+      return describeCommand(this.params.command, this.directory);
+    }
+    const { filePath, originalContent, newContent } = edit;
+    this.shown = { kind: 'edit', text: originalContent };
+    return {
+      ...createEditConfirmation(this.config, 'Confirm Edit', filePath, originalContent, newContent),
+      // There is no command that would write just any text.
+      hideModify: true,
+      skipIdeDiff: true,
+    };
+  }
+
+  /** Nothing when the line does more than replace text in one file. */
+  getSedEditInfo(): SedEditInfo | undefined {
+    const { command, is_background: isBackground } = this.params;
+    if (isBackground || startsWithAssignment(command)) return undefined;
+    const inner = unwrapWholeCommand(command);
+    return startsWithAssignment(inner) ? undefined : parseSedEditCommand(inner);
+  }
+
+  async execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult> {
+    const { command, is_background: isBackground } = this.params;
+    // With the `&` the shell would end at once, and nobody would know what became of the program.
+    const { spawnCommand, strippedTrailingAmp } = normalizeMonitorCommand(command);
+    const mayRunInBackground = this.config.getBackgroundShellRegistry() !== undefined;
+    if (isBackground || (strippedTrailingAmp && mayRunInBackground)) {
+      signal.throwIfAborted();
+      return this.startInBackground(strippedTrailingAmp ? spawnCommand : command);
+    }
+
+    const configured = this.config.getShellDefaultTimeoutMs();
+    const limit = new ForegroundLimit(
+      signal,
+      getForegroundTimeout(this.params.timeout, configured),
+    );
+    this.running = limit;
+    try {
+      const info = this.shown?.kind === 'command' ? undefined : this.getSedEditInfo();
+      const edited = info && (await this.executeSedEdit(info, limit));
+      return edited ?? (await this.runInForeground(limit, updateOutput));
+    } finally {
+      this.running = undefined;
+      this.processId = undefined;
+      limit.release();
+    }
+  }
+
+  /** The command runs on, and the model gets its answer at once. False when nothing can be moved. */
+  moveToBackground(): boolean {
+    const canMove = this.processId !== undefined && this.config.getBackgroundShellRegistry();
+    if (!this.running || !canMove) return false;
+    this.running.moveToBackground();
+    return true;
+  }
+
+  private async runInForeground(
+    limit: ForegroundLimit,
+    updateOutput?: OutputCallback,
+  ): Promise<ToolResult> {
+    const { command } = this.params;
+    const noteCommit = watchForCommit(command, this.directory);
+    const live = new LiveDisplay(limit, updateOutput);
+    try {
+      const handle = await ShellExecutionService.execute({
+        ...this.getPlace(),
+        command,
+        signal: limit.signal,
+        // An editor shows output, but has no keys for a program.
+        mayUseTerminal: this.config.isInteractive() && !this.config.getExperimentalZedIntegration(),
+        onOutput: event => live.take(event),
+      });
+      this.processId = handle.pid;
+      const result = await handle.result;
+      const registry = this.config.getBackgroundShellRegistry();
+      if (result.isPromoted && registry) {
+        const place = handlePromotedForeground({
+          handle,
+          registry,
+          command,
+          output: result.output,
+          directory: this.directory,
+          startTime: limit.startedAt,
+          outputFolder: this.getOutputFolder(),
+          onEnd: () => void noteCommit(),
+        });
+        return describePromoted(result, place.shellId, place.outputPath);
+      }
+      await noteCommit();
+      const { content: shownOutput, outputFile } = live.isBinary
+        ? { content: '' }
+        : await truncateToolOutput(this.config, ToolNames.SHELL, result.output, {}, this.promptId);
+      const finished = describeFinishedCommand({
+        command,
+        result,
+        shownOutput,
+        totalBytes: live.totalBytes,
+        isBinary: live.isBinary,
+        isTimedOut: result.aborted && isTimeout(limit.signal),
+        timeoutMs: limit.timeoutMs,
+        elapsedMs: limit.elapsedMs,
+      });
+      return { ...finished, ...(outputFile && { persistedOutputFiles: [outputFile] }) };
+    } finally {
+      live.stop();
+    }
+  }
+
+  private startInBackground(command: string): ToolResult {
+    const registry = this.config.getBackgroundShellRegistry();
+    if (!registry) {
+      throw new StructuredToolError(
+        'This session has no background commands. Run the command in the foreground.',
+        ToolErrorType.EXECUTION_FAILED,
+      );
+    }
+    const noteCommit = watchForCommit(command, this.directory);
+    const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
+    const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
+    let hasEnded = false;
+    registry.register({
+      shellId,
+      command,
+      cwd: this.directory,
+      status: 'running',
+      startTime: Date.now(),
+      pid,
+      outputPath,
+      stop: () => (hasEnded || pid === undefined ? undefined : stopInBackground(pid)),
+    });
+    void ended.then(exit => {
+      hasEnded = true;
+      void noteCommit();
+      settleBackgroundShell(registry, shellId, exit);
+    });
+    return describeBackground('The command runs in the background', shellId, outputPath);
+  }
+
+  private async executeSedEdit(
+    info: SedEditInfo,
+    limit: ForegroundLimit,
+  ): Promise<ToolResult | undefined> {
+    let edit: PreparedSedEdit | undefined;
+    try {
+      edit = await this.prepareOrLeaveToShell(info, limit.signal);
+    } catch (error) {
+      if (!(error instanceof SedCancelledError)) throw error;
+      return sedEditCancelledResult(limit.signal, limit.timeoutMs);
+    }
+    const shownText = this.shown?.kind === 'edit' ? this.shown.text : undefined;
+    const filePath = edit?.filePath ?? resolvePath(this.directory, info.filePath);
+    // An approved edit is no approval of whatever the real command would do now.
+    assertStillShown(filePath, shownText, edit?.originalContent ?? null);
+    if (!edit) return undefined;
+
+    const { originalContent, newContent, meta } = edit;
+    if (newContent === originalContent) {
+      const text = `The pattern was not found in ${filePath}, so nothing was changed.`;
+      return { llmContent: text, returnDisplay: text };
+    }
+    // Once this has begun it is waited for: a file is never left half changed.
+    await writeChangedText(this.config, filePath, newContent, meta, false);
+    const { excerpt } = describeChange(filePath, originalContent, newContent);
+    return {
+      llmContent: `Changed ${filePath}. The changed lines, with those around them:\n${excerpt}`,
+      returnDisplay: makeSedEditDisplay(edit),
+    };
+  }
+
+  /** Nothing when only the real `sed` does it right. */
+  private async prepareOrLeaveToShell(
+    info: SedEditInfo,
+    signal: AbortSignal,
+  ): Promise<PreparedSedEdit | undefined> {
+    try {
+      const prepare = () => prepareSedEdit(this.config, this.directory, info);
+      return await waitForSedOperation(prepare, signal);
+    } catch (error) {
+      if (error instanceof SedCancelledError || error instanceof StructuredToolError) throw error;
+      log.debug('A sed command is left to the shell:', error);
+      return undefined;
+    }
+  }
+
+  private getPlace(): ShellPlace {
+    return {
+      directory: this.directory,
+      settings: this.config.getShellExecutionConfig(),
+      session: {
+        id: this.config.getSessionId(),
+        projectDir: this.config.getStorage().getProjectDir(),
+      },
+    };
+  }
+
+  private getOutputFolder(): string {
+    return join(this.config.getStorage().getProjectTempDir(), 'tool-results');
+  }
+}
+
+function startsWithAssignment(line: string): boolean {
+  return isEnvAssignmentToken(takeLeadingToken(line)?.token ?? '');
+}
+
+function describePromoted(
+  { output }: ShellExecutionResult,
+  shellId: string,
+  outputPath: string,
+): ToolResult {
+  const moved = 'The user moved the command to the background, where it goes on running';
+  const described = describeBackground(moved, shellId, outputPath);
+  const soFar = output.trim() ? `\n\nOutput until then:\n${output.trimEnd()}` : '';
+  return { ...described, llmContent: `${described.llmContent}${soFar}` };
+}
+
+function describeBackground(
+  what: string,
+  shellId: string,
+  outputPath: string,
+): ToolResult & { llmContent: string } {
+  return {
+    llmContent: `${what}. Its id is ${shellId}.\noutput file: ${outputPath}\n${statusFileGuidance(outputPath)}`,
+    returnDisplay: `${what} (${shellId}).`,
+  };
+}
+
+const log = createDebugLogger('SHELL');

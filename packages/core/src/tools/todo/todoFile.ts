@@ -1,0 +1,68 @@
+import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Storage } from '../../config/storage/storage.ts';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
+import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import type { TodoItem } from './todoItem.ts';
+
+export interface TodoPlan {
+  /** Names the plan that the list belongs to, from its first item to its last. */
+  planId?: string;
+  todos: TodoItem[];
+}
+
+export function getTodoFilePath(sessionId = 'default'): string {
+  const name = `${sessionId}.json`;
+  assertSafePathSegment(name);
+  return join(getTodoFolder(), name);
+}
+
+function getTodoFolder(): string {
+  return join(Storage.getRuntimeBaseDir(), 'todos');
+}
+
+/** A session without a file has an empty list. */
+export async function readTodoPlanFromFile(sessionId?: string): Promise<TodoPlan> {
+  const text = await readIfPresent(getTodoFilePath(sessionId));
+  if (text === undefined) return { todos: [] };
+  const { planId, todos }: Partial<Record<keyof TodoPlan, unknown>> = JSON.parse(text);
+  return {
+    ...(typeof planId === 'string' && { planId }),
+    todos: Array.isArray(todos) ? todos : [],
+  };
+}
+
+export async function writeTodosToFile(
+  todos: readonly TodoItem[],
+  planId?: string,
+  sessionId?: string,
+): Promise<void> {
+  await mkdir(getTodoFolder(), { recursive: true });
+  const content = { ...(planId && { planId }), todos, sessionId: sessionId ?? 'default' };
+  await atomicWriteFile(getTodoFilePath(sessionId), JSON.stringify(content, null, 2));
+}
+
+/** The sessions that have a list. */
+export async function listTodoSessions(): Promise<string[]> {
+  try {
+    const names = await readdir(getTodoFolder());
+    return names.filter(name => name.endsWith('.json')).map(name => name.replace('.json', ''));
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
+  }
+}
+
+async function readIfPresent(path: string): Promise<string | undefined> {
+  try {
+    return await readFile(path, 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return isNodeError(error) && error.code === 'ENOENT';
+}

@@ -1,0 +1,12 @@
+// leaf
+export const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
+export type TodoStatus = (typeof TODO_STATUSES)[number];
+
+export interface TodoItem {
+  /** Stays the same from one write to the next. */
+  id: string;
+  content: string;
+  status: TodoStatus;
+  /** The items that must be finished first. */
+  blockedBy?: string[];
+}

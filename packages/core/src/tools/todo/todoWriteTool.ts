@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
+import type { Config } from '../../config/config.ts';
+import { detectTodoChanges, type TodoChanges } from '../../hooks/todoChanges.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { moveCorruptFileAside } from '../../utils/files/atomicWrite.ts';
+import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
+import { refreshActiveTodoReminder } from './activeTodoReminder.ts';
+import {
+  getTodoFilePath,
+  readTodoPlanFromFile,
+  type TodoPlan,
+  writeTodosToFile,
+} from './todoFile.ts';
+import { TODO_STATUSES, type TodoItem } from './todoItem.ts';
+import { findTodoListFault } from './todoValidation.ts';
+
+export interface TodoWriteParams {
+  /** The whole list: it takes the place of the one before. */
+  todos: TodoItem[];
+}
+
+type TodoToolConfig = Pick<Config, 'getSessionId' | 'getHookSystem' | 'setActiveTodoReminder'>;
+
+const DESCRIPTION = `Keeps the todo list of the current task, which the user sees. Use it when the task takes three or more steps, or when the user asks for several things or for a list. Do not use it for a single simple step or for a question.
+
+- Each call replaces the whole list: send every item, also those that have not changed, and keep their ids.
+- Mark an item in_progress before you begin with it. Only one item is in_progress at a time.
+- Mark it completed as soon as it is done, and never while tests fail or parts are missing.
+- Add work that turns up on the way, and remove items that are no longer needed.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    todos: {
+      type: 'array',
+      description: 'The whole new list.',
+      items: {
+        type: 'object',
+        properties: {
+          id: { type: 'string', description: 'Unique in the list, and the same in each call.' },
+          content: { type: 'string', description: 'What is to be done.' },
+          status: { type: 'string', enum: TODO_STATUSES },
+          blockedBy: {
+            type: 'array',
+            items: { type: 'string' },
+            description: 'Ids of items that have to be finished first.',
+          },
+        },
+        required: ['id', 'content', 'status'],
+      },
+    },
+  },
+  required: ['todos'],
+};
+
+export class TodoWriteTool extends BaseDeclarativeTool<TodoWriteParams> {
+  private readonly config: TodoToolConfig;
+
+  constructor(config: TodoToolConfig) {
+    const name = ToolNames.TODO_WRITE;
+    super(name, ToolDisplayNames.TODO_WRITE, DESCRIPTION, Kind.Think, SCHEMA, false);
+    this.config = config;
+  }
+
+  override validateToolParams(params: Record<string, unknown>): string | null {
+    // Its messages are not wanted, but it mends a list that came as text.
+    SchemaValidator.validate(SCHEMA, params);
+    return findTodoListFault(params['todos']) ?? null;
+  }
+
+  protected createInvocation(params: TodoWriteParams): TodoWriteInvocation {
+    const listId = getListId(this.config);
+    const action = existsSync(getTodoFilePath(listId)) ? 'update' : 'create';
+    return new TodoWriteInvocation(params, this.config, listId, action);
+  }
+}
+
+/** Subagents share the session's id, but their lists must not take the place of the user's plan. */
+function getListId(config: TodoToolConfig): string {
+  const agent = subagentNameContext.getStore();
+  const sessionId = config.getSessionId();
+  return agent ? `${sessionId}-agent-${agent.replace(/[^\w.-]/g, '_')}` : sessionId;
+}
+
+class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
+  private readonly config: TodoToolConfig;
+  private readonly listId: string;
+  private readonly action: 'create' | 'update';
+
+  constructor(
+    params: TodoWriteParams,
+    config: TodoToolConfig,
+    listId: string,
+    action: 'create' | 'update',
+  ) {
+    super(params);
+    this.config = config;
+    this.listId = listId;
+    this.action = action;
+  }
+
+  getDescription(): string {
+    return this.action === 'create' ? 'Create todos' : 'Update todos';
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const { todos } = this.params;
+    const old = await readPlan(this.listId);
+    if (this.action === 'update' && isDeepStrictEqual(old.todos, todos)) {
+      refreshActiveTodoReminder(this.config, todos);
+      return describe('The todo list has not changed.', { ...old, todos }, { unchanged: true });
+    }
+    const changes = detectTodoChanges(old.todos, todos);
+    const objections = await this.fireHooks(changes, old, 'validation', signal);
+    signal.throwIfAborted();
+    if (objections.length > 0) return refuse(objections.join('\n'));
+
+    const hasOpenItems = old.todos.some(({ status }) => status !== 'completed');
+    const planId = (hasOpenItems && old.planId) || randomUUID();
+    await writeTodosToFile(todos, planId, this.listId);
+    await this.fireHooks(changes, old, 'postWrite', signal);
+    refreshActiveTodoReminder(this.config, todos);
+    return describe('The todo list is saved.', { planId, todos });
+  }
+
+  /** Gives the reasons of the hooks that refuse something. */
+  private async fireHooks(
+    { created, completed }: TodoChanges,
+    old: TodoPlan,
+    phase: 'validation' | 'postWrite',
+    signal: AbortSignal,
+  ): Promise<string[]> {
+    const hooks = this.config.getHookSystem();
+    if (!hooks) return [];
+    const list = { all_todos: this.params.todos, phase };
+    const before = new Map(old.todos.map(({ id, status }) => [id, status]));
+    const objections: string[] = [];
+    try {
+      if (hooks.hasHooksForEvent('TodoCreated')) {
+        for (const { id, content, status } of created) {
+          const item = { todo_id: id, todo_content: content, todo_status: status };
+          const output = await hooks.fire('TodoCreated', { ...item, ...list }, signal);
+          objections.push(...readObjection(output));
+        }
+      }
+      if (hooks.hasHooksForEvent('TodoCompleted')) {
+        for (const { id, content } of completed) {
+          const previous_status = before.get(id) ?? 'pending';
+          const item = { todo_id: id, todo_content: content, previous_status };
+          const output = await hooks.fire('TodoCompleted', { ...item, ...list }, signal);
+          objections.push(...readObjection(output));
+        }
+      }
+    } catch (error) {
+      log.warn(`The hooks for a todo list failed: ${getErrorMessage(error)}`);
+    }
+    return objections;
+  }
+}
+
+type Fire = NonNullable<NonNullable<ReturnType<Config['getHookSystem']>>['fire']>;
+
+function readObjection(output: Awaited<ReturnType<Fire>>): string[] {
+  if (!output) return [];
+  const { blocked, reason } = output.getBlockingError();
+  if (!blocked && !output.shouldStopExecution()) return [];
+  return [reason || output.getEffectiveReason()];
+}
+
+/** A file that can't be read would otherwise stop every write of the session. */
+async function readPlan(listId: string): Promise<TodoPlan> {
+  try {
+    return await readTodoPlanFromFile(listId);
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    const aside = moveCorruptFileAside(getTodoFilePath(listId));
+    log.warn(`The todo list was damaged and begins anew; the old file is kept as ${aside}.`);
+    return { todos: [] };
+  }
+}
+
+function refuse(reason: string): ToolResult {
+  const message = `The todo list was not changed, because a hook of the user refuses it: ${reason}`;
+  return {
+    llmContent: message,
+    returnDisplay: message,
+    error: { message, type: ToolErrorType.EXECUTION_DENIED },
+  };
+}
+
+function describe(
+  message: string,
+  { planId, todos }: TodoPlan,
+  flags: { unchanged?: true } = {},
+): ToolResult {
+  const list = todos.map(({ id, status, content, blockedBy }) => {
+    const waits = blockedBy?.length ? ` (after ${blockedBy.join(', ')})` : '';
+    return `- [${status}] ${id}: ${content}${waits}`;
+  });
+  return {
+    llmContent: [message, ...(list.length > 0 ? list : ['It is empty.'])].join('\n'),
+    returnDisplay: { type: 'todo_list', todos, ...(planId && { planId }), ...flags },
+  };
+}
+
+const log = createDebugLogger('TODO');

@@ -1,0 +1,16 @@
+// leaf
+/** Whether models accept images of a type. */
+export function isSupportedImageMimeType(mimeType: string): boolean {
+  return SUPPORTED_TYPES.has(mimeType);
+}
+
+const SUPPORTED_TYPES = new Set([
+  'image/bmp',
+  'image/gif',
+  'image/jpeg',
+  'image/png',
+  'image/webp',
+]);
+
+/** The largest image that is drawn in a terminal. */
+export const MAX_TERMINAL_IMAGE_BYTES = 10 * 1024 * 1024;

@@ -1,0 +1,117 @@
+import { describe, expect, test } from 'vitest';
+import {
+  fixNumericValues,
+  getEffectiveProperties,
+  resolvePropSchema,
+  resolveRef,
+} from './schemaCoercion.ts';
+import { SchemaValidator } from './schemaValidator.ts';
+
+describe('arguments against a tool schema', () => {
+  const schema = {
+    type: 'object',
+    properties: {
+      count: { type: 'integer' },
+      ratio: { type: 'number' },
+      either: { type: ['string', 'integer'] },
+      on: { type: 'boolean' },
+      files: { type: 'array', items: { type: 'string' } },
+      lines: { type: 'array', items: { type: 'integer' } },
+    },
+    required: ['count'],
+    additionalProperties: false,
+  };
+
+  test.each([
+    [{ count: ' 42 ' }, { count: 42 }],
+    [{ count: '3.0' }, { count: 3 }],
+    [
+      { count: 1, ratio: '3.5' },
+      { count: 1, ratio: 3.5 },
+    ],
+    [
+      { count: 1, either: '42' },
+      { count: 1, either: '42' },
+    ],
+    [
+      { count: 1, on: 'True' },
+      { count: 1, on: true },
+    ],
+    [
+      { count: 1, files: '["a","b"]' },
+      { count: 1, files: ['a', 'b'] },
+    ],
+    [
+      { count: 1, lines: ['1', '2'] },
+      { count: 1, lines: [1, 2] },
+    ],
+  ])('%j passes as %j', (args, mended) => {
+    expect(SchemaValidator.validate(schema, args)).toBeNull();
+    expect(args).toEqual(mended);
+  });
+
+  test.each([
+    [{}, /required property 'count'/],
+    [{ count: '3.5' }, /params\.count must be integer/],
+    [{ count: '1e3' }, /params\.count must be integer/],
+    [{ count: 1, extra: 1 }, /additional properties: extra/],
+    [{ count: '9007199254740993' }, /too large to be sent as a number/],
+  ])('%j is refused', (args, message) => {
+    expect(SchemaValidator.validate(schema, args)).toMatch(message);
+  });
+
+  test('two tools may carry the same schema id, and an unreadable schema blocks nothing', () => {
+    const first = { $id: 'x', type: 'object', required: ['a'] };
+    const second = { $id: 'x', type: 'object', required: ['b'] };
+    expect(SchemaValidator.validate(first, { a: 1 })).toBeNull();
+    expect(SchemaValidator.validate(second, { b: 1 })).toBeNull();
+    expect(SchemaValidator.validate({ type: 'nonsense' }, {})).toBeNull();
+  });
+});
+
+describe('walking schemas', () => {
+  const root = {
+    $defs: {
+      'a/b': { type: 'string' },
+      'x~1': { type: 'number' },
+      list: [1],
+      ping: { $ref: '#/$defs/pong' },
+      pong: { $ref: '#/$defs/ping' },
+    },
+  };
+
+  test.each([
+    ['#/$defs/a~1b', { type: 'string' }],
+    ['#/$defs/x~01', { type: 'number' }],
+    ['#/$defs/list', undefined],
+    ['#', undefined],
+    ['other.json#/a', undefined],
+    ['#/constructor', undefined],
+  ])('%s', (ref, found) => {
+    expect(resolveRef(ref, root)).toEqual(found);
+  });
+
+  test('references in a circle end, missing ones leave the schema as it was', () => {
+    expect(resolvePropSchema({ $ref: '#/$defs/ping' }, root)).toBeDefined();
+    expect(resolvePropSchema({ $ref: '#/$defs/none' }, root)).toEqual({ $ref: '#/$defs/none' });
+  });
+
+  test('the own definition of a property wins, then the first variant', () => {
+    const first = { properties: { p: { type: 'string' }, q: { type: 'string' } } };
+    const second = { properties: { q: { type: 'number' } } };
+    expect(
+      getEffectiveProperties({ allOf: [first, second], properties: { p: { type: 'boolean' } } }),
+    ).toEqual({ p: { type: 'boolean' }, q: { type: 'string' } });
+  });
+
+  test('a plain number keeps its digits in nested data', () => {
+    const data = { a: [{ n: '7' }], id: '12345678901234567890' };
+    fixNumericValues(data, {
+      properties: {
+        a: { items: { properties: { n: { type: 'integer' } } } },
+        id: { type: 'number' },
+      },
+    });
+    expect(data).toEqual({ a: [{ n: 7 }], id: '12345678901234567890' });
+  });
+});

@@ -1,0 +1,63 @@
+/** One whole line per call, in the order of the calls. Lines for a closed pipe are dropped. */
+export function writeStdoutLine(text: string): void {
+  writeLine(process.stdout, text);
+}
+
+export function writeStderrLine(text: string): void {
+  writeLine(process.stderr, text);
+}
+
+/** Never fails, whatever state the stream is in. For code that runs while the process goes down. */
+export function writeStdoutLineSafe(text: string): void {
+  ignoreFailure(() => writeStdoutLine(text));
+}
+
+export function writeStderrLineSafe(text: string): void {
+  ignoreFailure(() => writeStderrLine(text));
+}
+
+/** Whether nobody reads the output any more, as after `tarn … | head -1`. */
+export function isStdoutClosed(): boolean {
+  return isClosed(process.stdout);
+}
+
+function writeLine(stream: NodeJS.WriteStream, text: string): void {
+  if (!isClosed(stream)) stream.write(`${text}\n`);
+}
+
+function isClosed(stream: NodeJS.WriteStream): boolean {
+  watch(stream);
+  return closedStreams.has(stream) || stream.destroyed || !stream.writable;
+}
+
+/** A reader that leaves is reported as an event, which ends the process when nobody listens. */
+function watch(stream: NodeJS.WriteStream): void {
+  if (watchedStreams.has(stream)) return;
+  watchedStreams.add(stream);
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    closedStreams.add(stream);
+    // A full disk behind `tarn … > file` has to be noticed. Errors of stderr have no place to go.
+    if (stream === process.stdout && !READER_GONE.has(error.code ?? '')) throw error;
+  });
+}
+
+const watchedStreams = new WeakSet<NodeJS.WriteStream>();
+const closedStreams = new WeakSet<NodeJS.WriteStream>();
+
+/** EIO is a terminal that was closed, EOF a pipe on Windows. */
+const READER_GONE = new Set([
+  'EPIPE',
+  'EIO',
+  'EOF',
+  'ECONNRESET',
+  'ERR_STREAM_DESTROYED',
+  'ERR_STREAM_WRITE_AFTER_END',
+]);
+
+function ignoreFailure(write: () => void): void {
+  try {
+    write();
+  } catch {
+    // There is nowhere left to report it.
+  }
+}

@@ -1,0 +1,70 @@
+/** The header of Markdown files that people write for the agent: rules, styles, skills, commands. */
+import { parse } from 'yaml';
+import { getErrorMessage } from '../errors/errors.ts';
+import { warn } from '../warnings.ts';
+
+export interface SplitText {
+  /** The text between the fences; absent when the file begins with something else. */
+  frontMatter?: string;
+  body: string;
+}
+
+/** Takes text with line feeds only, as `normalizeContent` gives it. */
+export function splitFrontMatter(text: string): SplitText {
+  const match = FRONT_MATTER.exec(text);
+  if (!match) return { body: text };
+  return { frontMatter: match[1] ?? '', body: text.slice(match[0].length) };
+}
+
+/** Reads whatever can be read: a broken line must not cost the file its other keys. */
+export function parseFrontMatter(text: string): Record<string, unknown> {
+  try {
+    const value = parseYaml(text);
+    if (isMapping(value)) return withoutNulls(value);
+    const type = value === null ? 'null' : typeof value;
+    warn(TAG, `Full YAML parser returned non-object (${type}), falling back to simple parser`);
+  } catch (error) {
+    const reason = getErrorMessage(error);
+    warn(TAG, `Full YAML parser failed, falling back to simple parser: ${reason}`);
+  }
+  return withoutNulls(parseLines(text));
+}
+
+/** Fails when the text is no YAML. Dates stay text. */
+export function parseYaml(text: string): unknown {
+  return parse(text, { schema: 'core', logLevel: 'error' });
+}
+
+export function isMapping(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+const FRONT_MATTER = /^---[ \t]*\n(?:([\s\S]*?)\n)??---[ \t]*(?:\n|$)/;
+
+const TAG = 'FRONTMATTER';
+
+function parseLines(text: string): Record<string, unknown> {
+  const entries = text.split('\n').flatMap(line => {
+    const match = /^([\w-]+):(?:\s+(.*))?$/.exec(line);
+    return match?.[1] ? [[match[1], readScalar((match[2] ?? '').trim())] as const] : [];
+  });
+  return Object.fromEntries(entries);
+}
+
+function readScalar(text: string): unknown {
+  if (text === 'true') return true;
+  if (text === 'false') return false;
+  if (text === 'null') return null;
+  if (text.length >= 2 && text.startsWith('"') && text.endsWith('"')) {
+    return text.slice(1, -1).replace(/\\(["\\])/g, '$1');
+  }
+  return text !== '' && Number.isFinite(Number(text)) ? Number(text) : text;
+}
+
+function withoutNulls(mapping: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries(mapping)
+      .filter(([, value]) => value !== null && value !== undefined)
+      .map(([key, value]) => [key, isMapping(value) ? withoutNulls(value) : value]),
+  );
+}

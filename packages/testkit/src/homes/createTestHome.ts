@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+
+/** A user with an empty home folder and one project, for a single test. */
+export interface TestHome {
+  home: string;
+  /** `TARN_HOME`: settings, sessions and everything else the program keeps for its user. */
+  tarnHome: string;
+  project: string;
+  /** The whole environment for a program: it leads to nothing of the real user's files. */
+  env: Record<string, string>;
+  /** Writes a file; relative paths begin in the project. An object is written as JSON. */
+  write(path: string, content: string | object): void;
+  read(path: string): string;
+  /** Runs git in the project and gives its output. */
+  git(...gitArguments: string[]): string;
+  /** As if the user had said that the project can be trusted. */
+  trustProject(): void;
+  remove(): void;
+}
+
+export interface TestHomeOptions {
+  /** False: the project is a plain folder. */
+  git?: boolean;
+}
+
+export function createTestHome({ git: isRepository = true }: TestHomeOptions = {}): TestHome {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarn-')));
+  const home = join(root, 'home');
+  const tarnHome = join(home, '.tarn');
+  const project = join(root, 'project');
+  const env = createEnvironment(root, home, tarnHome);
+
+  const write: TestHome['write'] = (path, content) => {
+    const file = resolve(project, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content, null, 2));
+  };
+  const git: TestHome['git'] = (...gitArguments) =>
+    execFileSync('git', gitArguments, { cwd: project, env, encoding: 'utf8', stdio: 'pipe' });
+
+  for (const folder of [tarnHome, project, join(root, 'tmp')])
+    mkdirSync(folder, { recursive: true });
+  write(join(home, '.gitconfig'), GIT_SETTINGS);
+  if (isRepository) git('init', '--quiet');
+
+  return {
+    home,
+    tarnHome,
+    project,
+    env,
+    write,
+    read: path => readFileSync(resolve(project, path), 'utf8'),
+    git,
+    trustProject: () => write(join(tarnHome, 'trusted-folders.json'), { [project]: 'TRUST' }),
+    // Programs that are just ending may still write.
+    remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }),
+  };
+}
+
+const GIT_SETTINGS = `[user]
+	name = Test User
+	email = user@example.com
+[init]
+	defaultBranch = main
+`;
+
+function createEnvironment(root: string, home: string, tarnHome: string): Record<string, string> {
+  const temporary = join(root, 'tmp');
+  return {
+    ...copyFromProcess(['PATH', 'SystemRoot', 'ComSpec', 'PATHEXT']),
+    LANG: 'C.UTF-8',
+    HOME: home,
+    USERPROFILE: home,
+    APPDATA: join(home, 'AppData', 'Roaming'),
+    LOCALAPPDATA: join(home, 'AppData', 'Local'),
+    TMPDIR: temporary,
+    TEMP: temporary,
+    TMP: temporary,
+    GIT_CONFIG_GLOBAL: join(home, '.gitconfig'),
+    GIT_CONFIG_NOSYSTEM: '1',
+    TARN_HOME: tarnHome,
+    TARN_SYSTEM_SETTINGS_PATH: join(root, 'system', 'settings.json'),
+    TARN_SYSTEM_DEFAULTS_PATH: join(root, 'system', 'system-defaults.json'),
+  };
+}
+
+function copyFromProcess(names: string[]): Record<string, string> {
+  return Object.fromEntries(
+    names.flatMap(name => (process.env[name] === undefined ? [] : [[name, process.env[name]]])),
+  );
+}

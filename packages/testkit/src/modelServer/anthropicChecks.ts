@@ -1,0 +1,194 @@
+import { isEmpty, partsOf } from './messageTexts.ts';
+import type { Refusal } from './protocol.ts';
+import type { ModelRequest, RequestBody, WireMessage, WirePart } from './scriptTypes.ts';
+import { sign } from './signThought.ts';
+
+/** Refuses what providers of this protocol refuse, in their words. */
+export function checkMessagesRequest(
+  { headers, body }: ModelRequest,
+  apiKey: string | undefined,
+): Refusal | undefined {
+  const refusal = checkKey(headers, apiKey);
+  if (refusal) return refusal;
+  const message =
+    (headers['anthropic-version'] ? undefined : 'anthropic-version: header is required') ??
+    checkOptions(body) ??
+    checkMessages(body) ??
+    checkThinking(body);
+  return message === undefined ? undefined : refuse(400, message);
+}
+
+function checkKey(headers: ModelRequest['headers'], apiKey: string | undefined) {
+  const key = headers['x-api-key'] ?? /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
+  if (!key) return refuse(401, 'x-api-key header is required');
+  return apiKey && key !== apiKey ? refuse(401, 'invalid x-api-key') : undefined;
+}
+
+function checkOptions(body: RequestBody): string | undefined {
+  const missing = ['model', 'max_tokens', 'messages'].find(name => body[name] === undefined);
+  if (missing) return `${missing}: Field required`;
+  const names = body.tools?.map(({ name }) => name) ?? [];
+  for (const [at, name] of names.entries()) {
+    if (!name) return `tools.${at}.name: Field required`;
+    if (!TOOL_NAME.test(name))
+      return `tools.${at}.name: String should match pattern '${TOOL_NAME.source}'`;
+  }
+  if (new Set(names).size < names.length) return 'tools: Tool names must be unique.';
+  const marks = JSON.stringify(body).split('"cache_control":{').length - 1;
+  return marks > MAX_CACHE_MARKS
+    ? `A maximum of ${MAX_CACHE_MARKS} blocks with cache_control may be provided. Found ${marks}.`
+    : undefined;
+}
+
+const TOOL_NAME = /^[a-zA-Z0-9_-]{1,128}$/;
+const MAX_CACHE_MARKS = 4;
+
+function checkMessages({ messages = [] }: RequestBody): string | undefined {
+  if (messages.length === 0) return 'messages: at least one message is required';
+  if (messages[0]?.role !== 'user') return 'messages: first message must use the "user" role';
+  for (const [at, message] of messages.entries()) {
+    const previous = messages[at - 1];
+    const problem =
+      checkRole(message, previous) ??
+      checkContent(message, at, at === messages.length - 1) ??
+      checkToolResults(message, previous, at);
+    if (problem) return problem;
+  }
+  const last = messages.at(-1);
+  const openCalls = last ? idsOf(last, 'tool_use') : [];
+  return openCalls.length > 0 ? missingResults(messages.length - 1, openCalls) : undefined;
+}
+
+function checkRole({ role }: WireMessage, previous: WireMessage | undefined): string | undefined {
+  if (role !== 'user' && role !== 'assistant') {
+    return `messages: Unexpected role "${role}". The Messages API accepts a top-level \`system\` parameter, not "system" as an input message role.`;
+  }
+  return role === previous?.role
+    ? `messages: roles must alternate between "user" and "assistant", but found multiple "${role}" roles in a row`
+    : undefined;
+}
+
+function checkContent(message: WireMessage, at: number, isLast: boolean): string | undefined {
+  if (isEmpty(message.content)) {
+    return isLast && message.role === 'assistant'
+      ? undefined
+      : `messages.${at}: all messages must have non-empty content except for the optional final assistant message`;
+  }
+  const parts = partsOf(message);
+  const texts = parts.filter(({ type }) => type === 'text').map(({ text }) => text ?? '');
+  if (texts.includes('')) return 'messages: text content blocks must be non-empty';
+  if (texts.some(text => !text.trim()))
+    return 'messages: text content blocks must contain non-whitespace text';
+  if (isLast && message.role === 'assistant' && /\s$/.test(texts.at(-1) ?? '')) {
+    return 'messages: final assistant content cannot end with trailing whitespace';
+  }
+  for (const [place, part] of parts.entries()) {
+    const problem = part.type === 'thinking' && checkSignature(part);
+    if (problem) return `messages.${at}.content.${place}${problem}`;
+  }
+  return undefined;
+}
+
+function checkSignature({ thinking, signature }: WirePart): string | undefined {
+  if (typeof signature !== 'string') return '.thinking.signature: Field required';
+  return signature === sign(String(thinking))
+    ? undefined
+    : ': Invalid `signature` in `thinking` block';
+}
+
+/** Each call is answered once, at the very beginning of the next message. */
+function checkToolResults(
+  message: WireMessage,
+  previous: WireMessage | undefined,
+  at: number,
+): string | undefined {
+  const calls = previous ? idsOf(previous, 'tool_use') : [];
+  const results = idsOf(message, 'tool_result');
+  const stray = results.find(id => !calls.includes(id));
+  if (stray !== undefined) {
+    return `messages.${at}.content.${results.indexOf(stray)}: unexpected \`tool_use_id\` found in \`tool_result\` blocks: ${stray}. Each \`tool_result\` block must have a corresponding \`tool_use\` block in the previous message.`;
+  }
+  const repeated = results.find((id, place) => results.indexOf(id) !== place);
+  if (repeated !== undefined) {
+    return `messages.${at}.content: each tool_use must have a single result. Found multiple \`tool_result\` blocks with id: ${repeated}`;
+  }
+  const first = partsOf(message).slice(0, results.length);
+  const areFirst = first.every(({ type }) => type === 'tool_result');
+  const unanswered = calls.filter(id => !areFirst || !results.includes(id));
+  if (unanswered.length > 0) return missingResults(at - 1, unanswered);
+  const ids = idsOf(message, 'tool_use');
+  const oddId = ids.find(id => !TOOL_USE_ID.test(id));
+  if (oddId !== undefined) {
+    return `messages.${at}: tool_use.id: String should match pattern '${TOOL_USE_ID.source}'`;
+  }
+  return new Set(ids).size < ids.length
+    ? `messages.${at}: \`tool_use\` ids must be unique`
+    : undefined;
+}
+
+const TOOL_USE_ID = /^[a-zA-Z0-9_-]+$/;
+
+function missingResults(at: number, ids: string[]): string {
+  return `messages.${at}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after: ${ids.join(', ')}. Each \`tool_use\` block must have a corresponding \`tool_result\` block in the next message.`;
+}
+
+function idsOf(message: WireMessage, type: 'tool_use' | 'tool_result'): string[] {
+  const name = type === 'tool_use' ? 'id' : 'tool_use_id';
+  return partsOf(message)
+    .filter(part => part.type === type)
+    .map(part => String(part[name]));
+}
+
+function checkThinking(body: RequestBody): string | undefined {
+  const thinking = body['thinking'];
+  const type = readMember(thinking, 'type');
+  if (NEWEST_MODELS.test(String(body['model']))) return checkNewestModels(body, type);
+  if (type !== 'enabled' && type !== 'adaptive') return undefined;
+  const temperature = body['temperature'];
+  if (temperature !== undefined && temperature !== 1) {
+    return '`temperature` may only be set to 1 when thinking is enabled.';
+  }
+  const budget = Number(readMember(thinking, 'budget_tokens') ?? MIN_BUDGET);
+  if (budget < MIN_BUDGET) {
+    return `thinking.enabled.budget_tokens: Input should be greater than or equal to ${MIN_BUDGET}`;
+  }
+  if (type === 'enabled' && Number(body['max_tokens']) <= budget) {
+    return '`max_tokens` must be greater than `thinking.budget_tokens`.';
+  }
+  return type === 'enabled' ? checkTurnBegin(body.messages ?? []) : undefined;
+}
+
+const MIN_BUDGET = 1024;
+
+const NEWEST_MODELS = /^claude-(opus-4-[78]|[a-z]+-[5-9])/;
+
+/** They think as they see fit. */
+function checkNewestModels(body: RequestBody, type: unknown): string | undefined {
+  const sampling = ['temperature', 'top_p', 'top_k'].find(name => body[name] !== undefined);
+  if (sampling) return `\`${sampling}\` is not supported for this model.`;
+  const mustThink = /^claude-(fable|mythos)/.test(String(body['model']));
+  return type === 'enabled' || (type === 'disabled' && mustThink)
+    ? `"thinking.type.${type}" is not supported for this model.`
+    : undefined;
+}
+
+/** A turn that is still at its tool calls must go on from the thought it began with. */
+function checkTurnBegin(messages: WireMessage[]): string | undefined {
+  const last = messages.at(-1);
+  if (!last || idsOf(last, 'tool_result').length === 0) return undefined;
+  const at = messages.length - 2;
+  const first = messages[at] && partsOf(messages[at])[0]?.type;
+  return first === 'thinking' || first === 'redacted_thinking'
+    ? undefined
+    : `messages.${at}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block (preceeding the lastmost set of \`tool_use\` and \`tool_result\` blocks).`;
+}
+
+function readMember(value: unknown, name: string): unknown {
+  if (typeof value !== 'object' || value === null) return undefined;
+  return Object.entries(value).find(([key]) => key === name)?.[1];
+}
+
+function refuse(status: number, message: string): Refusal {
+  const type = status === 401 ? 'authentication_error' : 'invalid_request_error';
+  return { status, error: { message, type } };
+}

@@ -1,0 +1,40 @@
+import type { FinishedAnswer } from './answer.ts';
+import type { AnswerPiece, ModelRequest, ProviderError } from './scriptTypes.ts';
+
+/** One way of speaking to a model over HTTP. A new one is a file of its own and a row in `protocols.ts`. */
+export interface Protocol {
+  owns(request: ModelRequest): boolean;
+  /** Whether the script answers it. All others go to `answerWithoutModel`. */
+  asksModel(request: ModelRequest): boolean;
+  /** Model lists, embeddings and the like; nothing for an unknown address. */
+  answerWithoutModel(request: ModelRequest, models: string[]): object | undefined;
+
+  readSystem(request: ModelRequest): string;
+  readLastMessage(request: ModelRequest): string;
+  wantsStream(request: ModelRequest): boolean;
+
+  /** What a real provider would refuse, key included. */
+  check(request: ModelRequest, apiKey: string | undefined): Refusal | undefined;
+  errorBody(error: ProviderError, status: number): object;
+
+  writeStream(answer: FinishedAnswer, request: ModelRequest): StreamWriter;
+  writeWhole(answer: FinishedAnswer, request: ModelRequest): object;
+}
+
+/** Gives the text of the events, one call after the other. */
+export interface StreamWriter {
+  begin(): string;
+  piece(piece: ContentPiece): string;
+  end(): string;
+  error(error: ProviderError): string;
+}
+
+export type ContentPiece = Extract<
+  AnswerPiece,
+  { text: string } | { thought: string } | { toolCall: object }
+>;
+
+export interface Refusal {
+  status: number;
+  error: ProviderError & { param?: string };
+}

@@ -1,0 +1,39 @@
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createFakePrograms } from './createFakePrograms.ts';
+
+test('a fake program stands before the real one, plays its part and records the call', async () => {
+  const programs = createFakePrograms();
+  onTestFinished(programs.remove);
+  const env = { PATH: programs.path, MARK: 'seen' };
+
+  programs.add('git', {
+    stdout: 'out',
+    stderr: 'err',
+    exitCode: 4,
+    recordsStdin: true,
+    recordsEnv: true,
+  });
+  const { stdout, stderr, status } = spawnSync('git', ['a b', '"$c"'], { env, input: 'in' });
+  expect([String(stdout), String(stderr), status]).toEqual(['out', 'err', 4]);
+  const [call] = programs.calls('git');
+  expect(call).toMatchObject({ arguments: ['a b', '"$c"'], stdin: 'in', env: { MARK: 'seen' } });
+
+  const folder = mkdtempSync(join(tmpdir(), 'edited-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  programs.add('editor', { writesFile: 'new text' });
+  execFileSync('editor', ['--wait', join(folder, 'file')], { env });
+  expect(readFileSync(join(folder, 'file'), 'utf8')).toBe('new text');
+
+  programs.add('slow', { delayMs: 60_000 });
+  const slow = spawn('slow', { env });
+  await vi.waitFor(() => expect(programs.calls('slow')).toHaveLength(1));
+  expect(programs.calls('slow')[0]?.endedAt).toBeUndefined();
+  slow.kill();
+  await once(slow, 'exit');
+  expect(programs.calls('slow')).toMatchObject([{ pid: slow.pid, signal: 'SIGTERM' }]);
+});

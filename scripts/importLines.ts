@@ -1,0 +1,85 @@
+import { posix } from 'node:path';
+
+export interface SourceFile {
+  /** Relative to the folder `packages`. */
+  file: string;
+  /** The same without extension: sources name each other with and without one. */
+  path: string;
+  isTest: boolean;
+  /** Its first line is `// leaf`. */
+  isLeaf: boolean;
+  /** The imports of our own files that remain at run time. */
+  imports: ImportLine[];
+}
+
+export interface ImportLine {
+  /** The `path` of the file it loads. */
+  target: string;
+  line: number;
+  /** Loaded by `import()`, when it is needed. */
+  isDynamic: boolean;
+}
+
+/**
+ * Reads the import lines of a source file and nothing more, so that a whole tree takes a moment.
+ *
+ * @param folders the folder of each package by its name, as `@tarn-code/core` -> `core`
+ */
+export function readSourceFile(
+  file: string,
+  text: string,
+  folders: ReadonlyMap<string, string>,
+): SourceFile {
+  const path = withoutExtension(file);
+  const imports: ImportLine[] = [];
+  for (const { pattern, isDynamic } of importForms) {
+    for (const match of text.matchAll(pattern)) {
+      const { names = '', specifier = '' } = match.groups ?? {};
+      const target = findTarget(path, specifier, folders);
+      if (!target || isErased(names)) continue;
+      const line = text.slice(0, match.index).split('\n').length;
+      imports.push({ target, line, isDynamic });
+    }
+  }
+  const isTest = /\.test\.tsx?$/.test(file);
+  return { file, path, isTest, isLeaf: text.startsWith('// leaf\n'), imports };
+}
+
+const importForms = [
+  {
+    isDynamic: false,
+    pattern: /^(?:import|export)\s+(?<names>[\w$\s,{}*]+?)\s*from\s*['"](?<specifier>[^'"]+)['"]/gm,
+  },
+  { isDynamic: false, pattern: /^import\s*['"](?<specifier>[^'"]+)['"]/gm },
+  // `typeof import('x')` and `import('x').Type` are types.
+  {
+    isDynamic: true,
+    pattern: /(?<!typeof )\bimport\(\s*['"](?<specifier>[^'"]+)['"]\s*\)(?!\.[A-Z])/g,
+  },
+];
+
+/** `type { A }`, `type A` and `{ type A, type B }` leave nothing to load. */
+function isErased(names: string): boolean {
+  if (/^type\s+[\w{*]/.test(names)) return true;
+  const listed = /^\{(?<list>[^}]*)\}$/.exec(names)?.groups?.list?.split(',') ?? [];
+  const given = listed.map(name => name.trim()).filter(name => name !== '');
+  return given.length > 0 && given.every(name => name.startsWith('type '));
+}
+
+/** The path of our own file behind a specifier; nothing for a library or a module of Node.js. */
+function findTarget(
+  from: string,
+  specifier: string,
+  folders: ReadonlyMap<string, string>,
+): string | undefined {
+  if (specifier.startsWith('.')) {
+    return withoutExtension(posix.join(posix.dirname(from), specifier));
+  }
+  const [scope, name, ...inner] = specifier.split('/');
+  const folder = folders.get(`${scope}/${name}`);
+  return folder && `${folder}/src/${inner.join('/')}`;
+}
+
+function withoutExtension(path: string): string {
+  return path.replace(/\.[jt]sx?$/, '');
+}

@@ -1,0 +1,2 @@
+// Every later step and every child process must find the same per-user folder.
+export { preResolveTarnHome } from '../packages/core/src/config/storage/homeFolder.ts';

@@ -1,0 +1,102 @@
+// npm test: all that must hold, with the counting line last. npm run check: its quick half.
+import { spawn } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { projectRoot } from './freshness.mjs';
+import { installWhenNeeded } from './install.mjs';
+
+const quick = process.argv.includes('--quick');
+const resultFolder = join(projectRoot, 'build', 'test-results');
+/** @type {string[]} */
+const failedStages = [];
+
+installWhenNeeded();
+
+const checks = [
+  runStage('types', 'node_modules/typescript/bin/tsc'),
+  runStage('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+  runStage('imports', 'scripts/runTs.mjs', 'scripts/checkImports.ts'),
+  runStage('texts', 'scripts/runTs.mjs', 'scripts/checkTranslations.ts'),
+  runStage('guide', 'scripts/runTs.mjs', 'scripts/writeSettingsGuide.ts'),
+];
+if (quick) {
+  await Promise.all(checks);
+} else {
+  rmSync(resultFolder, { recursive: true, force: true });
+  mkdirSync(resultFolder, { recursive: true });
+  await Promise.all([...checks, runStage('build', 'scripts/build.mjs'), runTests('unit')]);
+  // Alone, because scenarios watch real programs. Without a build they fail and say so.
+  await runTests('e2e');
+}
+
+const outcomes = quick ? [] : ['unit', 'e2e'].flatMap(readResults).flatMap(outcomesOfFile);
+const passed = outcomes.filter(each => each === 'passed').length;
+const failed = outcomes.filter(each => each === 'failed').length;
+const skipped = outcomes.length - passed - failed;
+if (!quick && passed + failed === 0) failedStages.push('no test ran');
+
+if (failedStages.length > 0) {
+  console.log(`\nFailed: ${failedStages.join(', ')}`);
+  process.exitCode = 1;
+}
+if (!quick) console.log(`Tests: ${passed} passed, ${failed} failed, ${skipped} skipped`);
+
+/**
+ * Runs a Node.js program, then prints its name and duration, and all it said if it failed.
+ *
+ * @param {string} name
+ * @param {string[]} command
+ * @returns {Promise<void>}
+ */
+function runStage(name, ...command) {
+  const startedAt = performance.now();
+  const child = spawn(process.execPath, command, {
+    cwd: projectRoot,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  /** @type {Buffer[]} */
+  const output = [];
+  child.stdout.on('data', chunk => output.push(chunk));
+  child.stderr.on('data', chunk => output.push(chunk));
+  return new Promise((resolve, reject) => {
+    child.on('error', reject);
+    child.on('close', status => {
+      const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+      console.log(`${name.padEnd(8)} ${seconds.padStart(5)} s  ${status === 0 ? 'ok' : 'FAILED'}`);
+      if (status !== 0) {
+        failedStages.push(name);
+        console.log(`\n${Buffer.concat(output).toString().trim()}\n`);
+      }
+      resolve();
+    });
+  });
+}
+
+/** @param {'unit' | 'e2e'} project */
+function runTests(project) {
+  const reporters = ['--reporter=default', '--reporter=json'];
+  const results = `--outputFile.json=${join(resultFolder, `${project}.json`)}`;
+  const command = ['node_modules/vitest/vitest.mjs', 'run', '--project', project];
+  return runStage(project, ...command, ...reporters, results);
+}
+
+/**
+ * @typedef {{ status: string, assertionResults: { status: string }[] }} FileResults
+ * @param {string} project
+ * @returns {FileResults[]}
+ */
+function readResults(project) {
+  try {
+    return JSON.parse(readFileSync(join(resultFolder, `${project}.json`), 'utf8')).testResults;
+  } catch {
+    return []; // The stage ended before it wrote any, and is among the failed ones.
+  }
+}
+
+/** @param {FileResults} file */
+function outcomesOfFile(file) {
+  const outcomes = file.assertionResults.map(test => test.status);
+  // A file may fail as a whole, as when an import is missing, and then it has no failed test.
+  const failedAsWhole = file.status === 'failed' && !outcomes.includes('failed');
+  return failedAsWhole ? [...outcomes, 'failed'] : outcomes;
+}
