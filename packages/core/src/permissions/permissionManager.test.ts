@@ -68,6 +68,9 @@ describe('with Bash(git *) allowed', () => {
     ["x='$(sh e)'; git log ${x@P}", 'default'],
     ["git log >&'$(sh e)'", 'default'],
     ["(('a[$(sh e)]')); git log", 'default'],
+    // No comment: the sign belongs to the word before it.
+    ['git log f\\\n# $(sh e)', 'default'],
+    ['git log \\\n  --oneline', 'allow'],
     ["git log ${HOME:'a[$(sh e)]'}", 'default'],
     ['for i in 1 2; do git log -$((i + 1)); done', 'allow'],
     ["for i in 'a[$(sh e)]'; do git log $((i)); done", 'default'],

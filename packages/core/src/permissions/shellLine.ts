@@ -1,8 +1,9 @@
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasShellSubstitution, isReadByBash } from '../shell/commands/commandSafetyFallback.ts';
-import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { groupIntoCommands } from '../shell/commands/commandSplitting.ts';
 import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
+import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
 import { getCommandPieces } from './commandForms.ts';
 import { canSteerPrograms, getVariable } from './commandPatterns.ts';
@@ -24,6 +25,18 @@ export interface ShellCommand {
 }
 
 export async function readShellLine(line: string): Promise<ShellLine> {
+  const written = await readWrittenLine(line);
+  // The shell joins such lines before it reads anything, the parser does not.
+  const joined = line.replaceAll('\\\n', '');
+  if (joined === line) return written;
+  const { commands, mayBeAllowed } = await readWrittenLine(joined);
+  return {
+    commands: [...written.commands, ...commands],
+    mayBeAllowed: written.mayBeAllowed && mayBeAllowed,
+  };
+}
+
+async function readWrittenLine(line: string): Promise<ShellLine> {
   let tree: Awaited<ReturnType<typeof parseShellCommand>>;
   try {
     tree = await parseShellCommand(line);
@@ -136,12 +149,17 @@ const SUBSTITUTIONS: ReadonlySet<string> = new Set([
 
 /** Our own reader has found a command where the tree has none. */
 function missesCommand(root: Node, line: string): boolean {
-  const commands = readSimpleCommands(line);
-  if (!commands) return true;
+  const { tokens, substitutions, isComplete } = readShellText(line);
+  if (!isComplete) return true;
+  const known = collectDescendants(root, SUBSTITUTIONS);
+  const isKnown = (start: number) =>
+    known.some(node => node.startIndex < start && start < node.endIndex);
+  if (!substitutions.every(({ start }) => isKnown(start))) return true;
+
   const nodes = collectDescendants(root, STATEMENTS);
   const starts = new Set(nodes.map(node => node.startIndex));
   const tests = nodes.filter(node => node.type === 'test_command');
-  return commands.some(
+  return groupIntoCommands(tokens).some(
     ({ start, words }) =>
       !starts.has(start) &&
       // Sums are no commands.
