@@ -186,6 +186,21 @@ test('hooks hear once of the end, and one in the background may finish', async (
   expect(home.read('shown')).toMatch(/"displayed_text":"Done\.","is_final":true}\n$/);
 });
 
+test('a program reads in the stream what hooks have for the user', async () => {
+  setHooks({ SessionStart: [command('echo "Welcome."')], SessionEnd: [command('echo "Bye."')] });
+  server.addSteps(DONE);
+  const { stdout, stderr } = await runProgram('yolo', '--output-format', 'stream-json');
+  const lines = stdout.trim().split('\n');
+  expect(lines.map(line => JSON.parse(line))).toMatchObject([
+    { subtype: 'init' },
+    { subtype: 'hook_message', message: 'Welcome.', hook_event_name: 'SessionStart' },
+    { type: 'assistant' },
+    { type: 'result' },
+  ]);
+  expect(stderr).not.toContain('Welcome.');
+  expect(stderr).toContain('Bye.');
+});
+
 test('a hook that hangs at the end does not keep the program from ending', async () => {
   setHooks({ SessionEnd: [command(HANGING)] });
   server.addSteps(DONE);
@@ -255,12 +270,12 @@ interface Ended {
   stderr: string;
 }
 
-function runProgram(mode?: string): Promise<Ended> {
-  return startProgram(mode).ended;
+function runProgram(mode?: string, ...more: string[]): Promise<Ended> {
+  return startProgram(mode, ...more).ended;
 }
 
-function startProgram(mode = 'yolo') {
-  const options = [tarnProgram, '--approval-mode', mode, '-p', 'Go on.'];
+function startProgram(mode = 'yolo', ...more: string[]) {
+  const options = [tarnProgram, '--approval-mode', mode, ...more, '-p', 'Go on.'];
   const env = { ...home.env, ...server.env, HOOK_KEY: 'secret-of-hook' };
   const child = spawn(process.execPath, options, {
     cwd: home.project,

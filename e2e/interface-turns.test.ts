@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -5,6 +6,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -12,9 +14,11 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 let server: ModelServer;
 let home: TestHome;
 let terminal: TerminalDriver;
+let env: Record<string, string>;
 
 beforeEach(async () => {
   server = await startModelServer();
+  env = { ...server.env };
   home = createTestHome();
   home.trustProject();
 });
@@ -28,7 +32,7 @@ afterEach(async () => {
 });
 
 async function start(...options: string[]): Promise<void> {
-  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 30 });
+  terminal = startTarn(options, { home, env, columns: 100, rows: 30 });
   await terminal.waitForText('Type a prompt');
 }
 
@@ -56,6 +60,32 @@ test('a change is approved, a busy provider waited for, and the answer stands', 
   expect(home.read('made.txt')).toBe('It is here.\n');
   await terminal.waitForText('The file is written.');
   expect(terminal.screen().lines.join('\n')).not.toContain('Retrying');
+});
+
+test('an editor in a window of its own leaves the terminal to the interface', async () => {
+  const programs = createFakePrograms();
+  try {
+    home.write(join(home.tarnHome, 'settings.json'), { general: { preferredEditor: 'vscode' } });
+    programs.add('code', { exitCode: 1 });
+    server.addSteps(call('write_file', { file_path: 'made.txt', content: 'Its.\n' }), {
+      text: 'The file is written.',
+    });
+    env['PATH'] = programs.path;
+    await start();
+    await terminal.type('write a file\n');
+    await terminal.waitForText('3. Modify in the editor');
+    await wait(400);
+    await terminal.type('3');
+    await terminal.waitForText('could not be edited: vscode exited with code 1');
+    programs.add('code', { writesFile: 'Mine.\n' });
+    await terminal.type('3');
+    await terminal.waitForText('1 Mine.');
+    await approve('made.txt?');
+    await terminal.waitForText('The file is written.');
+    expect(home.read('made.txt')).toBe('Mine.\n');
+  } finally {
+    programs.remove();
+  }
 });
 
 test('Escape ends a command, its processes and the turn', async () => {

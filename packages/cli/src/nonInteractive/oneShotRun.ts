@@ -76,7 +76,6 @@ async function runOneShot(
     const mayNeedNoModel = isSlashCommand(input);
     if (!mayNeedNoModel) await signIn(config);
     await startSession(config);
-    for (const warning of config.warnings) writeStderrLine(warning);
     profileCheckpoint('session_ready');
     finalizeStartupProfile(config.getSessionId());
 

@@ -7,6 +7,7 @@ import {
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { computeSessionStats } from '@tarn-code/core/telemetry/usage/sessionStats';
+import { emitHookMessages } from './hookMessages.ts';
 import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
 import type { CLISystemMessage, Usage } from './io/outputMessages.ts';
 
@@ -19,6 +20,7 @@ export async function describeSessionOnce(
   described.add(adapter);
   const mode = config.getApprovalMode();
   adapter.emitMessage(await buildSystemMessage(config, config.getSessionId(), mode));
+  if (config.getOutputFormat() === 'stream-json') emitHookMessages(config, adapter);
 }
 
 const described = new WeakSet<BaseJsonOutputAdapter>();

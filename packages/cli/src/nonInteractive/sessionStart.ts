@@ -28,7 +28,13 @@ export async function startSession(config: Config, options?: InitializeOptions):
   // No history is shown, so what an earlier run has left goes on at once.
   config.hydrateSessionRestoreFileHistory();
   config.finalizeSessionRestore();
-  printHookMessages(config);
+  if (config.getOutputFormat() !== 'stream-json') printHookMessages(config);
+  printWarnings(config);
+}
+
+/** Each once, when it has come up. */
+export function printWarnings({ warnings }: Pick<Config, 'warnings'>): void {
+  for (const warning of new Set(warnings.splice(0))) writeStderrLine(warning);
 }
 
 export async function signIn(config: Config): Promise<void> {

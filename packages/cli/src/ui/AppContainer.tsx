@@ -77,6 +77,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const scheduler = useToolSchedulerHook({
     config,
     getPreferredEditor: () => preferredEditor,
+    onEditorOpen: screen.terminal.leave,
     onEditorClose: screen.terminal.enter,
   });
   const turn = useTurnStream({
@@ -226,7 +227,6 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               availableHeight={dialogHeight}
               workingDir={folder}
               hasEditor={preferredEditor !== undefined}
-              onOpenEditor={screen.terminal.leave}
             />
           ) : (
             views &&

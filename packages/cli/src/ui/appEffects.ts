@@ -96,6 +96,14 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       });
     }, [isReady, config, addItem, setHookStatus]),
 
+  laterWarnings: ({ isReady, config, scheduler, addItem }) =>
+    useEffect(() => {
+      if (!isReady) return undefined;
+      return scheduler.runner.state.subscribe(() => {
+        for (const text of config.warnings.splice(0)) addItem({ type: 'warning', text });
+      });
+    }, [isReady, config, scheduler.runner, addItem]),
+
   backgroundShells: ({ isReady, config, turn: { admitBackgroundNotification } }) =>
     useEffect(() => {
       const registry = isReady ? config.getBackgroundShellRegistry() : undefined;

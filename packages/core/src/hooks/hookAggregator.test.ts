@@ -41,6 +41,11 @@ test.each<[HookEventName, HookOutput[], object]>([
   ],
   ['Stop', [{ continue: false, stopReason: 'enough' }, { continue: true }], { continue: false }],
   [
+    'Stop',
+    [{ decision: 'block', stopReason: 'Goal: green.', reason: 'Two tests fail.' }, {}],
+    { decision: 'block', reason: 'Goal: green.\nTwo tests fail.' },
+  ],
+  [
     'PermissionRequest',
     [{ decision: 'allow' }, { decision: 'deny', reason: 'no' }, {}],
     { decision: 'deny', reason: 'no' },

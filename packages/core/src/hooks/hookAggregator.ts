@@ -87,7 +87,7 @@ function mergeByStrictest(outputs: readonly HookOutput[]): HookOutput {
       visible.map(({ systemMessage }) => systemMessage),
     ),
     ...(decision && { decision }),
-    ...joinTexts('reason', (decision ? deciding : outputs).map(readReason)),
+    ...joinTexts('reason', (decision ? deciding : outputs).flatMap(readReasons)),
     ...joinSpecific(specific, outputs),
     ...joinSequences(outputs),
   };
@@ -100,9 +100,11 @@ function isAsStrict(decision: HookOutput['decision'], strictest: HookOutput['dec
   return decision === strictest || (isBlocking(decision) && isBlocking(strictest));
 }
 
-function readReason({ reason, hookSpecificOutput }: HookOutput): string | undefined {
-  const specific = hookSpecificOutput?.['permissionDecisionReason'];
-  return reason || (typeof specific === 'string' ? specific : undefined);
+/** Without a stop there is no reason of a stop, but what it says may be why the agent is to go on. */
+function readReasons(output: HookOutput): unknown[] {
+  const { reason, stopReason, hookSpecificOutput } = output;
+  const said = reason || hookSpecificOutput?.['permissionDecisionReason'];
+  return [...new Set([output.continue === false ? undefined : stopReason, said])];
 }
 
 /** Whoever denies wins; an approval counts only when nobody does. */

@@ -16,6 +16,8 @@ export class HookMessages {
   private readonly listeners = new Set<HookMessageListener>();
   /** Hooks already run while a session starts, when nobody can listen yet. */
   private early: HookMessage[] = [];
+  /** The hooks at work that say what they do. Several may be, and front ends have one line for them. */
+  private readonly busy: HookConfig[] = [];
 
   subscribe(listener: HookMessageListener): () => void {
     this.listeners.add(listener);
@@ -36,12 +38,17 @@ export class HookMessages {
   };
 
   reportStart(hook: HookConfig, event: HookMessage['event']): void {
-    if (hook.statusMessage) this.sendOf(hook, event, 'status', hook.statusMessage);
+    if (!hook.statusMessage) return;
+    this.busy.push(hook);
+    this.sendOf(hook, event, 'status', hook.statusMessage);
   }
 
   reportEnd(hook: HookConfig, result: HookExecutionResult): void {
     const { error, output, eventName } = result;
-    if (hook.statusMessage) this.sendOf(hook, eventName, 'status', '');
+    if (hook.statusMessage) {
+      this.busy.splice(this.busy.indexOf(hook), 1);
+      this.sendOf(hook, eventName, 'status', this.busy.at(-1)?.statusMessage ?? '');
+    }
     if (output?.systemMessage && !output.suppressOutput) {
       this.sendOf(hook, eventName, 'system', output.systemMessage);
     }

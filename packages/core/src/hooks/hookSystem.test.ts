@@ -99,7 +99,7 @@ test('what hooks say reaches the user, also from before anybody listened', async
       unknownEvent: [],
       SessionStart: [
         { hooks: [command('printf "\\033[2Jhello"', { statusMessage: 'Looking' })] },
-        { hooks: [command('sleep 5', { name: 'slow', timeout: 50 })] },
+        { hooks: [command('sleep 5', { name: 'slow', timeout: 50, statusMessage: 'Waiting' })] },
       ],
     },
   });
@@ -112,7 +112,7 @@ test('what hooks say reaches the user, also from before anybody listened', async
   ]);
   await hooks.fireSessionStartEvent('startup', 'm');
   const statuses = messages.filter(({ type }) => type === 'status').map(({ text }) => text);
-  expect(statuses).toEqual(['Looking', '']);
+  expect(statuses).toEqual(['Looking', 'Waiting', expect.stringMatching(/./), '']);
 });
 
 test('hooks in the background report later, and too many are skipped', async () => {

@@ -159,7 +159,7 @@ export interface HookExecutionResult {
 
 /** What the user gets to see of hooks. */
 export interface HookMessage {
-  /** A `status` stands until the next one of the same hook; an empty text takes it away. */
+  /** A `status` stands until the next one; an empty text takes it away. */
   type: 'system' | 'info' | 'warning' | 'error' | 'status';
   text: string;
   hookName?: string;

@@ -84,12 +84,16 @@ export function getDiffCommand(
   return toCommand(type, diffArguments(type, oldPath, newPath), platform);
 }
 
-/** Completes when the user has finished. The new file then holds what they made of it. */
+/**
+ * Completes when the user has finished. The new file then holds what they made of it. The callbacks
+ * are for editors that need the terminal: only those are opened and closed in it.
+ */
 export async function openDiff(
   oldPath: string,
   newPath: string,
   type: EditorType,
   onEditorClose: () => void,
+  onEditorOpen: () => void = () => {},
 ): Promise<void> {
   const diff = getDiffCommand(type, oldPath, newPath);
   if (!diff) {
@@ -114,6 +118,7 @@ export async function openDiff(
     return;
   }
   try {
+    onEditorOpen();
     // The interface must not draw while the editor has the terminal, so everything waits.
     const { error, status } = spawnSync(command, args, options);
     if (error) throw error;

@@ -48,6 +48,7 @@ export async function modifyWithEditor<Params extends object>(
   editor: EditorType,
   _signal: AbortSignal,
   onEditorClose: () => void,
+  onEditorOpen?: () => void,
 ): Promise<ModifyResult<Params>> {
   const current = await context.getCurrentContent(params);
   const proposed = await context.getProposedContent(params);
@@ -57,7 +58,7 @@ export async function modifyWithEditor<Params extends object>(
     context.getFilePath(params),
   );
   try {
-    await openDiff(oldPath, newPath, editor, onEditorClose);
+    await openDiff(oldPath, newPath, editor, onEditorClose, onEditorOpen);
     return getUpdatedParams(oldPath, newPath, params, context);
   } finally {
     rmSync(oldPath, { force: true });

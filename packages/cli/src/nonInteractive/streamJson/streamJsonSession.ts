@@ -20,7 +20,7 @@ import type { CLIUserMessage } from '../io/outputMessages.ts';
 import { StreamJsonOutputAdapter } from '../io/streamJsonOutputAdapter.ts';
 import { classifyLastTurn } from '../lastTurn.ts';
 import { runNonInteractive } from '../runNonInteractive.ts';
-import { signIn, startSession } from '../sessionStart.ts';
+import { printWarnings, signIn, startSession } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { ControlService } from './controlService.ts';
@@ -244,7 +244,6 @@ export class Session {
     const options: InitializeOptions = sendSdkMcpMessage ? { sendSdkMcpMessage } : {};
     await signIn(config);
     await startSession(config, options);
-    for (const warning of new Set(config.getWarnings())) writeStderrLine(warning);
     await config.waitForMcpReady();
     const failed = config.getFailedMcpServerNames();
     if (failed.length > 0) {
@@ -321,6 +320,7 @@ export class Session {
       log.error('A turn has failed:', error);
     } finally {
       this.activeTurnAbortController = undefined;
+      printWarnings(this.config);
     }
   }
 

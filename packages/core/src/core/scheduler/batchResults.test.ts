@@ -44,6 +44,20 @@ test('a long text is saved whole, the model gets its beginning, and images stay'
   expect(await save(stub?.text ?? '')).toEqual({ content: stub?.text });
 });
 
+test('a tool says how much of its output is kept, and which end', async () => {
+  const tool = { name: 'agent', maxOutputChars: 50, truncateKeep: 'tail' } as const;
+  const { content, persistedOutputFiles } = await maybePersistLargeToolResult(
+    ...([config, 'id', tool] as const),
+    `${'line\n'.repeat(1_000)}The answer is 42.`,
+  );
+  expect(content).toMatch(/characters left out \.\.\.\]\nline\n[\s\S]{0,45}The answer is 42\.$/);
+  expect(readFileSync(persistedOutputFiles![0]!, 'utf8')).toHaveLength(5_017);
+  const unlimited = { name: 'plan', maxOutputChars: Number.POSITIVE_INFINITY };
+  expect(await maybePersistLargeToolResult(config, 'id', unlimited, long)).toEqual({
+    content: long,
+  });
+});
+
 test('images count as no text, and a file that was read is not saved', async () => {
   expect(await save([image])).toEqual({ content: [image] });
   expect(await save(long, 'read_file')).toEqual({ content: long });

@@ -11,6 +11,7 @@ import type {
 } from '../../tools/base/toolTypes.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import { isAlreadyTruncated, persistAndTruncateToolResult } from '../toolOutput/persistedOutput.ts';
+import { truncateLlmContent } from '../toolOutput/truncation.ts';
 import {
   enforceFunctionResponseBudget,
   type FinalizerEntry,
@@ -56,16 +57,25 @@ export interface ToolResultRecorder {
 
 /** Saves a text that is far too long for the model, and gives what stands in for it. */
 export async function maybePersistLargeToolResult(
-  config: Pick<Config, 'getStorage' | 'getTruncateToolOutputThreshold'>,
+  config: Config,
   callId: string,
-  { name: toolName, maxOutputChars }: Pick<DeclarativeTool, 'name' | 'maxOutputChars'>,
+  tool: Pick<DeclarativeTool, 'name' | 'maxOutputChars' | 'truncateKeep'>,
   content: PartUnion,
+  promptId?: string,
 ): Promise<{ content: PartUnion; persistedOutputFiles?: string[] }> {
+  const { name: toolName, maxOutputChars, truncateKeep: keep } = tool;
   const threshold = config.getTruncateToolOutputThreshold();
   if (EXEMPT_TOOLS.has(toolName) || threshold <= 0) return { content };
   const text = extractTextFromPartListUnion(content);
   const limit = maxOutputChars ?? threshold + SIZE_HEADROOM;
   if (text.length <= limit || isAlreadyTruncated(text)) return { content };
+  if (keep || maxOutputChars !== undefined) {
+    // The tool says how much of its output is worth reading, and which end.
+    const size = { threshold: maxOutputChars ?? threshold, lines: Number.POSITIVE_INFINITY };
+    const limits = { ...size, ...(keep && { keep }) };
+    const cut = await truncateLlmContent(config, toolName, content, limits, promptId);
+    return { content: cut.content, persistedOutputFiles: cut.outputFile ? [cut.outputFile] : [] };
+  }
   const saved = await persistAndTruncateToolResult(callId, toolName, text, config);
   if (saved.outputFile) {
     log.debug(`Persisted ${toolName} result (${saved.bytesWritten} bytes) to ${saved.outputFile}`);

@@ -1,6 +1,11 @@
+import { isDeepStrictEqual } from 'node:util';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
-import type { EditorType } from '../../ide/externalEditors.ts';
+import {
+  checkHasEditorType,
+  EDITOR_DISPLAY_NAMES,
+  type EditorType,
+} from '../../ide/externalEditors.ts';
 import { isModifiableDeclarativeTool, modifyWithEditor } from '../../ide/modifyWithEditor.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -31,6 +36,7 @@ export interface ConfirmationContext {
   signal: AbortSignal;
   getPreferredEditor: () => EditorType | undefined;
   onEditorClose: () => void;
+  onEditorOpen?: () => void;
 }
 
 export type ConfirmationResult =
@@ -61,6 +67,8 @@ export async function handleConfirmationResponse(
   const { config } = context;
   await tellTool(accepted.question, { outcome, payload }, config);
   await keepRules(accepted.question, { outcome, payload }, config);
+  // Before the mode may change: the counters are those of mode `auto`.
+  if (question.details.autoModeFallback) recordAutoModeFallbackResolution(config, outcome);
   if (outcome === ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault) {
     config.setApprovalMode(ApprovalMode.DEFAULT);
   }
@@ -68,10 +76,7 @@ export async function handleConfirmationResponse(
 }
 
 /** The user approved a call that mode `auto` could not decide: its counters start anew. */
-export function recordAutoModeFallbackResolution(
-  config: Config,
-  outcome: ToolConfirmationOutcome,
-): void {
+function recordAutoModeFallbackResolution(config: Config, outcome: ToolConfirmationOutcome): void {
   if (config.getApprovalMode() !== ApprovalMode.AUTO || !isApproveOutcome(outcome)) return;
   const before = config.getAutoModeDenialState();
   const after = recordFallbackApprove(before);
@@ -115,8 +120,11 @@ async function applyChanges(
     return applyInlineModify(call, question, payload.newContent, config, signal);
   // The answers to the agent's questions come inside the input; they are no other arguments.
   if (!payload?.updatedInput || payload.answers) return unchanged;
-
+  // Hosts send back what they were shown. Only the call that was shown knows what that was.
   const { request, tool } = call;
+  const shown = [request.args, getRunningArguments(call.invocation)];
+  if (shown.some(args => isDeepStrictEqual(args, payload.updatedInput))) return unchanged;
+
   const invocation = buildInvocation(tool, payload.updatedInput, request.callId, request.prompt_id);
   if (invocation instanceof Error) return badArguments(invocation);
   const args = getRunningArguments(invocation);
@@ -159,7 +167,7 @@ async function applyInlineModify(
 async function editProposal(
   call: WaitingToolCall,
   question: Question,
-  { config, signal, getPreferredEditor, onEditorClose }: ConfirmationContext,
+  { config, signal, getPreferredEditor, onEditorClose, onEditorOpen }: ConfirmationContext,
 ): Promise<ConfirmationResult> {
   const { tool, request } = call;
   const { details } = question;
@@ -167,6 +175,9 @@ async function editProposal(
   const editor = getPreferredEditor();
   if (!editor || details.type !== 'edit' || !isModifiableDeclarativeTool(tool)) return unchanged;
   try {
+    if (!checkHasEditorType(editor)) {
+      throw new Error(`${EDITOR_DISPLAY_NAMES[editor]} is not installed.`);
+    }
     const modify = tool.getModifyContext(signal);
     const { updatedParams, updatedDiff } = await modifyWithEditor(
       getRunningArguments(call.invocation),
@@ -174,6 +185,7 @@ async function editProposal(
       editor,
       signal,
       onEditorClose,
+      onEditorOpen,
     );
     const invocation = buildInvocation(tool, updatedParams, request.callId, request.prompt_id);
     if (invocation instanceof Error) throw invocation;
@@ -183,7 +195,7 @@ async function editProposal(
     const updated = withProposal(question, details, updatedDiff, newContent);
     return { kind: 'ask', question: updated, invocation };
   } catch (error) {
-    log.error(`The change of ${request.name} could not be edited: ${getErrorMessage(error)}`);
+    config.getWarnings().push(`The change could not be edited: ${getErrorMessage(error)}`);
     return unchanged;
   }
 }

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
+import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
@@ -85,10 +86,11 @@ describe('which calls run together', () => {
     const abort = new AbortController();
     const first = scheduler.schedule(makeRequest('slow'), never);
     const second = scheduler.schedule(makeRequest('quick'), abort.signal);
+    const empty = scheduler.schedule([], never);
     const third = scheduler.schedule(makeRequest('quick'), never);
     abort.abort();
     await expect(second).rejects.toThrow('Tool call cancelled while in queue.');
-    await Promise.all([first, third]);
+    await Promise.all([first, empty, third]);
     await waitForBatches(2);
     expect(batches.map(([call]) => call?.request.name)).toEqual(['slow', 'quick']);
   });
@@ -162,6 +164,40 @@ describe('answers to a question', () => {
     ]);
   });
 
+  test('who approves in place of the judge and leaves mode auto starts its counters anew', async () => {
+    const autoModeFallback = { reason: 'classifier_unavailable', message: 'The judge is away.' };
+    const details = (): ToolCallConfirmationDetails => ({
+      ...{ type: 'info', title: 'Write?', prompt: 'Write?', autoModeFallback },
+      onConfirm: async () => {},
+    });
+    const config = createTestSession({ write: asking({ details }) }, { approvalMode: 'auto' });
+    config.setAutoModeDenialState({
+      ...config.getAutoModeDenialState(),
+      consecutiveUnavailable: 2,
+    });
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write'), never);
+    await (await findQuestion('write')).onConfirm('proceed_once_and_switch_to_default');
+    await waitForBatches(1);
+    expect(config.getApprovalMode()).toBe('default');
+    expect(config.getAutoModeDenialState().consecutiveUnavailable).toBe(0);
+  });
+
+  test('calls of an agent are not counted as those of the session, whoever answers', async () => {
+    const recordCompletedToolCall = vi.fn();
+    const config = createTestSession({ write: asking() });
+    Object.assign(config, { llmClient: { recordCompletedToolCall } });
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    subagentIdentityContext.run({ id: 'a', type: 'helper' }, () => {
+      void scheduler.schedule(makeRequest('write'), never);
+    });
+    await (await findQuestion('write')).onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(recordCompletedToolCall).not.toHaveBeenCalled();
+    await scheduler.schedule(makeRequest('unknown'), never);
+    expect(recordCompletedToolCall).toHaveBeenCalledTimes(1);
+  });
+
   test('arguments that a host sends with its answer are built and run; the request stays', async () => {
     const run = vi.fn(async () => 'written');
     const schema = { type: 'object', properties: { n: { type: 'integer' } } };
@@ -182,6 +218,22 @@ describe('answers to a question', () => {
       { status: 'error', response: { errorType: 'invalid_tool_params' } },
     ]);
     expect(run).toHaveBeenCalledTimes(1);
+  });
+
+  test('a host that sends the arguments back as they were approves what it was shown', async () => {
+    const details = vi.fn(
+      (): ToolCallConfirmationDetails => ({
+        ...{ type: 'info', title: 'Write?', prompt: 'Write?' },
+        onConfirm: async () => {},
+      }),
+    );
+    const config = createTestSession({ write: asking({ details }) });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write', { n: 1 }), never);
+    await (await findQuestion('write')).onConfirm('proceed_once', { updatedInput: { n: 1 } });
+    await waitForBatches(1);
+    expect(batches[0]?.[0]?.status).toBe('success');
+    expect(details).toHaveBeenCalledTimes(1);
   });
 
   test('where nobody can answer, the call is refused', async () => {
@@ -335,7 +387,9 @@ describe('hooks around a call', () => {
     const config = withHooks({ look: {} }, { firePreToolUseEvent });
     const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
     void scheduler.schedule(makeRequest('look'), never);
-    await (await findQuestion('look')).onConfirm('proceed_once');
+    const question = await findQuestion('look');
+    expect(question).toMatchObject({ warnings: ['because'], hideAlwaysAllow: true });
+    await question.onConfirm('proceed_once');
     await waitForBatches(1);
     expect(batches[0]?.[0]?.status).toBe('success');
     expect(firePreToolUseEvent).toHaveBeenCalledTimes(1);

@@ -28,7 +28,7 @@ import {
   partitionByConcurrencySafety,
   runConcurrently,
 } from './concurrencySafety.ts';
-import { handleConfirmationResponse, recordAutoModeFallbackResolution } from './confirmation.ts';
+import { handleConfirmationResponse } from './confirmation.ts';
 import { getRunningArguments, RetryCounts } from './invocationBuilding.ts';
 import { dedupeRequestsByCallId } from './invocationGuard.ts';
 import { applyBatchHooks } from './postToolBatch.ts';
@@ -54,7 +54,10 @@ export interface CoreToolSchedulerOptions {
   /** All calls of the batch, at every change of one. Empty when the batch is over. */
   onToolCallsUpdate?: (calls: ToolCall[]) => void;
   getPreferredEditor: () => EditorType | undefined;
+  /** Told when an editor that needed the terminal has given it back. */
   onEditorClose: () => void;
+  /** Told right before an editor takes the terminal. */
+  onEditorOpen?: () => void;
   /** Without it no result is recorded. */
   chatRecordingService?: ToolResultRecorder;
   /** Whether the rest of the turn may move to a model that takes images. */
@@ -106,7 +109,8 @@ export class CoreToolScheduler {
       runtimeView
         ? runWithRuntimeContentGenerator(runtimeView, () => this.serve(requests, signal))
         : this.serve(requests, signal);
-    return this.isBusy() ? this.enqueue(signal, serve) : serve();
+    // A request that came to nothing ends no batch, and others may wait behind it.
+    return (this.isBusy() ? this.enqueue(signal, serve) : serve()).finally(() => this.serveNext());
   }
 
   private isBusy(): boolean {
@@ -213,6 +217,7 @@ export class CoreToolScheduler {
           signal,
           getPreferredEditor: this.options.getPreferredEditor,
           onEditorClose: this.options.onEditorClose,
+          onEditorOpen: this.options.onEditorOpen,
         }),
       );
       // The batch may have been aborted while the answer was in work.
@@ -231,9 +236,6 @@ export class CoreToolScheduler {
       const outcome = isCancel ? ToolConfirmationOutcome.Cancel : given.outcome;
       entry.outcome = outcome;
       this.endQuestion(entry, getDecisionFromOutcome(outcome));
-      if (question.details.autoModeFallback) {
-        recordAutoModeFallbackResolution(this.config, outcome);
-      }
       if (result.kind === 'run') {
         const { invocation } = result;
         this.change(entry, { status: 'scheduled', request, tool, invocation, outcome });
@@ -336,14 +338,18 @@ export class CoreToolScheduler {
     const { batch } = this;
     if (!batch || this.isScheduling || this.isFinishing) return;
     const { entries, signal, onAbort } = batch;
+    const [first] = entries;
     const finished = entries.map(({ call }) => call).filter(isCompleted);
-    if (finished.length < entries.length) return;
+    if (!first || finished.length < entries.length) return;
 
     this.isFinishing = true;
-    const calls = await this.completeResults(finished, signal).catch(error => {
-      log.error('The results of a batch could not be completed:', error);
-      return finished;
-    });
+    // The last answer may have come from elsewhere, but the calls may be those of an agent.
+    const calls = await first
+      .runInContext(() => this.completeResults(finished, signal))
+      .catch(error => {
+        log.error('The results of a batch could not be completed:', error);
+        return finished;
+      });
     calls.forEach((call, index) => {
       const entry = entries[index];
       if (entry) entry.call = call;
@@ -362,6 +368,10 @@ export class CoreToolScheduler {
       .getMemoryPressureMonitor()
       ?.performCheck()
       .catch(error => log.warn('The memory could not be checked:', error));
+    this.serveNext();
+  }
+
+  private serveNext(): void {
     if (!this.isBusy()) this.requestQueue.shift()?.serve();
   }
 

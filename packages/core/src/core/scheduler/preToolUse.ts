@@ -3,7 +3,7 @@ import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { sessionCanPrompt, type ToolCallVerdict } from '../../permissions/toolCallGate.ts';
 import type { ToolInvocation } from '../../tools/base/toolBase.ts';
-import { type ToolCallConfirmationDetails, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import type { CallEntry } from './callEntry.ts';
 import { decideCall, type JudgedCall, refuseBadArguments } from './callVerdict.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
@@ -80,16 +80,14 @@ async function askForHook(
   if (!canPromptForAskBounce(config)) {
     return refuse(`A hook wants the user to approve this call, and nobody can here: ${reason}`);
   }
-  return { kind: 'ask', details: warn(await invocation.getConfirmationDetails(signal), reason) };
+  const details = await invocation.getConfirmationDetails(signal);
+  const warnings = [...(details.warnings ?? []), reason];
+  // The hook asks again next time, whatever rule an answer would save.
+  return { kind: 'ask', details: { ...details, warnings, hideAlwaysAllow: true } };
 }
 
 export function canPromptForAskBounce(config: Config): boolean {
   return sessionCanPrompt(config);
-}
-
-function warn(details: ToolCallConfirmationDetails, text: string): ToolCallConfirmationDetails {
-  if (details.type !== 'exec' && details.type !== 'edit') return details;
-  return { ...details, warnings: [...(details.warnings ?? []), text] };
 }
 
 function refuse(

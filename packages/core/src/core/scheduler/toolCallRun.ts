@@ -35,6 +35,7 @@ import {
   convertToFunctionResponse,
   createErrorResponse,
   createNotStartedToolErrorResponse,
+  producerInputDropsStructuredContent,
 } from './toolResponses.ts';
 import { bridgeToolResultImages, type FullTurnQuestion } from './toolResultImages.ts';
 import {
@@ -129,20 +130,21 @@ async function buildResponse(
   result: ToolResult,
   { config, signal, onToolResultFullTurnModel, shouldObserveProducer }: RunContext,
 ): Promise<ToolCallResponseInfo> {
-  const { callId, name } = request;
-  const saved = await maybePersistLargeToolResult(config, callId, tool, result.llmContent);
+  const { callId, name, prompt_id: promptId } = request;
+  const { llmContent } = result;
+  const saved = await maybePersistLargeToolResult(config, callId, tool, llmContent, promptId);
   const files = [...(result.persistedOutputFiles ?? []), ...(saved.persistedOutputFiles ?? [])];
   const isObserved = shouldObserveProducer && isToolResultBoundaryDiagnosticsEnabled();
   if (isObserved) {
     observeToolResultBoundary({
       stage: 'producer',
       sessionId: config.getSessionId(),
-      promptId: request.prompt_id,
+      promptId,
       toolCallId: callId,
       toolName: name,
-      mutated: saved.content !== result.llmContent,
+      mutated: saved.content !== llmContent || producerInputDropsStructuredContent(llmContent),
       artifacts: [toolResultBoundaryArtifact(files, undefined)],
-      values: () => toolResultPartDiagnosticValues(result.llmContent),
+      values: () => toolResultPartDiagnosticValues(llmContent),
     });
   }
   const notices = result.pdfVisionBridgeNotice ? [result.pdfVisionBridgeNotice] : [];
@@ -198,7 +200,7 @@ async function finishFailure(
   failure: Failure,
   { config, spans }: RunContext,
 ): Promise<RunResult> {
-  const { request, invocation, toolUseId } = call;
+  const { request, tool, invocation, toolUseId } = call;
   setToolSpanFailure(entry.span, failure.kind, failure.message);
   const isInterrupt = failure.status === 'interrupted';
   const hooks = config.getHookSystem();
@@ -224,9 +226,15 @@ async function finishFailure(
   const interrupted = execution.status === 'interrupted' ? execution.result : undefined;
   if (interrupted) {
     // What the tool had done by then is worth knowing, for the model and for the user.
-    const { name, callId } = request;
-    const content = interrupted.error?.message ?? interrupted.llmContent;
-    const parts = convertToFunctionErrorResponse(name, callId, content, failure.message);
+    const { name, callId, prompt_id: promptId } = request;
+    const said = interrupted.error?.message ?? interrupted.llmContent;
+    const saved = await maybePersistLargeToolResult(config, callId, tool, said, promptId);
+    const parts = convertToFunctionErrorResponse(name, callId, saved.content, failure.message);
+    const files = [
+      ...(interrupted.persistedOutputFiles ?? []),
+      ...(saved.persistedOutputFiles ?? []),
+    ];
+    if (files.length > 0) response.persistedOutputFiles = files;
     response.responseParts = parts;
     response.contentLength = getResponseTextLength(parts);
     response.resultDisplay = interrupted.returnDisplay || failure.message;

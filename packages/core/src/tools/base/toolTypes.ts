@@ -124,6 +124,8 @@ interface ConfirmationBase {
   hideAlwaysAllow?: boolean;
   /** Set when the `auto` approval mode could not decide and fell back to asking. */
   autoModeFallback?: { reason: string; message: string };
+  /** Speaks against a hasty yes. */
+  warnings?: string[];
 }
 
 export interface InfoConfirmationDetails extends ConfirmationBase {
@@ -140,7 +142,6 @@ export interface EditConfirmationDetails extends ConfirmationBase {
   fileDiff: string;
   originalContent?: string | null;
   newContent: string;
-  warnings?: string[];
   hideModify?: boolean;
   skipIdeDiff?: boolean;
 }
@@ -151,7 +152,6 @@ export interface ExecConfirmationDetails extends ConfirmationBase {
   rootCommand: string;
   command: string;
   permissionRules?: string[];
-  warnings?: string[];
 }
 
 export interface McpConfirmationDetails extends ConfirmationBase {

@@ -4,7 +4,7 @@ import { Storage } from '../../config/storage/storage.ts';
 import { isNodeError } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
-import type { TodoItem } from './todoItem.ts';
+import { isTodoItem, type TodoItem } from './todoItem.ts';
 
 export interface TodoPlan {
   /** Names the plan that the list belongs to, from its first item to its last. */
@@ -26,10 +26,10 @@ function getTodoFolder(): string {
 export async function readTodoPlanFromFile(sessionId?: string): Promise<TodoPlan> {
   const text = await readIfPresent(getTodoFilePath(sessionId));
   if (text === undefined) return { todos: [] };
-  const { planId, todos }: Partial<Record<keyof TodoPlan, unknown>> = JSON.parse(text);
+  const { planId, todos }: Partial<Record<keyof TodoPlan, unknown>> = { ...JSON.parse(text) };
   return {
     ...(typeof planId === 'string' && { planId }),
-    todos: Array.isArray(todos) ? todos : [],
+    todos: Array.isArray(todos) ? todos.filter(isTodoItem) : [],
   };
 }
 

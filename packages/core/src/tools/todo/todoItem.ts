@@ -10,3 +10,13 @@ export interface TodoItem {
   /** The items that must be finished first. */
   blockedBy?: string[];
 }
+
+export function isTodoItem(value: unknown): value is TodoItem {
+  if (typeof value !== 'object' || value === null) return false;
+  const { id, content, status }: Partial<Record<keyof TodoItem, unknown>> = value;
+  return (
+    typeof id === 'string' &&
+    typeof content === 'string' &&
+    TODO_STATUSES.some(each => each === status)
+  );
+}

@@ -65,6 +65,12 @@ test('a damaged file is kept aside and the list begins anew', async () => {
   expect(readdirSync(join(path, '..'))).toHaveLength(2);
 });
 
+test.each(['null', '{"todos": [null, {"id": 7}]}'])('a file with %s stops no write', async text => {
+  files.write(getTodoFilePath(config.getSessionId()), text);
+  expect((await write(item('1'))).error).toBeUndefined();
+  expect((await read()).todos).toEqual([item('1')]);
+});
+
 test('hooks see each change before and after it is written', async () => {
   const log = { type: 'command', command: 'cat >> events' };
   config.userHooks = { TodoCreated: [{ hooks: [log] }], TodoCompleted: [{ hooks: [log] }] };

@@ -109,8 +109,15 @@ export function valueToSchemaType(value: unknown): SchemaType | undefined {
   }
 }
 
-/** The types a schema accepts, or nothing when it does not limit them. */
-export function getAcceptedTypes(schema: JsonSchema): Set<SchemaType> | undefined {
+/**
+ * The types a schema accepts, or nothing when it does not limit them. With the root schema, variants
+ * that are references count as what they refer to.
+ */
+export function getAcceptedTypes(
+  schema: JsonSchema,
+  root?: JsonSchema,
+  depth = 0,
+): Set<SchemaType> | undefined {
   const type = schema['type'];
   if (typeof type === 'string') return new Set([type as SchemaType]);
   if (Array.isArray(type)) return new Set(type as SchemaType[]);
@@ -118,10 +125,11 @@ export function getAcceptedTypes(schema: JsonSchema): Set<SchemaType> | undefine
   if (Array.isArray(values)) {
     return new Set(values.map(valueToSchemaType).filter(found => found !== undefined));
   }
-  const variants = getCompositionVariants(schema);
+  // A variant may refer to the schema that it stands in.
+  const variants = depth < MAX_VARIANT_DEPTH ? getCompositionVariants(schema, root) : [];
   const accepted = new Set<SchemaType>();
   for (const variant of variants) {
-    const types = getAcceptedTypes(variant);
+    const types = getAcceptedTypes(variant, root, depth + 1);
     if (!types) return undefined;
     for (const entry of types) accepted.add(entry);
   }
@@ -138,7 +146,7 @@ export function fixNumericValues(data: unknown, schema: JsonSchema): void {
     if (typeof value === 'object' && value !== null) {
       fixNumericValues(value, memberSchema ?? {});
     } else if (typeof value === 'string' && memberSchema) {
-      const number = readNumber(value, memberSchema);
+      const number = readNumber(value, getAcceptedTypes(memberSchema));
       if (number !== undefined) members[name] = number;
     }
   }
@@ -148,9 +156,13 @@ export function fixNumericValues(data: unknown, schema: JsonSchema): void {
 export const PLAIN_DECIMAL = /^-?\d+(?:\.\d+)?$/;
 
 const MAX_REFERENCES = 64;
+const MAX_VARIANT_DEPTH = 8;
 
-function readNumber(text: string, schema: JsonSchema): number | undefined {
-  const types = getAcceptedTypes(schema);
+/** Nothing when the text stands for itself, or is no number that these types allow. */
+export function readNumber(
+  text: string,
+  types: ReadonlySet<SchemaType> | undefined,
+): number | undefined {
   if (!types || types.has('string')) return undefined;
   if (!types.has('number') && !types.has('integer')) return undefined;
   const trimmed = text.trim();

@@ -42,6 +42,10 @@ describe('arguments against a tool schema', () => {
       { count: 1, files: ['a', 'b'] },
     ],
     [
+      { count: 1, files: "['a', 'b',]" },
+      { count: 1, files: ['a', 'b'] },
+    ],
+    [
       { count: 1, lines: ['1', '2'] },
       { count: 1, lines: [1, 2] },
     ],
@@ -58,6 +62,26 @@ describe('arguments against a tool schema', () => {
     [{ count: '9007199254740993' }, /too large to be sent as a number/],
   ])('%j is refused', (args, message) => {
     expect(SchemaValidator.validate(schema, args)).toMatch(message);
+  });
+
+  test('types are found behind references and variants, as tool servers write them', () => {
+    const schema = {
+      type: 'object',
+      $defs: {
+        Item: { type: 'object', properties: { n: { $ref: '#/$defs/Count' } }, required: ['n'] },
+        Count: { anyOf: [{ type: 'integer' }, { type: 'null' }] },
+        Self: { anyOf: [{ $ref: '#/$defs/Self' }] },
+      },
+      properties: {
+        item: { anyOf: [{ $ref: '#/$defs/Item' }, { type: 'null' }] },
+        items: { type: 'array', items: { $ref: '#/$defs/Item' } },
+        free: { type: 'object', properties: { n: { anyOf: [{ type: 'integer' }, {}] } } },
+        self: { $ref: '#/$defs/Self' },
+      },
+    };
+    const args = { item: '{"n": "1"}', items: '[{"n": "2"}]', free: { n: '3' } };
+    expect(SchemaValidator.validate(schema, args)).toBeNull();
+    expect(args).toEqual({ item: { n: 1 }, items: [{ n: 2 }], free: { n: '3' } });
   });
 
   test('two tools may carry the same schema id, and an unreadable schema blocks nothing', () => {

@@ -1,10 +1,16 @@
 import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 import { Ajv2020 } from 'ajv/dist/2020.js';
+import { safeJsonParse } from './safeJsonParse.ts';
 import {
   fixNumericValues,
   getAcceptedTypes,
+  getEffectiveProperties,
   type JsonSchema,
   PLAIN_DECIMAL,
+  readNumber,
+  resolveArrayElementSchema,
+  resolvePropSchema,
+  valueToSchemaType,
 } from './schemaCoercion.ts';
 
 /** Checks values against JSON Schemas of drafts 7 and 2020, which tool servers mix. */
@@ -22,7 +28,7 @@ export const SchemaValidator = {
     // A schema that can't be compiled is its server's fault; the server will judge the call itself.
     if (!check || check(data)) return null;
     fixNumericValues(data, schema);
-    fixTextualValues(data, schema);
+    fixTextualValues(data, schema, schema);
     if (check(data)) return null;
     return (check.errors ?? []).map(error => describe(error, data)).join('\n');
   },
@@ -66,41 +72,45 @@ function withoutId(schema: JsonSchema): JsonSchema {
   return rest;
 }
 
-/** `"true"` for a boolean, and lists or objects sent as JSON text. */
-function fixTextualValues(data: unknown, schema: JsonSchema): void {
-  const properties = schema['properties'];
-  if (typeof data !== 'object' || data === null || typeof properties !== 'object' || !properties) {
-    return;
-  }
+/**
+ * Numbers, booleans, lists and objects sent as text, also where the schema names their type only by a
+ * reference or as one of several variants.
+ */
+function fixTextualValues(data: unknown, schema: JsonSchema, root: JsonSchema): void {
+  if (typeof data !== 'object' || data === null) return;
   const members = data as Record<string, unknown>;
-  for (const [name, memberSchema] of Object.entries(properties)) {
+  const properties = Array.isArray(data) ? {} : getEffectiveProperties(schema, root);
+  for (const name of Object.keys(members)) {
+    const memberSchema = Array.isArray(data)
+      ? resolveArrayElementSchema(schema, root, Number(name))
+      : resolvePropSchema(ownSchema(properties, name), root);
+    if (!memberSchema) continue;
     const value = members[name];
-    if (typeof memberSchema !== 'object' || memberSchema === null) continue;
-    if (typeof value !== 'string') {
-      fixTextualValues(value, memberSchema as JsonSchema);
-      continue;
-    }
-    const types = getAcceptedTypes(memberSchema as JsonSchema);
-    if (!types || types.has('string')) continue;
-    const read = readJson(value.trim());
-    if (types.has('boolean') && typeof read === 'boolean') members[name] = read;
-    else if (types.has('array') && Array.isArray(read)) members[name] = read;
-    else if (types.has('object') && isPlainObject(read)) members[name] = read;
+    if (typeof value === 'string') members[name] = readText(value, memberSchema, root);
+    fixTextualValues(members[name], memberSchema, root);
   }
 }
 
+function ownSchema(
+  properties: Record<string, JsonSchema> | undefined,
+  name: string,
+): JsonSchema | undefined {
+  return properties && Object.hasOwn(properties, name) ? properties[name] : undefined;
+}
+
+function readText(text: string, schema: JsonSchema, root: JsonSchema): unknown {
+  const types = getAcceptedTypes(schema, root);
+  if (!types || types.has('string')) return text;
+  const read = readJson(text.trim());
+  const type = valueToSchemaType(read);
+  const isMeant = type === 'boolean' || type === 'array' || type === 'object';
+  return isMeant && types.has(type) ? read : (readNumber(text, types) ?? text);
+}
+
+/** Models write lists and objects loosely when they write them as text. */
 function readJson(text: string): unknown {
-  try {
-    return JSON.parse(
-      text.toLowerCase() === 'true' || text.toLowerCase() === 'false' ? text.toLowerCase() : text,
-    );
-  } catch {
-    return undefined;
-  }
-}
-
-function isPlainObject(value: unknown): boolean {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  if (/^[[{]/.test(text)) return safeJsonParse(text, null);
+  return /^(?:true|false)$/i.test(text) ? text.toLowerCase() === 'true' : undefined;
 }
 
 function describe(error: ErrorObject, data: unknown): string {

@@ -25,8 +25,6 @@ interface ToolApprovalBoxProps {
   /** Whether the user has an editor in which a change can be edited. */
   hasEditor: boolean;
   isFocused?: boolean;
-  /** Called before an editor gets the terminal. */
-  onOpenEditor?: () => void;
 }
 
 /** Asks the user about one call. The next one that waits gets a new box. */
@@ -44,7 +42,6 @@ function Question({
   workingDir,
   hasEditor,
   isFocused = true,
-  onOpenEditor,
 }: ToolApprovalBoxProps): ReactNode {
   const { details, args, asker } = approval;
   // Whoever was typing when the box appeared did not mean it.
@@ -61,7 +58,6 @@ function Question({
     [approval, scope, contentWidth],
   );
   const answer = (outcome: ToolConfirmationOutcome, answers?: Record<string, unknown>) => {
-    if (outcome === ToolConfirmationOutcome.ModifyWithEditor) onOpenEditor?.();
     details
       .onConfirm(outcome, answers && { answers })
       .catch(error => logger.error('An answer could not be given:', error));
@@ -146,8 +142,8 @@ function getRemarks(
   scope: string | undefined,
   width: number,
 ): string[] {
-  const warnings = 'warnings' in details ? (details.warnings ?? []) : [];
-  const fallback = details.autoModeFallback?.message;
+  const { warnings = [], autoModeFallback } = details;
+  const fallback = autoModeFallback?.message;
   return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])].flatMap(text =>
     wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }),
   );

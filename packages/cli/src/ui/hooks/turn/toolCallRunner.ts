@@ -11,6 +11,8 @@ import type { RunningCallFacts } from './toolDisplay.ts';
 export interface ToolCallRunnerOptions {
   config: Config;
   getPreferredEditor: () => EditorType | undefined;
+  /** An editor takes the terminal. */
+  onEditorOpen?: () => void;
   /** The terminal belongs to the interface again. */
   onEditorClose: () => void;
 }
@@ -65,10 +67,11 @@ export class ToolCallRunner {
   private async getScheduler(): Promise<CoreToolScheduler> {
     if (this.scheduler) return this.scheduler;
     const { CoreToolScheduler } = await import('@tarn-code/core/core/scheduler/coreToolScheduler');
-    const { config, getPreferredEditor, onEditorClose } = this.options;
+    const { config, getPreferredEditor, onEditorOpen, onEditorClose } = this.options;
     this.scheduler ??= new CoreToolScheduler({
       config,
       getPreferredEditor,
+      onEditorOpen,
       onEditorClose,
       chatRecordingService: config.getChatRecordingService(),
       onToolCallsUpdate: calls => this.takeCalls(calls),

@@ -23,6 +23,7 @@ export function useToolSchedulerHook(options: ToolCallRunnerOptions): ToolSchedu
     const runner = new ToolCallRunner({
       config: options.config,
       getPreferredEditor: () => latest.current.getPreferredEditor(),
+      onEditorOpen: () => latest.current.onEditorOpen?.(),
       onEditorClose: () => latest.current.onEditorClose(),
     });
     return {
