@@ -1,7 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
 const SETUP = 'packages/testkit/src/vitestSetup.ts';
-const PATIENCE = { poll: { timeout: 10_000 } };
+// A machine that runs all tests at once is slow; these limits only say when to give up.
+const PATIENCE = { poll: { timeout: 20_000 } };
 
 export default defineConfig({
   test: {
@@ -14,7 +15,8 @@ export default defineConfig({
           include: ['packages/*/src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           // The interface toolkit draws nothing where CI is set; the bundle leaves that check out.
           env: { CI: 'false', CONTINUOUS_INTEGRATION: 'false' },
-          testTimeout: 15_000,
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {

@@ -40,7 +40,7 @@ function run(...args: string[]) {
   return {
     child,
     output: () => output,
-    said: (line: string) => vi.waitFor(() => expect(output.split('\n')).toContain(line), 10_000),
+    said: (line: string) => vi.waitFor(() => expect(output.split('\n')).toContain(line)),
     ended: once(child, 'close') as Promise<[number | null, NodeJS.Signals | null]>,
   };
 }
@@ -130,7 +130,7 @@ test('one helper keeps the machine awake until the last hold, and not beyond the
   }
   const helpers = () => programs.calls().filter(call => call.arguments[0] !== '--help');
   const helperIs = (index: number, state: object) =>
-    vi.waitFor(() => expect(helpers()[index]).toMatchObject(state), 10_000);
+    vi.waitFor(() => expect(helpers()[index]).toMatchObject(state));
 
   const released = run('stay-awake');
   await helperIs(0, { startedAt: expect.any(Number) });

@@ -95,13 +95,13 @@ test('a session goes on in another folder, with all that belongs to it', async (
   const other = await startSession(home.project);
   const session = await startSession();
   await session.tell({ do: 'prompt', text: 'first question' });
-  await vi.waitFor(async () => expect(await listPlaces()).toEqual([atProject, atStart]), 5_000);
+  await vi.waitFor(async () => expect(await listPlaces()).toEqual([atProject, atStart]));
 
   expect(await session.tell({ do: 'cd', folder: '../project' })).toBe(home.project);
   expect(await session.tell({ do: 'state' })).toMatchObject({
     ...{ cwd: home.project, directories: [home.project] },
   });
-  await vi.waitFor(async () => expect(await listPlaces()).toEqual([atProject, atProject]), 5_000);
+  await vi.waitFor(async () => expect(await listPlaces()).toEqual([atProject, atProject]));
   expect(listFiles(getChats(start))).toEqual([]);
   expect(listFiles(getChats(home.project))).toContain(`${session.id}.jsonl`);
 
@@ -120,7 +120,7 @@ test('a session goes on in another folder, with all that belongs to it', async (
   }
   // Nobody can say goodbye for a process that is killed.
   other.process.kill('SIGKILL');
-  await vi.waitFor(async () => expect(await listPlaces()).toEqual([]), 5_000);
+  await vi.waitFor(async () => expect(await listPlaces()).toEqual([]));
 });
 
 test('a move that is refused or fails leaves everything as it was', async () => {
@@ -128,7 +128,7 @@ test('a move that is refused or fails leaves everything as it was', async () => 
   model.addSteps({ pieces }, { text: 'Saved.' });
   const session = await startSession();
   await session.tell({ do: 'startPrompt', text: 'question' });
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   await expect(session.tell({ do: 'cd', folder: '../project' })).rejects.toThrow(
     'The working folder can only change while the agent is not working.',
   );
@@ -180,7 +180,7 @@ test('settings that are edited by hand reach the running session', async () => {
     if (isRecord(state) && Array.isArray(state['servers'])) seen.push(...state['servers']);
     expect(state).toMatchObject({ hasStopHooks: false, notices: [] });
     expect(seen).toHaveLength(3);
-  }, 10_000);
+  });
   expect(seen.toSorted()).toEqual(['connect changed', 'disconnect changed', 'disconnect removed']);
 
   model.addSteps(runCommand('echo secret-text'), { text: 'Refused.' });
@@ -214,7 +214,7 @@ test('open todo items come up again in every tenth request', async () => {
   const calls = Array.from({ length: turns }, (_, index) => runCommand(`echo ${index}`));
   model.addSteps({ ...calls[0], hold: 'work' }, ...calls.slice(1), { text: 'Done.' });
   await session.tell({ do: 'startPrompt', text: 'work' });
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   await session.tell({ do: 'remindOf', text: 'OPEN ITEMS' });
   model.release('work');
   await session.tell({ do: 'waitForPrompt' });

@@ -106,6 +106,17 @@ test('Escape ends a command, its processes and the turn', async () => {
   await terminal.waitForText('Here I am.');
 });
 
+test('a command has a terminal of the size that its output gets', async () => {
+  const command = "trap 'stty size; exit' WINCH; stty size; while :; do sleep 0.1; done";
+  server.addSteps(call('run_shell_command', { command }), { text: 'It knows.' });
+  await start('--approval-mode', 'yolo');
+  await terminal.type('how wide?\n');
+  await terminal.waitForText('20 96');
+  terminal.resize(120, 30);
+  await terminal.waitForText('20 116');
+  await terminal.waitForText('It knows.');
+});
+
 test('no text from outside acts on the terminal', async () => {
   // A title, a screen that is cleared, a clipboard that is filled.
   const evil = 'a\x1b]0;EVIL\x07b\x1b[2J\x1b]52;c;RVZJTA==\x07c\x9b2Jd\u202e';

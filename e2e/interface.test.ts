@@ -84,7 +84,7 @@ test.each(['SIGTERM', 'SIGHUP'] as const)('%s leaves the terminal as it was', as
   await terminal.type('hello\n');
   await terminal.waitForText('Here.');
   terminal.kill(signal);
-  expectCleanEnd(await terminal.exit(10_000));
+  expectCleanEnd(await terminal.exit());
 });
 
 test('an interface that can not be drawn gives the terminal back and says why', async () => {

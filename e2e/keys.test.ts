@@ -53,7 +53,7 @@ function readEvents(): ProbeEvent[] {
 
 /** All events up to a last key that is pressed when `count` of them are there. */
 async function collect(count: number): Promise<ProbeEvent[]> {
-  const end = Date.now() + 10_000;
+  const end = Date.now() + 20_000;
   while (readEvents().length < count && Date.now() < end) await wait(2);
   terminal.press('ctrl+q');
   expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [] });

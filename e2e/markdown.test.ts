@@ -54,7 +54,7 @@ test.each([40, 80, 200])(
     expect(streamed.lines).toEqual(whole.lines);
 
     const { times } = streamed;
-    // A frame takes some 5 ms on a quiet machine; this one runs all scenarios at once.
+    // A frame takes some 5 ms; now and then one comes with the cleaning of the memory.
     const slow = times.filter(time => time > 100);
     expect(slow.length).toBeLessThan(times.length / 50);
     const half = times.length >> 1;

@@ -1,7 +1,11 @@
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPackedProgram } from './support/packedProgram.ts';
 
@@ -13,5 +17,45 @@ test('the packed program needs nothing from this workspace', () => {
   const { version } = JSON.parse(readFileSync('packages/cli/package.json', 'utf8'));
   const run = (option: string) => execFileSync(tarn, [option], { cwd: folder, encoding: 'utf8' });
   expect(run('--version')).toBe(`${version}\n`);
-  expect(run('--help')).toContain('--version');
+  const help = run('--help');
+  expect(help).toContain('--version');
+
+  // Every start keeps the compiled program for the next, which must survive a damaged disk.
+  const kept = join(folder, 'installed', 'node_modules', 'tarn-code', 'dist', 'compiled');
+  const files = () => readdirSync(kept).map(name => join(kept, name));
+  expect(files()).not.toEqual([]);
+  for (const file of files()) {
+    const content = readFileSync(file);
+    writeFileSync(file, content.fill(0, content.length / 4, content.length / 2));
+  }
+  expect(run('--help')).toBe(help);
+  expect(files().some(file => readFileSync(file).includes(Buffer.alloc(4096)))).toBe(false);
 });
+
+test('npm start works in the folder of its caller, and npm leaves no traces there', async () => {
+  const home = createTestHome();
+  const model = await startModelServer([
+    { toolCalls: [{ name: 'run_shell_command', arguments: { command: 'pwd; env' } }] },
+    { text: 'Done.' },
+  ]);
+  onTestFinished(async () => {
+    await model.close();
+    home.remove();
+  });
+  const npmArguments = ['--prefix', projectFolder, 'start', '--silent', '--', '--yolo', '-p', 'hi'];
+  const { stdout } = await promisify(execFile)('npm', npmArguments, {
+    cwd: home.project,
+    env: { ...home.env, ...model.env, PATH: WITHOUT_NPM },
+    shell: process.platform === 'win32',
+  });
+  expect(stdout).toBe('Done.\n');
+  const output = model.requests[1]?.lastMessage ?? '';
+  expect(output).toContain(home.project);
+  expect(output).not.toMatch(/^npm_|node_modules/m);
+});
+
+/** These tests themselves run below npm. */
+const WITHOUT_NPM = (process.env['PATH'] ?? '')
+  .split(delimiter)
+  .filter(folder => !folder.includes('node_modules'))
+  .join(delimiter);

@@ -103,6 +103,16 @@ test('an answer that allows always is kept, and counts at once', async () => {
   expect(server.requests.at(-1)!.lastMessage).toContain('TESTED');
 });
 
+// What the first start has compiled, the next one takes from its cache.
+test('each start reads command lines with the grammar of the shell', async () => {
+  const loop = callsOf(bash('for f in secrets; do echo "seen $f"; done'));
+  for (let start = 1; start <= 2; start++) {
+    server.addSteps(loop, { text: 'Done.' });
+    await runProgram();
+    expect(server.requests.at(-1)!.lastMessage, `start ${start}`).toContain('seen secrets');
+  }
+});
+
 test('plan mode runs a command only as the user has seen it', async () => {
   home.write(join(project, 'build.sh'), 'echo built >> built.txt');
   const build = bash('sh build.sh');

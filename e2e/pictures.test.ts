@@ -36,8 +36,8 @@ test('a diagram becomes a picture, though its text is printed already', async ()
   expect(terminal.screen().lines.join('\n')).not.toContain('│ Start │');
 
   // A terminal that clears its screen forgets the pictures too.
-  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(0), { timeout: 10_000 });
+  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(0));
   const before = countPictures();
   await terminal.type('\x0c');
-  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(before), { timeout: 10_000 });
+  await vi.waitFor(() => expect(countPictures()).toBeGreaterThan(before));
 });

@@ -1,7 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -36,9 +35,9 @@ const SLOW: ModelStep = { text: 'late', hold: 'never' };
 describe.concurrent('without a session', () => {
   test('version and help load neither engine nor interface', async () => {
     const home = createTestHome();
-    const log = join(home.home, 'modules.txt');
-    home.write(join(home.home, 'log.mjs'), LOADED_MODULES);
-    const env = { NODE_OPTIONS: `--import=${join(home.home, 'log.mjs')}`, MODULE_LOG: log };
+    const log = join(home.home, 'files.txt');
+    home.write(join(home.home, 'log.cjs'), LOG_READ_FILES);
+    const env = { NODE_OPTIONS: `--require=${join(home.home, 'log.cjs')}`, READ_FILES: log };
 
     const { version } = JSON.parse(readFileSync('packages/cli/package.json', 'utf8'));
     for (const option of ['-v', '--version']) {
@@ -53,20 +52,8 @@ describe.concurrent('without a session', () => {
     expect(help).toMatchObject({ code: 0, stderr: '' });
     expect(help.stdout).toContain('--approval-mode');
 
-    // The bundler names in each file the sources it is made of.
-    const sources = readFileSync(log, 'utf8')
-      .split('\n')
-      .filter(url => url.startsWith('file:') && url.includes('/package/'))
-      .flatMap(
-        url => readFileSync(fileURLToPath(url), 'utf8').match(/^\/\/ packages\/.+$/gm) ?? [],
-      );
-    expect(sources).toContain('// packages/cli/src/config/options/topLevelHelp.ts');
-    const foreign = sources.filter(
-      source =>
-        !/packages\/cli\/src\/(?:cli\.ts|entry|commands|config\/options|utils)/.test(source) &&
-        !/packages\/core\/src\/(?:utils|config\/(?:approvalMode|storage\/homeFolder))/.test(source),
-    );
-    expect(foreign).toEqual([]);
+    const read = readFileSync(log, 'utf8').match(/(?<=[\\/]dist[\\/])\w+(?=[^\\/]*\.js$)/gm);
+    expect(new Set(read)).toEqual(new Set(['cli', 'yargs']));
     home.remove();
   });
 
@@ -124,6 +111,15 @@ describe.concurrent('tarn -p', () => {
     withModel([{ text: ['Hello ', 'you.\n'] }], async home => {
       const result = await runTarn(['-p', 'hi'], { home });
       expect(result).toEqual({ code: 0, signal: null, stdout: 'Hello you.\n', stderr: '' });
+    }));
+
+  test('keeps what would command a terminal away from it, and only from it', () =>
+    withModel([{ text: 'a\x1b[2J\x1b]52;c;aGk=\x07b', times: 'always' }], async home => {
+      expect((await runTarn(['-p', 'hi'], { home })).stdout).toContain('\x1b]52;c;aGk=\x07b\n');
+      const terminal = startTarn(['-p', 'hi'], { home });
+      await terminal.exit();
+      expect(terminal.screen().lines[0]).toBe('ab');
+      await terminal.close();
     }));
 
   test('puts what is piped in before the prompt', () =>
@@ -258,7 +254,7 @@ describe.concurrent('both processes', () => {
       await model.waitForRequest(1);
       run.process.kill('SIGTERM');
       expect(await run.ended).toMatchObject({ code: 143, stdout: '' });
-      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined, 2_000);
+      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined);
     }));
 
   test('end when the parent is killed', () =>
@@ -266,7 +262,7 @@ describe.concurrent('both processes', () => {
       const run = startPipedTarn(['-p', 'hi'], { home });
       await model.waitForRequest(1);
       run.process.kill('SIGKILL');
-      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined, 2_000);
+      await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined);
       // The pipes close when the last process that holds them has ended.
       await run.ended;
     }));
@@ -304,13 +300,12 @@ function countTo(end: number): string {
 }
 
 /** Writes down the address of each module that the program loads. */
-const LOADED_MODULES = `import { register } from 'node:module';
-const hook = \`import { appendFileSync } from 'node:fs';
-export function load(url, context, next) {
-  appendFileSync(process.env.MODULE_LOG, url + '\\\\n');
-  return next(url, context);
-}\`;
-register('data:text/javascript,' + encodeURIComponent(hook));
+const LOG_READ_FILES = `const fs = require('node:fs');
+const { readFileSync } = fs;
+fs.readFileSync = (path, ...rest) => {
+  fs.appendFileSync(process.env.READ_FILES, path + '\\n');
+  return readFileSync(path, ...rest);
+};
 `;
 
 /** Waits until the handlers of a session are there. */

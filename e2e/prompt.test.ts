@@ -35,19 +35,13 @@ async function start(columns = 100, ...options: string[]): Promise<TerminalDrive
     ...{ home, columns, rows: 40, env: server.env },
   });
   terminals.push(terminal);
-  await terminal.waitForText('Type a', 20_000);
+  await terminal.waitForText('Type a');
   return terminal;
 }
 
 /** What a request says last. */
 async function waitForRequest(count: number): Promise<string> {
-  const end = Date.now() + 20_000;
-  while (server.requests.length < count && Date.now() < end) {
-    await new Promise(resolve => setTimeout(resolve, 10));
-  }
-  const request = server.requests[count - 1];
-  if (!request) throw new Error(`There were only ${server.requests.length} requests.`);
-  return request.lastMessage;
+  return (await server.waitForRequest(count)).lastMessage;
 }
 
 test('in a large repository a file is found while its name is typed', async () => {
@@ -59,22 +53,33 @@ test('in a large repository a file is found while its name is typed', async () =
   home.write('src/utils.ts', 'export const ANSWER = 42;');
   home.git('add', '.');
   const terminal = await start();
-  await terminal.type('explain @');
-  await terminal.waitForText('packages/', 20_000);
+  /** Presses the keys one after the other and gives the longest time until one could be seen. */
+  const typeSlowly = async (text: string, before = '') => {
+    let longest = 0;
+    for (let length = 1; length <= text.length; length++) {
+      const startedAt = performance.now();
+      terminal.press(text[length - 1]!);
+      await terminal.waitForText(before + text.slice(0, length));
+      longest = Math.max(longest, performance.now() - startedAt);
+    }
+    return longest;
+  };
+  // So slow is the machine itself at the moment.
+  const usual = await typeSlowly('explain');
+  await terminal.type(' @');
+  await terminal.waitForText('packages/');
   const delays = { letter: 0, row: 0 };
   let typed = '@';
   for (const key of 'uti') {
-    typed += key;
     const startedAt = performance.now();
-    terminal.press(key);
-    await terminal.waitForText(typed);
-    delays.letter = Math.max(delays.letter, performance.now() - startedAt);
+    delays.letter = Math.max(delays.letter, await typeSlowly(key, typed));
+    typed += key;
     await terminal.waitForText('> src/utils.ts');
     delays.row = Math.max(delays.row, performance.now() - startedAt);
   }
   // A frame takes up to 33 ms; the rest is for a machine that does other things too.
-  expect(delays.letter).toBeLessThan(250);
-  expect(delays.row).toBeLessThan(1_000);
+  expect(delays.letter).toBeLessThan(250 + 5 * usual);
+  expect(delays.row).toBeLessThan(1_000 + 10 * usual);
   server.addSteps(DONE);
   terminal.press('tab');
   await terminal.waitForText('@src/utils');

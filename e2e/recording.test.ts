@@ -124,9 +124,7 @@ test(
       );
       const before = model.requests.length;
       const run = start(`ask ${round}.`, '--resume', id);
-      await expect
-        .poll(() => model.requests.length, { timeout: 10_000, interval: 5 })
-        .toBeGreaterThan(before);
+      await expect.poll(() => model.requests.length, { interval: 5 }).toBeGreaterThan(before);
       await sleep(Math.random() * 400);
       run.process.kill('SIGKILL');
       const { stdout, stderr } = await run.ended;
@@ -169,7 +167,7 @@ test(
 test.each(['SIGTERM', 'SIGHUP'] as const)('%s gives the session free', async signal => {
   model.addSteps({ text: ['Half ', 'an answer'], ending: 'silence' }, { text: 'Whole.' });
   const run = start('hi', '--session-id', id);
-  await expect.poll(() => model.requests.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => model.requests.length).toBe(1);
   run.process.kill(signal);
   expect(await run.ended).toMatchObject({ signal });
   expect(listLocks()).toEqual([]);

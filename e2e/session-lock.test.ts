@@ -63,7 +63,7 @@ test('killed writers neither keep the session nor cost a record that was written
   const reported: string[] = [];
   for (let kills = 0; kills < 12; kills++) {
     const writer = run({}, 'write-for-ever');
-    await expect.poll(() => writer.lines.length, { timeout: 10_000 }).toBeGreaterThan(kills);
+    await expect.poll(() => writer.lines.length).toBeGreaterThan(kills);
     await sleep(Math.random() * 10);
     await kill(writer.child);
     reported.push(...writer.lines);
@@ -97,9 +97,7 @@ test.each([
   async (_, NO_HARD_LINKS) => {
     for (let round = 0; round < 4; round++) {
       const racers = Array.from({ length: 5 }, () => run({ NO_HARD_LINKS }, 'take-once'));
-      await expect
-        .poll(() => racers.every(it => it.lines.length > 0), { timeout: 20_000 })
-        .toBe(true);
+      await expect.poll(() => racers.every(it => it.lines.length > 0)).toBe(true);
       const results = racers.map(it => it.lines.join(' ')).sort();
       expect(results).toEqual([...Array(4).fill('session_writer_conflict'), 'won']);
       // The winner dies with the lock in its hands, which is what the next round finds.
@@ -119,7 +117,7 @@ test.each([
   for (let kills = 0; kills < victims; kills++) {
     const victim = run(env, 'take-turns', '1000');
     writers.push(victim);
-    await expect.poll(() => victim.lines.length, { timeout: 20_000 }).toBeGreaterThan(0);
+    await expect.poll(() => victim.lines.length).toBeGreaterThan(0);
     await sleep(Math.random() * 20);
     await kill(victim.child);
   }

@@ -159,7 +159,7 @@ test('a session that was killed while a tool ran says so once', async () => {
   const cut = startPipedTarn(['-y', '-p', 'begin', '--session-id', id], { home });
   const isRecorded = async () =>
     (await store.loadSession(id))?.conversation.messages.some(({ type }) => type === 'assistant');
-  await expect.poll(isRecorded, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isRecorded).toBe(true);
   cut.process.kill('SIGKILL');
   await cut.ended;
 
@@ -180,7 +180,7 @@ test('a prompt without an answer makes room for another one', async () => {
   const cut = startPipedTarn(['-y', '-p', 'forget this', '--resume', id], { home });
   const isRecorded = async () =>
     JSON.stringify(await store.loadSession(id)).includes('forget this');
-  await expect.poll(isRecorded, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isRecorded).toBe(true);
   cut.process.kill('SIGKILL');
   await cut.ended;
   const { stderr } = await ask('something else', '--resume', id);
@@ -222,11 +222,11 @@ test('sessions that are archived meanwhile are neither lost nor doubled', async 
   const watcher = start('watch');
   const lists: string[][][] = [];
   createInterface({ input: watcher.stdout }).on('line', line => lists.push(JSON.parse(line)));
-  await expect.poll(() => lists.length, { timeout: 10_000 }).toBeGreaterThan(1);
+  await expect.poll(() => lists.length).toBeGreaterThan(1);
   expect((await store.archiveSessions(ids)).errors).toEqual([]);
   expect((await store.unarchiveSessions(ids)).errors).toEqual([]);
   const seen = lists.length;
-  await expect.poll(() => lists.length, { timeout: 10_000 }).toBeGreaterThan(seen + 1);
+  await expect.poll(() => lists.length).toBeGreaterThan(seen + 1);
   watcher.kill('SIGKILL');
 
   let missing = new Set<string>();
@@ -279,7 +279,7 @@ test('the commands show what there is and what runs', async () => {
     await Promise.all(terminals.map(terminal => terminal.waitForText('Type a prompt')));
     const list = async () =>
       (await runTarn(['ps'], { home })).stdout.trimEnd().split('\n').slice(1);
-    await expect.poll(list, { timeout: 10_000 }).toHaveLength(2);
+    await expect.poll(list).toHaveLength(2);
     const [first, second] = terminals;
     const getPids = async () => (await list()).map(line => Number(line.split(/ +/)[1]));
     expect(new Set(await getPids())).toEqual(new Set([first?.pid, second?.pid]));
@@ -290,9 +290,7 @@ test('the commands show what there is and what runs', async () => {
     expect(JSON.parse(json)).toMatchObject({ cwd: home.project, pid: second?.pid });
     expect(json).not.toContain('ipcToken');
     await second?.type('/cd ..\n');
-    await expect
-      .poll(list, { timeout: 10_000 })
-      .toEqual([expect.not.stringContaining(home.project)]);
+    await expect.poll(list).toEqual([expect.not.stringContaining(home.project)]);
   } finally {
     await Promise.all(terminals.map(terminal => terminal.close()));
   }

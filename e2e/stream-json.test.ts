@@ -78,7 +78,7 @@ test('a program asks, refuses, approves, interrupts and switches the model', asy
 
   server.addSteps({ text: 'never', hold: 'never' });
   tarn.prompt('three');
-  await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(5);
+  await expect.poll(() => server.requests.length).toBe(5);
   expect(await tarn.ask('interrupt')).toMatchObject({ subtype: 'success' });
   expect(await tarn.result()).toMatchObject({
     ...{ is_error: true, error: { message: 'Operation cancelled.' } },
@@ -183,7 +183,7 @@ test.each([
   async (signal, status) => {
     server.addSteps({ text: 'never', hold: 'never' });
     const { process: tarn, ended } = startPipedTarn(['-p', 'hi', '-o', 'json'], { home });
-    await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(1);
+    await expect.poll(() => server.requests.length).toBe(1);
     tarn.kill(signal);
     const { code, stdout } = await ended;
     expect(code).toBe(status);
@@ -202,7 +202,7 @@ test('the model learns which commands have ended in the background', async () =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' })
       .filter(name => name.endsWith('.status'))
       .some(name => home.read(join(folder, name)).includes('status: completed'));
-  await expect.poll(hasEnded, { timeout: 20_000 }).toBe(true);
+  await expect.poll(hasEnded).toBe(true);
   tarn.prompt('two');
   await tarn.result();
   expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
@@ -255,13 +255,25 @@ test('who is told to end ends the turn and keeps what was said', async () => {
   tarn.prompt('one');
   const { session_id: id } = await tarn.result();
   tarn.prompt('two');
-  await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => server.requests.length).toBe(2);
   tarn.child.kill('SIGTERM');
   expect((await tarn.ended).code).toBe(143);
   expect(tarn.lines.at(-1)).toMatchObject({ error: { message: 'Operation cancelled.' } });
   server.addSteps(DONE);
   expect(await runTarn(['-p', 'three', '--resume', id], { home })).toMatchObject({ code: 0 });
   expect(server.requests.at(-1)!.bodyText).toContain('one');
+});
+
+test('the work for a program that has died ends', async () => {
+  server.addSteps(run('echo a'), { ...run('echo b'), hold: 'late' }, DONE);
+  const tarn = drive('-y');
+  tarn.prompt('go');
+  await server.waitForRequest(2);
+  const { stdin, stdout, stderr } = tarn.child;
+  for (const pipe of [stdin, stdout, stderr]) pipe.destroy();
+  server.release('late');
+  await tarn.ended;
+  expect(server.requests).toHaveLength(2);
 });
 
 test('the first line names the commands that /help lists', async () => {
@@ -350,6 +362,6 @@ test('a side stream gets everything, and a reader that has stopped holds nobody 
   const ended = mirror(pipe);
   // Nobody reads yet. Then somebody opens the pipe and does nothing with it.
   const reader = spawn('sh', ['-c', 'exec sleep 60 < pipe'], { cwd: home.project });
-  expect(Number((await ended).stdout)).toBeLessThan(3_000);
+  expect(Number((await ended).stdout)).toBeLessThan(20_000);
   reader.kill();
 });

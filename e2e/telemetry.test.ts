@@ -72,7 +72,7 @@ test('a session arrives whole in statistics, token file and usage log', async ()
   });
 
   const { child, output } = run('session', endpoint);
-  await vi.waitFor(() => expect(bodies).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(bodies).toHaveLength(1));
   child.stdin.end('go on');
   const { metrics, usage } = JSON.parse(await output);
 

@@ -16,17 +16,18 @@ import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { lighterInterface } from './lighterInterface.mjs';
 import { lighterLibraries } from './lighterLibraries.mjs';
-import { sessionModules } from './sessionModules.mjs';
-import { startStages } from './startStages.mjs';
+import { makeProgramFiles } from './programFiles.mjs';
 
 /** What is published: this folder and nothing else. */
 const packageFolder = join(projectRoot, 'build', 'package');
 
-/** Program files that are started by path, by their place in the package. */
-const entryPoints = {
-  index: 'scripts/cli-entry.ts',
-  'dist/cli': 'packages/cli/src/cli.ts',
-  // Threads of their own.
+/** What the package manager calls. It loads the program. */
+const bootstrap = { index: 'scripts/cli-entry.ts' };
+
+const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
+
+/** Threads of their own. */
+const workers = {
   'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
 };
@@ -41,8 +42,7 @@ const buildFiles = [
   'scripts/lazyLibraries.mjs',
   'scripts/lighterInterface.mjs',
   'scripts/lighterLibraries.mjs',
-  'scripts/sessionModules.mjs',
-  'scripts/startStages.mjs',
+  'scripts/programFiles.mjs',
   shippedFilesTable,
 ];
 
@@ -55,33 +55,45 @@ export async function buildWhenNeeded() {
   if (isFresh(record, settings)) return;
 
   const startedAt = Date.now();
+  const define = {
+    'process.env.NODE_ENV': '"production"',
+    TARN_BUILD_VERSION: JSON.stringify(version),
+    TARN_BUILD_COMMIT: JSON.stringify(commit),
+  };
+  const common = { ...bundleOptions(), outdir: packageFolder, define };
   const lazyLibraries = await bundleLazyLibraries(join(packageFolder, 'dist'));
-  const program = await build({
-    ...bundleOptions(),
-    entryPoints,
-    outdir: packageFolder,
-    splitting: true,
-    plugins: [
-      lazyLibraries.plugin,
-      lighterInterface,
-      lighterLibraries,
-      sessionModules,
-      await startStages(),
-      commonJsNames,
-    ],
-    chunkNames: 'dist/[name]-[hash]',
-    define: {
-      'process.env.NODE_ENV': '"production"',
-      TARN_BUILD_VERSION: JSON.stringify(version),
-      TARN_BUILD_COMMIT: JSON.stringify(commit),
-    },
+  const [threads, chunks] = await Promise.all([
+    build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
+    build({
+      ...common,
+      entryPoints: program,
+      splitting: true,
+      chunkNames: 'dist/[name]-[hash]',
+      banner: {},
+      plugins: [lazyLibraries.plugin, lighterInterface, lighterLibraries, commonJsNames],
+    }),
+  ]);
+  const { id, files: programFiles } = await makeProgramFiles(chunks);
+  const start = await build({
+    ...common,
+    entryPoints: bootstrap,
+    format: 'cjs',
+    banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
+    define: { ...define, TARN_BUILD_ID: JSON.stringify(id), 'import.meta.url': 'scriptUrl' },
   });
-  const outputs = [lazyLibraries.file, ...(await readShippedFiles()), ...program.outputFiles];
+  const outputs = [
+    lazyLibraries.file,
+    ...(await readShippedFiles()),
+    ...threads.outputFiles,
+    ...programFiles,
+    ...start.outputFiles,
+  ];
   writePackage(version, outputs);
 
   copyRipgrep();
 
-  const files = [...filesBehind(program.metafile), ...buildFiles];
+  const inputs = [start, threads, chunks].flatMap(({ metafile }) => filesBehind(metafile));
+  const files = [...new Set([...inputs, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -91,7 +103,7 @@ export async function buildWhenNeeded() {
  */
 function writePackage(version, outputs) {
   mkdirSync(join(packageFolder, 'dist'), { recursive: true });
-  const entryPaths = Object.keys(entryPoints).map(name => join(packageFolder, `${name}.js`));
+  const entryPaths = ['dist/cli.js', 'index.js'].map(name => join(packageFolder, name));
   // Entries last: whoever starts the program at this moment finds the chunks that they name.
   outputs.sort((a, b) => entryPaths.indexOf(a.path) - entryPaths.indexOf(b.path));
   for (const { path, contents } of outputs) {
@@ -105,14 +117,14 @@ function writePackage(version, outputs) {
     name: 'tarn-code',
     version,
     description: 'An AI coding agent for the terminal',
-    type: 'module',
+    type: 'commonjs',
     bin: { tarn: 'index.js' },
     files,
     engines: readManifest('package.json').engines,
     optionalDependencies: packagesOutsideBundles(),
   };
   replaceFile(join(packageFolder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
-  removeOldChunks(files);
+  removeOldFiles(files);
 }
 
 /**
@@ -136,8 +148,10 @@ function copyRipgrep() {
   replaceFile(join(folder, name), binary, 0o755);
 }
 
-/** A `tarn` that was started before this build still loads its own chunks, so they stay a day. */
-function removeOldChunks(/** @type {string[]} */ currentFiles) {
+/** A `tarn` that was started before this build still loads its own files, so they stay a day. */
+function removeOldFiles(/** @type {string[]} */ currentFiles) {
+  // What running programs keep here of themselves fits one build only.
+  rmSync(join(packageFolder, 'dist', 'compiled'), { recursive: true, force: true });
   for (const name of readdirSync(join(packageFolder, 'dist'))) {
     const path = join(packageFolder, 'dist', name);
     if (name === vendorFolder || currentFiles.includes(`dist/${name}`)) continue;

@@ -14,7 +14,7 @@ if ((argument === '--version' || argument === '-v') && otherArguments.length ===
   });
   process.stdout.write(`${getCliVersion()}\n`);
 } else {
-  await start();
+  void start();
 }
 
 async function start(): Promise<void> {
@@ -26,6 +26,7 @@ async function start(): Promise<void> {
       `tarn ${pin.version} is pinned below ${pin.updateRoot}, but not started.\n`,
     );
   }
-  const { runCliEntryPoint } = await import('../packages/cli/src/cli.ts');
+  const { loadChunk } = await import('./chunkLoader.ts');
+  const { runCliEntryPoint } = loadChunk('#cli/cli') as typeof import('../packages/cli/src/cli.ts');
   await runCliEntryPoint();
 }

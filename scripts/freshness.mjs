@@ -27,10 +27,13 @@ export function isFresh(recordFile, settings) {
  * @param {string} settings
  * @param {string[]} files relative to the project folder
  * @param {number} startedAt when the build began, in milliseconds. A file saved since then may have
- *   been read before or after: nothing is recorded, and the next call builds again.
+ *   been read before or after: nothing is recorded, and the next call builds again. One from the
+ *   future was saved under another clock, and would have it built for ever.
  */
 export function recordFreshness(recordFile, settings, files, startedAt) {
-  if (files.some(file => statSync(join(projectRoot, file)).mtimeMs >= startedAt)) return;
+  const now = Date.now();
+  const changesAt = files.map(file => statSync(join(projectRoot, file)).mtimeMs);
+  if (changesAt.some(time => time >= startedAt && time <= now)) return;
   replaceFile(recordFile, JSON.stringify({ settings, state: stateOf(files), files }));
 }
 

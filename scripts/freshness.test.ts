@@ -22,6 +22,10 @@ test('a build is fresh until a file, the settings or the age of a file change', 
   recordFreshness(record, 'v1', files, Date.now());
   expect(isFresh(record, 'v1')).toBe(true);
   expect(isFresh(record, 'v2')).toBe(false);
+  const future = new Date(Date.now() + 60_000);
+  utimesSync(source, future, future);
+  recordFreshness(record, 'v1', files, Date.now());
+  expect(isFresh(record, 'v1')).toBe(true);
   const earlier = new Date(savedAt.getTime() - 60_000);
   utimesSync(source, earlier, earlier);
   expect(isFresh(record, 'v1')).toBe(false);

@@ -14,7 +14,8 @@ export function installWhenNeeded() {
   console.error('Installing libraries...');
   // `ci` refuses a lock file that doesn't fit the manifests; `install` adds only what is missing.
   const command = existsSync(folder) ? 'install' : 'ci';
-  execFileSync('npm', [command], {
+  // Where `NODE_ENV` says "production", npm leaves out what builds and tests the program.
+  execFileSync('npm', [command, '--include=dev', '--include=optional'], {
     cwd: projectRoot,
     stdio: ['ignore', process.stderr, process.stderr],
     shell: process.platform === 'win32',

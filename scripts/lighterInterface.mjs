@@ -2,17 +2,25 @@ import { readFileSync } from 'node:fs';
 
 /**
  * The first frame waits for everything the interface's toolkit does while it loads. The layout engine
- * unpacks itself through the `fetch` of Node.js, which brings a whole HTTP client. And what measures
- * and cuts texts prepares for every script and emoji, though most frames hold letters and lines only.
+ * unpacks itself in the background, which scripts that load each other can't wait for, and the toolkit
+ * has developer tools for its own makers. What measures and cuts texts prepares for every script and
+ * emoji, though most frames hold letters and lines only.
  *
  * @type {import('esbuild').Plugin}
  */
 export const lighterInterface = {
   name: 'lighter-interface',
   setup(build) {
-    build.onLoad({ filter: /[\\/]yoga-layout[\\/].*wasm.*\.js$/ }, ({ path }) => ({
-      contents: readFileSync(path, 'utf8').replaceAll('typeof fetch', 'typeof undefined'),
-    }));
+    for (const { filter, changes } of LOADING_AT_ONCE) {
+      build.onLoad({ filter }, ({ path }) => {
+        let contents = readFileSync(path, 'utf8');
+        for (const [old, replacement] of changes) {
+          if (!contents.includes(old)) throw new Error(`${path} has no ${old} any more.`);
+          contents = contents.replaceAll(old, replacement);
+        }
+        return { contents };
+      });
+    }
     build.onLoad({ filter: TEXT_LIBRARIES }, ({ path }) => {
       const source = readFileSync(path, 'utf8');
       const contents = source
@@ -27,6 +35,34 @@ export const lighterInterface = {
     });
   },
 };
+
+/** @type {{ filter: RegExp, changes: [string, string][] }[]} */
+const LOADING_AT_ONCE = [
+  {
+    filter: /[\\/]yoga-layout[\\/].*wasm.*\.js$/,
+    changes: [
+      [
+        'if(h.instantiateWasm)',
+        `h.instantiateWasm=(${instantiateAtOnce})(H);if(h.instantiateWasm)`,
+      ],
+    ],
+  },
+  {
+    filter: /[\\/]yoga-layout[\\/]dist[\\/]src[\\/]index\.js$/,
+    changes: [['await loadYoga()', '(engine => (loadYoga(engine), engine))({})']],
+  },
+  { filter: /[\\/]ink[\\/]build[\\/](?:ink|reconciler)\.js$/, changes: [['isDev()', 'false']] },
+];
+
+/** @param {string} dataUrl */
+function instantiateAtOnce(dataUrl) {
+  return (/** @type {WebAssembly.Imports} */ imports, /** @type {Function} */ receive) => {
+    const program = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
+    const instance = new WebAssembly.Instance(new WebAssembly.Module(program), imports);
+    receive(instance);
+    return instance.exports;
+  };
+}
 
 const TEXT_LIBRARIES =
   /[\\/]node_modules[\\/](?:string-width|slice-ansi|@alcalzone[\\/]ansi-tokenize)[\\/].*\.js$/;
@@ -48,7 +84,8 @@ function createSegmenter(create) {
   let segmenter;
   return {
     segment(/** @type {string} */ text) {
-      if (/^[ -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/.test(text)) {
+      // Beside the letters of each frame what starts a colour.
+      if (/^[\u001B -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/.test(text)) {
         const segments = Array.from(text, (segment, index) => ({ segment, index, input: text }));
         return Object.assign(segments, {
           containing: (/** @type {number} */ index) => segments[index],

@@ -3,7 +3,6 @@
  * arguments, runs one scenario on it and prints what it saw as JSON. The process ends by itself, or
  * something was left running: `node config.mjs <scenario> [options...]`.
  */
-import { setTimeout as delay } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
@@ -13,7 +12,6 @@ import type { LlmClient } from '@tarn-code/core/core/client/llmClient';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 
 const [scenario = '', ...options] = process.argv.slice(2);
-const startedAt = performance.now();
 const events: string[] = [];
 
 const scenarios: Record<string, () => Promise<object>> = {
@@ -21,20 +19,23 @@ const scenarios: Record<string, () => Promise<object>> = {
     return readState(await createConfig());
   },
 
-  /** Tool servers that take their time. */
+  /** Tool servers that answer only when the start is over. */
   async 'slow-servers'() {
+    let answer = () => {};
+    const answered = new Promise<void>(resolve => {
+      answer = resolve;
+    });
     const config = await createConfig({
-      toolRegistry: it => new ToolRegistry(it, slowToolServers()),
+      toolRegistry: it => new ToolRegistry(it, slowToolServers(answered)),
       llmClient: () => recordingClient(),
     });
-    const first = config.initialize().then(() => performance.now() - startedAt);
-    await config.initialize();
-    const startTook = await first;
+    await Promise.all([config.initialize(), config.initialize()]);
     const third = await messageOf(config.initialize());
     const before = [...events];
+    answer();
     await config.waitForMcpReady();
     await config.shutdown();
-    return { ...readState(config), startTook, third, before, after: events };
+    return { ...readState(config), third, before, after: events };
   },
 
   async 'failing-service'() {
@@ -47,7 +48,9 @@ const scenarios: Record<string, () => Promise<object>> = {
     });
     const failures = await Promise.all([config.initialize(), config.initialize()].map(messageOf));
     await config.shutdown();
-    return { failures, isInitialized: config.isInitialized(), endedAt: Date.now() };
+    // What keeps a process from its end.
+    const running = process.getActiveResourcesInfo().filter(name => name === 'Timeout');
+    return { failures, isInitialized: config.isInitialized(), running };
   },
 };
 
@@ -87,10 +90,10 @@ function readState(config: Config): object {
   };
 }
 
-function slowToolServers() {
+function slowToolServers(answered: Promise<void>) {
   return {
     async discoverAllMcpToolsIncremental() {
-      await delay(5_000);
+      await answered;
       events.push('discovered');
     },
     async discoverMcpToolsForServer() {},

@@ -1,7 +1,7 @@
 /**
  * Draws a Markdown file in a terminal: `node markdownProbe.mjs <file> <report> [pieces]`. With
  * "pieces" it comes in small ones, as an answer does, and what is finished is printed for good. The
- * report gets the time of each frame.
+ * report gets the computing time of each frame, in milliseconds.
  */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { loadHighlighter } from '@tarn-code/cli/ui/markdown/codeHighlighting';
@@ -67,10 +67,11 @@ const times: number[] = [];
 if (mode === 'pieces') {
   for (let position = 0, size = 1; position < text.length; position += size) {
     size = ((size * 7) % 40) + 1;
-    const started = performance.now();
+    const before = process.cpuUsage();
     add(text.slice(position, position + size));
     app.rerender(<Answer isPending />);
-    times.push(performance.now() - started);
+    const { user, system } = process.cpuUsage(before);
+    times.push((user + system) / 1000);
     await new Promise(resolve => setImmediate(resolve));
   }
 }

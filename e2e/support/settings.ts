@@ -50,12 +50,15 @@ async function watch(): Promise<void> {
   // Nothing is stopped here: the watcher must not keep the process alive.
 }
 
-/** The median in milliseconds, after the first loads have warmed up the process. */
+/**
+ * The shortest time in milliseconds, after the first loads have warmed up the process: all others
+ * also tell what else the machine did.
+ */
 function printTimeOfLoading(): void {
   const times = Array.from({ length: 101 }, () => {
     const start = performance.now();
     loadSettings(folder);
     return performance.now() - start;
   });
-  print(times.slice(50).sort((a, b) => a - b)[25]);
+  print(Math.min(...times.slice(50)));
 }

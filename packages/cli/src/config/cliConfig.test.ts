@@ -41,6 +41,12 @@ describe('approval mode', () => {
   });
 });
 
+test('a rule that nobody can read is told about', async () => {
+  testHome.write(testHome.userFile, { permissions: { deny: ['Read(./secrets/**', 'Bash(rm *)'] } });
+  const warnings = (await load()).getWarnings();
+  expect(warnings).toEqual([expect.stringContaining('permissions.deny: "Read(./secrets/**"')]);
+});
+
 test('rules come from settings and arguments, and an answer is kept for good', async () => {
   testHome.write(testHome.userFile, {
     permissions: { allow: ['Read'], ask: ['Bash(git push *)'], deny: ['Bash(rm *)'] },

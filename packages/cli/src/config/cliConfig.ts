@@ -10,6 +10,7 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import { WorkspaceContext } from '@tarn-code/core/files/workspaceContext';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
+import { parseRule } from '@tarn-code/core/permissions/ruleParser';
 import { isSafeModeEnv } from '@tarn-code/core/runtime/envKeys';
 import { loadMemoryPressureConfig } from '@tarn-code/core/runtime/memoryPressure/memoryPressureConfig';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
@@ -94,6 +95,7 @@ export async function loadCliConfig(
     ...host.parameters,
   });
   addIncludedDirectories(config, merged.context?.includeDirectories);
+  warnAboutBrokenRules(config);
   if (host.createLanguageServers) await startLanguageServers(config, host.createLanguageServers);
   return config;
 }
@@ -135,6 +137,23 @@ export function readPermissionRules(
     permissionsAsk: permissions?.ask ?? [],
     permissionsDeny: [...(permissions?.deny ?? []), ...excludeTools, ...(argv.excludeTools ?? [])],
   };
+}
+
+/** Who has forbidden something must not believe that it is, when nobody can read the rule. */
+function warnAboutBrokenRules(config: Config): void {
+  const rules = {
+    allow: config.getPermissionsAllow(),
+    ask: config.getPermissionsAsk(),
+    deny: config.getPermissionsDeny(),
+  };
+  for (const [type, texts] of Object.entries(rules)) {
+    for (const text of texts) {
+      if (!parseRule(text).invalid) continue;
+      config.warnings.push(
+        `permissions.${type}: "${text}" does not count, its parentheses are wrong.`,
+      );
+    }
+  }
 }
 
 function readFrontEnd(argv: CliArgs): ConfigParameters {

@@ -93,7 +93,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     openCredentials: () => setDialog('auth'),
     submit: text => latestSubmit.current?.(text),
     returnQueue: () => {
-      const waiting = submitter.takeQueueForEditing();
+      const waiting = submitter.takePrompts();
       if (waiting) prompt.current?.restore(waiting);
     },
   });
@@ -128,8 +128,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
       return;
     }
     const isForShell = options.shellModeActive || text.startsWith('!');
-    // The first prompt may be faster than the log.
-    if (!isForShell) {
+    // The first prompt may be faster than the log. Nobody wants to find "/quit" on top of it.
+    if (!isForShell && !QUIT_COMMAND.test(text)) {
       void messageLog.initialize().then(() => messageLog.logMessage('user', text));
     }
     // Commands work without a model, and "/quit" must work in any case.
@@ -177,7 +177,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   ];
   const isEmpty = history.history.length + pendingItems.length === 0;
   const isWorking = turn.streamingState === 'responding' || submission.isWorking;
-  const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - (pendingItems.length > 0 ? 6 : 3));
+  const pendingHeight = pendingItems.length > 0 ? Math.min(4, Math.ceil(rows / 8)) : 1;
+  const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
   const folder = config.getTargetDir();
 
   const header = (
@@ -227,6 +228,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               availableHeight={dialogHeight}
               workingDir={folder}
               hasEditor={preferredEditor !== undefined}
+              isTrusted={config.isTrustedFolder() !== false}
             />
           ) : (
             views &&

@@ -10,6 +10,7 @@ import { appEvents } from '../runtime/appEvents.ts';
 import type { HistoryItemContent } from './history/historyItem.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
+import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
 import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
@@ -44,6 +45,8 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
   wakeRepaint: ({ redraw }) => useWakeRepaint(redraw),
 
   lateDrawings: ({ turn, redraw }) => useLateDrawings(turn.streamingState === 'idle', redraw),
+
+  shellTerminalSize: ({ config }) => useShellTerminalSize(config),
 
   terminalProgress: ({ turn, scheduler }) =>
     useTerminalProgress(

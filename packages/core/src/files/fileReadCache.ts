@@ -19,6 +19,18 @@ export interface FileReadEntry {
   wasReadWhole: boolean;
   /** A repeated read of the unchanged file may be answered with a sentence. */
   isCacheable: boolean;
+  /** What the model has seen of it, piece by piece. */
+  seenLines?: readonly LineRange[];
+}
+
+/** Counted from 0; the last one is the first that doesn't belong to it. */
+export type LineRange = readonly [start: number, end: number];
+
+/** The lines of one read that came as they are, without those that were cut. */
+export interface SeenLines {
+  /** Of the whole file. */
+  total: number;
+  ranges: readonly LineRange[];
 }
 
 export interface ReadOptions {
@@ -26,6 +38,7 @@ export interface ReadOptions {
   full: boolean;
   /** The result may serve a later answer that the file is unchanged. */
   cacheable: boolean;
+  seenLines?: SeenLines;
 }
 
 export type FileCheck =
@@ -76,7 +89,12 @@ export class FileReadCache {
     const entry = this.upsert(realPath, status);
     // A window read after the whole file was seen takes nothing away, as long as the file is the same.
     const knewWhole = before.state === 'fresh' && before.entry.wasReadWhole;
-    entry.wasReadWhole = options.full || knewWhole;
+    const { total, ranges = [] } = options.seenLines ?? {};
+    const earlier = before.state === 'fresh' ? (entry.seenLines ?? []) : [];
+    entry.seenLines = joinRanges([...earlier, ...ranges]);
+    // Long files, and long lines, can only be read in pieces.
+    const sawAll = entry.seenLines.some(([start, end]) => start === 0 && end === total);
+    entry.wasReadWhole = options.full || knewWhole || sawAll;
     entry.isCacheable = options.cacheable || (before.state === 'fresh' && entry.isCacheable);
     entry.lastReadAt = Date.now();
   }
@@ -118,6 +136,7 @@ export class FileReadCache {
     if (!entry) return;
     entry.wasReadWhole = false;
     entry.isCacheable = false;
+    entry.seenLines = [];
   }
 
   /** A summary has taken the place of the history. */
@@ -146,6 +165,16 @@ export class FileReadCache {
     const oldest = this.entries.keys().next();
     if (!oldest.done) this.entries.delete(oldest.value);
   }
+}
+
+function joinRanges(ranges: readonly LineRange[]): LineRange[] {
+  const joined: LineRange[] = [];
+  for (const [start, end] of ranges.toSorted((one, other) => one[0] - other[0])) {
+    const last = joined.at(-1);
+    if (last && start <= last[1]) joined[joined.length - 1] = [last[0], Math.max(last[1], end)];
+    else joined.push([start, end]);
+  }
+  return joined;
 }
 
 function hasIdentity(status: FileStatus): boolean {

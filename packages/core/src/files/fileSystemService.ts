@@ -1,8 +1,7 @@
 import { constants } from 'node:fs';
 import { access, mkdir, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isNodeError } from '../utils/errors/errors.ts';
-import { atomicWriteFile } from '../utils/files/atomicWrite.ts';
+import { atomicWriteFile, isIrreplaceable } from '../utils/files/atomicWrite.ts';
 import {
   needsUtf8Bom,
   prepareTextFileContentAsync,
@@ -47,13 +46,9 @@ export class StandardFileSystemService implements FileSystemService {
     try {
       await atomicWriteFile(filePath, data, { encoding });
     } catch (error) {
-      if (isNew || !isIrreplaceable(error)) throw error;
+      if (!isIrreplaceable(error)) throw error;
+      // Where that fails too, the error names this file and no temporary one.
       await writeFile(filePath, data, { encoding });
     }
   }
-}
-
-/** The folder takes no new files, or the file is mounted by itself, as in containers. */
-function isIrreplaceable(error: unknown): boolean {
-  return isNodeError(error) && ['EACCES', 'EPERM', 'EBUSY'].includes(error.code ?? '');
 }

@@ -4,6 +4,7 @@
  */
 import { execFile, spawnSync } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { getCachedGitBranch } from './repository.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
 export interface PushTarget {
@@ -81,16 +82,16 @@ export async function readGitOverview(directory: string): Promise<string | undef
     programs.fetchingObjects || (programs.readingFiles && gitArguments[0] === 'status')
       ? undefined
       : tryGit(directory, gitArguments, 'SIGTERM', OVERVIEW_TIMEOUT_MS);
-  const [branch, status, subjects] = await Promise.all([
-    ask('branch', '--show-current'),
+  const [status, subjects] = await Promise.all([
     ask('status', '--short'),
     // Checking signatures would start a program that the repository may name.
     ask('log', '-5', '--no-show-signature', '--format=%h %s'),
   ]);
-  if (branch === undefined) return undefined;
+  const branch = getCachedGitBranch(directory);
+  if (branch === undefined && status === undefined && subjects === undefined) return undefined;
   return [
     'Git status when the session started. It is not kept up to date.',
-    `Current branch: ${branch.trim() || '(none: a commit is checked out)'}`,
+    `Current branch: ${branch ?? '(none: a commit is checked out)'}`,
     `Status:\n${cutStatus(status)}`,
     `Recent commits:\n${subjects?.trim() || '(none)'}`,
   ].join('\n\n');

@@ -59,9 +59,17 @@ export function mayExpandIntoPattern(
   cwd: string,
 ): boolean {
   const segments = toSlashes(word).split('/');
-  return getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd)).some(
-    pattern => segmentsMeet(segments, toGlob(pattern).split('/')),
-  );
+  const firstGlob = segments.findIndex(segment => /[*?[{]/.test(segment));
+  const rest = segments.slice(firstGlob).filter(segment => segment !== '' && segment !== '.');
+  // Above a folder that nobody knows yet.
+  if (rest.includes('..')) return true;
+  const written = segments.slice(0, firstGlob).join('/') || '/';
+  const folders = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
+  const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
+  return [...new Set(folders)].some(folder => {
+    const path = [...(folder === '/' ? [''] : folder.split('/')), ...rest];
+    return patterns.some(pattern => segmentsMeet(path, toGlob(pattern).split('/')));
+  });
 }
 
 function segmentsMeet(word: readonly string[], pattern: readonly string[]): boolean {
@@ -94,6 +102,8 @@ function namesMeet(word: string, pattern: string): boolean {
 /** Moves the plain names at the start of the pattern to the folder: they may be links. */
 function anchor(folder: string, pattern: string): AnchoredPattern {
   const segments = posix.normalize(`./${pattern}`).split('/').filter(Boolean);
+  // `secrets/` means the folder with all that is in it.
+  if (/[^/]\/$/.test(pattern)) segments.push('**');
   const firstGlob = segments.findIndex(hasGlob);
   const literalCount = firstGlob < 0 ? segments.length : firstGlob;
   return {

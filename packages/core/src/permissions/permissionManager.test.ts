@@ -63,6 +63,9 @@ describe('with Bash(git *) allowed', () => {
     ['XDG_CONFIG_HOME=e git status', 'default'],
     ['PATH=./e; git status', 'ask'],
     ['export GIT_PAGER=e; git log', 'ask'],
+    ['export CI=1 LANG=C; git log', 'allow'],
+    ['export CI=$(sh e); git log', 'ask'],
+    ['export CI=1 > f; git log', 'ask'],
     ['for PATH in ./e; do git status; done', 'ask'],
     ["x='a[$(sh e)]'; git log $((x))", 'default'],
     ["x='$(sh e)'; git log ${x@P}", 'default'],
@@ -113,6 +116,16 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl "$URL"', 'ask'],
 ])('%j: %s: %s', async (rules, command, decision) => {
   expect(await judge(rules, command)).toBe(decision);
+});
+
+test.each([
+  ['cat ../secrets/k', 'deny'],
+  ['cat ../s*/k', 'ask'],
+  ['cat ../docs/k', 'default'],
+])('no other folder to run in leads around a rule: %s', async (command, decision) => {
+  const manager = createManager({ deny: ['Read(./secrets/**)'] });
+  const context = { toolName: 'run_shell_command', command, cwd: join(project, 'src') };
+  expect(await manager.evaluate(context)).toBe(decision);
 });
 
 test('a refusal names its rule, also when a shell command reads the file', () => {

@@ -88,6 +88,19 @@ export class PermissionManager {
     return raised === 'ask' || raised === 'deny' ? mostRestrictive([verdict, raised]) : verdict;
   }
 
+  /** Whether these rules, kept beside the others, would let the call run unasked. */
+  async wouldAllow(rules: readonly string[], context: PermissionCheckContext): Promise<boolean> {
+    const isSetAside = (rule: PermissionRule) =>
+      this.strippedAllowRules !== undefined && isDangerousAllowRule(rule);
+    const added = parseAll(rules, 'allow').filter(rule => !isSetAside(rule));
+    const allow = [...this.persistentRules.allow, ...added];
+    const persistentRules: RuleLists = { ...this.persistentRules, allow };
+    const trial: PermissionManager = Object.create(this, {
+      persistentRules: { value: persistentRules },
+    });
+    return (await trial.evaluate(context)) === 'allow';
+  }
+
   /** False when no rule can have anything to do with the call. */
   hasRelevantRules(context: PermissionCheckContext): boolean {
     const isShell = SHELL_LIKE_TOOLS.has(context.toolName);
@@ -115,12 +128,10 @@ export class PermissionManager {
     for (const operation of operations) {
       const context = toContext(operation, cwd, projectRoot);
       let decision = this.judge(context);
-      if (DECISION_PRIORITY[decision] < DECISION_PRIORITY.ask) {
-        const mayBeRestricted = this.mayBeRestricted(operation, context);
-        if (mayBeRestricted) {
-          log.debug(`Asking: ${operation.virtualTool} of ${operation.filePath} can't be followed.`);
-          decision = 'ask';
-        }
+      const isOpen = [decision, worst].every(it => DECISION_PRIORITY[it] < DECISION_PRIORITY.ask);
+      if (isOpen && this.mayBeRestricted(operation, context)) {
+        log.debug(`Asking: ${operation.virtualTool} of ${operation.filePath} can't be followed.`);
+        decision = 'ask';
       }
       worst = mostRestrictive([worst, decision]);
       if (worst === 'deny') break;
@@ -302,15 +313,9 @@ export class PermissionManager {
     context: PermissionCheckContext,
     mode: PathMatchMode,
   ): boolean {
-    const { cwd, projectRoot } = this.getPathContext(context);
-    if (matchesRule(rule, context, { cwd, projectRoot }, mode)) return true;
-    // An agent that works on a copy of the project must not read the original's secrets either.
-    const ownRoot = this.config.getProjectRoot();
-    return (
-      mode === 'canonical' &&
-      ownRoot !== projectRoot &&
-      matchesRule(rule, context, { cwd, projectRoot: ownRoot }, mode)
-    );
+    const places =
+      mode === 'canonical' ? this.getRestrictedPlaces(context) : [this.getPathContext(context)];
+    return places.some(place => matchesRule(rule, context, place, mode));
   }
 
   /** The shell may turn the path into one that a rule restricts. */
@@ -318,12 +323,27 @@ export class PermissionManager {
     const { cwdUnknown, pathMayDependOnCwd, hasWildcards, filePath = '' } = operation;
     const isUnknown = cwdUnknown && pathMayDependOnCwd;
     if (!isUnknown && !hasWildcards) return false;
-    const { cwd, projectRoot } = this.getPathContext(context);
+    const places = this.getRestrictedPlaces(context);
+    const mayMean = ({ specifier = '//**' }: PermissionRule) =>
+      places.some(({ projectRoot, cwd }) =>
+        mayExpandIntoPattern(filePath, specifier, projectRoot, cwd),
+      );
     return [...this.getRules('deny'), ...this.getRules('ask')].some(
-      rule =>
-        coversTool(rule, context) &&
-        (isUnknown || mayExpandIntoPattern(filePath, rule.specifier ?? '//**', projectRoot, cwd)),
+      rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
     );
+  }
+
+  /**
+   * Where `./secrets` and `/secrets` lie for a rule that restricts. A command that runs in another
+   * folder must not lead around it, and an agent that works on a copy of the project must not read
+   * the original's secrets either.
+   */
+  private getRestrictedPlaces(context: PermissionCheckContext): PathContext[] {
+    const place = this.getPathContext(context);
+    const roots = new Set([place.projectRoot, this.config.getProjectRoot()]);
+    const others = [...roots].map(root => ({ projectRoot: root, cwd: root }));
+    const isKnown = others.some(({ cwd }) => cwd === place.cwd);
+    return isKnown ? others : [place, ...others];
   }
 
   private getPathContext({ cwd, projectRoot }: PermissionCheckContext): PathContext {

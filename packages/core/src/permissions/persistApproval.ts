@@ -18,8 +18,12 @@ export async function persistPermissionOutcome(
   if (!scope) return;
   if (details.type !== 'exec' && details.type !== 'mcp' && details.type !== 'info') return;
   for (const rule of payload?.permissionRules ?? details.permissionRules ?? []) {
-    await persist?.(scope, 'allow', rule);
-    permissionManager?.addPersistentRule(rule, 'allow');
+    try {
+      await persist?.(scope, 'allow', rule);
+    } finally {
+      // Where settings can't be written, the answer still holds for this session.
+      permissionManager?.addPersistentRule(rule, 'allow');
+    }
   }
 }
 

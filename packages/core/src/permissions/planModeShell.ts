@@ -55,7 +55,7 @@ export async function decidePlanModeShell(
     approvalMode: config.getApprovalMode(),
     approvalModeGeneration: config.getApprovalModeGeneration(),
   };
-  const noApprovalMessage = `Tool "${toolName}" was not run: plan mode is on, and this command changes something or can't be approved. Use commands that only read, or finish the plan and call ${ToolNames.EXIT_PLAN_MODE}.`;
+  const noApprovalMessage = `Tool "${toolName}" was not run: plan mode is on, and this command changes something or can't be approved. Use commands that only read. ${describePlanModeEnd(config)}`;
   const isApplicable =
     config.getApprovalMode() === ApprovalMode.PLAN && SHELL_LIKE_TOOLS.has(toolName);
   const targetDir = config.getTargetDir();
@@ -64,6 +64,13 @@ export async function decidePlanModeShell(
     ? await classifyShellCommandSafetyInDirectory(rawCommand, folder)
     : 'not-applicable';
   return { classification, rawCommand, noApprovalMessage, snapshot };
+}
+
+/** For a model that wants to go on with the work. Not every session can hand a plan over. */
+export function describePlanModeEnd(config: Pick<Config, 'getToolRegistry'>): string {
+  return config.getToolRegistry()?.getAllToolNames().includes(ToolNames.EXIT_PLAN_MODE)
+    ? `Finish the plan and call ${ToolNames.EXIT_PLAN_MODE} first.`
+    : 'Finish the plan and give it as your answer: only the user can end plan mode.';
 }
 
 /** What the user is shown: the very command, and no choice that would allow more than it. */

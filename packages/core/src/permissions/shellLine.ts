@@ -94,7 +94,11 @@ function readCommand(node: Node): ShellCommand[] {
       return [describe(node.text, withRedirects(node), canSteerPrograms(getVariable(node.text)))];
     case 'declaration_command': {
       const names = node.namedChildren.map(child => getVariable(child.text));
-      return [describe(withoutRedirects(node), withRedirects(node), names.some(canSteerPrograms))];
+      const assigns = node.namedChildren.every(child => child.type === 'variable_assignment');
+      const fullText = withRedirects(node);
+      // To pass a variable on is no more than to set it in front of each command.
+      const judged = assigns ? fullText.replace(/^export\s+/, '') : fullText;
+      return [describe(withoutRedirects(node), judged, names.some(canSteerPrograms))];
     }
     default:
       return [describe(withoutRedirects(node), withRedirects(node), false)];

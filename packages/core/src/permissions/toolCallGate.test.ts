@@ -203,6 +203,26 @@ test('mode auto-edit takes a sed command for the edit that it is', async () => {
   expect(await judge("sed -i 's/[[:alpha:]]/x/' a.txt")).toBe('ask');
 });
 
+test.each<[ApprovalMode, string, string[] | undefined]>([
+  ['default', 'npm run build', ['Bash(npm run *)']],
+  ['default', 'npx tsc', ['Bash(npx *)']],
+  // There a rule for any program counts no more.
+  ['auto', 'npx tsc', ['Bash(npx tsc)']],
+  // The variable chooses code, so no rule for the program covers it.
+  ['default', 'NODE_OPTIONS=-r=./x npm run build', ['Bash(NODE_OPTIONS=-r=./x npm run build)']],
+  // Whatever is allowed, the rule for the secrets asks.
+  ['default', 'sort $(cat list)', undefined],
+])('mode %s: what is allowed always is not asked again: %s', async (mode, command, rules) => {
+  const config = createSession({ ...RULES, approvalMode: mode });
+  if (mode === 'auto') config.getPermissionManager()?.stripDangerousRulesForAutoMode();
+  const verdict = await decide(config, ...bash(command));
+  if (verdict.kind !== 'ask' || verdict.details.type !== 'exec') throw new Error('Not asked.');
+  const { hideAlwaysAllow, permissionRules = [] } = verdict.details;
+  expect(hideAlwaysAllow ? undefined : permissionRules).toEqual(rules);
+  for (const rule of rules ?? []) config.getPermissionManager()?.addPersistentRule(rule, 'allow');
+  expect((await decide(config, ...bash(command))).kind).toBe(rules ? 'run' : 'ask');
+});
+
 test('in plan mode the user sees the exact command, and no choice that allows more', async () => {
   const config = createSession({ approvalMode: 'plan' });
   expect(await decide(config, ...bash('make x'))).toMatchObject({

@@ -14,8 +14,10 @@ import { askPermissionHooks } from './permissionRequestHook.ts';
 import {
   decidePlanModeShell,
   decoratePlanModeShellConfirmation,
+  describePlanModeEnd,
   type PlanModeShellDecision,
 } from './planModeShell.ts';
+import type { PermissionCheckContext } from './ruleMatchers.ts';
 import { SHELL_LIKE_TOOLS } from './ruleParser.ts';
 import { suggestAllowRule } from './ruleSuggestion.ts';
 
@@ -46,6 +48,8 @@ export type ToolCallJudgement =
       fallback?: { reason: string; message: string };
       /** An ask rule stands above any rule that an answer could save. */
       isForcedByRule: boolean;
+      /** What rules can say of the call. */
+      context: PermissionCheckContext;
     };
 
 /** Decides in the user's place in mode `auto`. */
@@ -72,16 +76,20 @@ export async function decideToolCall(
 ): Promise<ToolCallVerdict> {
   const judgement = await judgeToolCall(config, invocation, name, args, signal);
   if (judgement.kind !== 'ask') return judgement;
-  const { planDecision, fallback, isForcedByRule } = judgement;
+  const { planDecision, fallback, isForcedByRule, context } = judgement;
   try {
-    const proposed = await invocation.getConfirmationDetails(signal);
+    const proposed = await offerUsefulRules(
+      config,
+      await invocation.getConfirmationDetails(signal),
+      context,
+    );
     const details = planDecision
       ? decoratePlanModeShellConfirmation(planDecision, proposed)
       : proposed;
     const shown = {
       ...details,
       ...(fallback && { autoModeFallback: fallback }),
-      ...(isForcedByRule && { hideAlwaysAllow: true }),
+      ...((isForcedByRule || acceptsEdits(config, details)) && { hideAlwaysAllow: true }),
     };
     const answer = await askPermissionHooks(config, name, args, shown, signal);
     if (answer?.behavior === 'deny') return refuse(answer.message ?? DENIED_BY_HOOK);
@@ -96,6 +104,33 @@ export async function decideToolCall(
     if (error instanceof StructuredToolError) return refuse(error.message, error.type);
     throw error;
   }
+}
+
+/**
+ * Whoever allows a call for good must not be asked about the same call again. Where the usual rules
+ * don't achieve that, one for exactly this call may, and if not, nothing of that kind is offered.
+ */
+async function offerUsefulRules(
+  config: Config,
+  details: ToolCallConfirmationDetails,
+  context: PermissionCheckContext,
+): Promise<ToolCallConfirmationDetails> {
+  const manager = config.getPermissionManager();
+  if (!manager || details.hideAlwaysAllow || !('permissionRules' in details)) return details;
+  const { permissionRules = [] } = details;
+  if (permissionRules.length === 0 || (await manager.wouldAllow(permissionRules, context))) {
+    return details;
+  }
+  const exactRule = suggestAllowRule(context);
+  if (exactRule === undefined || !(await manager.wouldAllow([exactRule], context))) {
+    return { ...details, hideAlwaysAllow: true };
+  }
+  return { ...details, permissionRules: [exactRule] };
+}
+
+/** What is still asked about then is so in every mode but `yolo`. */
+function acceptsEdits(config: Config, { type }: ToolCallConfirmationDetails): boolean {
+  return type === 'edit' && config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
 }
 
 const DENIED_BY_HOOK = 'A hook of the user refuses this call.';
@@ -118,7 +153,7 @@ export async function judgeToolCall(
     planDecision = await decidePlanModeShell(config, name, args);
     if (planDecision.classification === 'write') return refuse(planDecision.noApprovalMessage);
   } else if (mode === ApprovalMode.PLAN && !isOpenInPlanMode(name, kind, flow)) {
-    return refuse(describePlanMode(name));
+    return refuse(describePlanMode(config, name));
   }
 
   if (mode === ApprovalMode.AUTO_EDIT && mayEditUnasked(config, invocation, flow)) {
@@ -147,6 +182,7 @@ export async function judgeToolCall(
   return {
     kind: 'ask',
     isForcedByRule: flow.pmForcedAsk,
+    context: flow.pmCtx,
     ...(fallback && { fallback }),
     ...(planDecision && { planDecision }),
   };
@@ -216,8 +252,8 @@ async function judgeSedEdit(
   }
 }
 
-function describePlanMode(name: string): string {
-  return `Tool "${name}" was not run: plan mode is on, and it may change something. Finish the plan and call ${ToolNames.EXIT_PLAN_MODE} first.`;
+function describePlanMode(config: Config, name: string): string {
+  return `Tool "${name}" was not run: plan mode is on, and it may change something. ${describePlanModeEnd(config)}`;
 }
 
 /** Whether a refusal means that nobody was there to ask, and not that a rule or a hook said no. */

@@ -23,15 +23,31 @@ interface SleepInhibitorOptions {
 
 /**
  * Keeps the machine awake until the hold is released. All sessions of a process share one helper,
- * and no setting of a session switches it off.
+ * and no setting of a session switches it off. It starts after a moment: nothing falls asleep within
+ * a second, and most answers are there by then.
  */
 export function acquireSleepInhibitor(_config: unknown, reason?: string): SleepHold {
+  let hold: SleepHold | undefined;
+  const timer = setTimeout(() => {
+    hold = getProcessWideInhibitor().acquire(reason);
+  }, START_DELAY_MS).unref();
+  return {
+    release() {
+      clearTimeout(timer);
+      hold?.release();
+    },
+  };
+}
+
+const START_DELAY_MS = 1_000;
+
+function getProcessWideInhibitor(): SleepInhibitor {
   if (!processWide) {
     const inhibitor = new SleepInhibitor();
     registerSyncCleanup(() => inhibitor.stop());
     processWide = inhibitor;
   }
-  return processWide.acquire(reason);
+  return processWide;
 }
 
 let processWide: SleepInhibitor | undefined;

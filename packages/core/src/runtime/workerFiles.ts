@@ -19,7 +19,7 @@ export async function startWorker(name: WorkerName, options?: WorkerOptions): Pr
 
 async function findWorkerFile(name: WorkerName): Promise<string> {
   if (typeof TARN_BUILD_VERSION === 'string') {
-    return fileURLToPath(new URL(`${name}.js`, import.meta.url));
+    return fileURLToPath(new URL(`${name}.mjs`, import.meta.url));
   }
   return await bundleFromSources(workerSources[name]);
 }

@@ -1,16 +1,14 @@
-import { isEmpty, partsOf } from './messageTexts.ts';
+import { hasBrokenCharacter, isEmpty, partsOf, readMember } from './messageTexts.ts';
 import type { Refusal } from './protocol.ts';
 import type { ModelRequest, RequestBody, WireMessage, WirePart } from './scriptTypes.ts';
 import { sign } from './signThought.ts';
 
 /** Refuses what providers of this protocol refuse, in their words. */
-export function checkMessagesRequest(
-  { headers, body }: ModelRequest,
-  apiKey: string | undefined,
-): Refusal | undefined {
-  const refusal = checkKey(headers, apiKey);
-  if (refusal) return refusal;
+export function checkMessagesRequest({ headers, body }: ModelRequest): Refusal | undefined {
   const message =
+    (hasBrokenCharacter(body)
+      ? 'The request body is not valid JSON: no low surrogate in string'
+      : undefined) ??
     (headers['anthropic-version'] ? undefined : 'anthropic-version: header is required') ??
     checkOptions(body) ??
     checkMessages(body) ??
@@ -18,7 +16,10 @@ export function checkMessagesRequest(
   return message === undefined ? undefined : refuse(400, message);
 }
 
-function checkKey(headers: ModelRequest['headers'], apiKey: string | undefined) {
+export function checkMessagesKey(
+  { headers }: ModelRequest,
+  apiKey: string | undefined,
+): Refusal | undefined {
   const key = headers['x-api-key'] ?? /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
   if (!key) return refuse(401, 'x-api-key header is required');
   return apiKey && key !== apiKey ? refuse(401, 'invalid x-api-key') : undefined;
@@ -28,12 +29,21 @@ function checkOptions(body: RequestBody): string | undefined {
   const missing = ['model', 'max_tokens', 'messages'].find(name => body[name] === undefined);
   if (missing) return `${missing}: Field required`;
   const names = body.tools?.map(({ name }) => name) ?? [];
-  for (const [at, name] of names.entries()) {
+  for (const [at, { name, type = 'custom', input_schema: schema }] of (
+    body.tools ?? []
+  ).entries()) {
     if (!name) return `tools.${at}.name: Field required`;
     if (!TOOL_NAME.test(name))
       return `tools.${at}.name: String should match pattern '${TOOL_NAME.source}'`;
+    // Tools of the provider's own have none.
+    const fault = type === 'custom' && findSchemaFault(schema);
+    if (fault) return `tools.${at}.custom.input_schema${fault}`;
   }
   if (new Set(names).size < names.length) return 'tools: Tool names must be unique.';
+  const system = Array.isArray(body['system']) ? body['system'] : [];
+  if (system.some(part => !readMember(part, 'text'))) {
+    return 'system: text content blocks must be non-empty';
+  }
   const marks = JSON.stringify(body).split('"cache_control":{').length - 1;
   return marks > MAX_CACHE_MARKS
     ? `A maximum of ${MAX_CACHE_MARKS} blocks with cache_control may be provided. Found ${marks}.`
@@ -42,6 +52,15 @@ function checkOptions(body: RequestBody): string | undefined {
 
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,128}$/;
 const MAX_CACHE_MARKS = 4;
+
+function findSchemaFault(schema: unknown): string | undefined {
+  if (typeof schema !== 'object' || schema === null) return ': Field required';
+  const type = readMember(schema, 'type');
+  if (type !== 'object') return type ? ".type: Input should be 'object'" : '.type: Field required';
+  return ['oneOf', 'allOf', 'anyOf'].some(name => name in schema)
+    ? ': input_schema does not support oneOf, allOf, or anyOf at the top level'
+    : undefined;
+}
 
 function checkMessages({ messages = [] }: RequestBody): string | undefined {
   if (messages.length === 0) return 'messages: at least one message is required';
@@ -83,13 +102,18 @@ function checkContent(message: WireMessage, at: number, isLast: boolean): string
     return 'messages: final assistant content cannot end with trailing whitespace';
   }
   for (const [place, part] of parts.entries()) {
-    const problem = part.type === 'thinking' && checkSignature(part);
+    const problem =
+      (part.type === 'thinking' && checkThought(part)) ||
+      (part.type === 'tool_result' && part['is_error'] === true && isEmpty(part['content'])
+        ? '.tool_result: content cannot be empty if `is_error` is true'
+        : undefined);
     if (problem) return `messages.${at}.content.${place}${problem}`;
   }
   return undefined;
 }
 
-function checkSignature({ thinking, signature }: WirePart): string | undefined {
+function checkThought({ thinking, signature, cache_control: mark }: WirePart): string | undefined {
+  if (mark !== undefined) return '.thinking.cache_control: Extra inputs are not permitted';
   if (typeof signature !== 'string') return '.thinking.signature: Field required';
   return signature === sign(String(thinking))
     ? undefined
@@ -144,6 +168,9 @@ function checkThinking(body: RequestBody): string | undefined {
   const type = readMember(thinking, 'type');
   if (NEWEST_MODELS.test(String(body['model']))) return checkNewestModels(body, type);
   if (type !== 'enabled' && type !== 'adaptive') return undefined;
+  if (['any', 'tool'].includes(String(readMember(body['tool_choice'], 'type')))) {
+    return 'Thinking may not be enabled when tool_choice forces tool use.';
+  }
   const temperature = body['temperature'];
   if (temperature !== undefined && temperature !== 1) {
     return '`temperature` may only be set to 1 when thinking is enabled.';
@@ -181,11 +208,6 @@ function checkTurnBegin(messages: WireMessage[]): string | undefined {
   return first === 'thinking' || first === 'redacted_thinking'
     ? undefined
     : `messages.${at}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block (preceeding the lastmost set of \`tool_use\` and \`tool_result\` blocks).`;
-}
-
-function readMember(value: unknown, name: string): unknown {
-  if (typeof value !== 'object' || value === null) return undefined;
-  return Object.entries(value).find(([key]) => key === name)?.[1];
 }
 
 function refuse(status: number, message: string): Refusal {

@@ -1,5 +1,5 @@
 import { joinPieces } from './answer.ts';
-import { checkMessagesRequest } from './anthropicChecks.ts';
+import { checkMessagesKey, checkMessagesRequest } from './anthropicChecks.ts';
 import { textOf } from './messageTexts.ts';
 import type { ContentPiece, Protocol, StreamWriter } from './protocol.ts';
 import type { ScriptedUsage } from './scriptTypes.ts';
@@ -23,7 +23,9 @@ export const anthropicMessages: Protocol = {
   readSystem: ({ body }) => textOf(body['system']),
   readLastMessage: ({ body }) => textOf(body.messages?.at(-1)?.content),
   wantsStream: ({ body }) => body.stream === true,
+  offersTools: ({ body }) => Boolean(body.tools?.length),
 
+  checkKey: checkMessagesKey,
   check: checkMessagesRequest,
   errorBody: (error, status) => ({
     type: 'error',

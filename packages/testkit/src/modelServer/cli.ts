@@ -10,11 +10,13 @@ export async function main(argv: string[]): Promise<void> {
   const [file] = argv;
   const script = file ? readScript(readFileSync(fromCallersFolder(file), 'utf8')) : [PARROT];
   const model = await startModelServer(script);
+  if (process.env['npm_lifecycle_event']) endWithParent();
 
   const exports = (env: object) =>
     Object.entries(env).map(([name, value]) => `export ${name}=${quote(value)}`);
   console.log(exports(model.env).join('\n'));
-  console.log(`\n# or, as an Anthropic model:\n# ${exports(model.anthropicEnv).join('\n# ')}\n`);
+  console.log(`\n# or, as an Anthropic model:\n# ${exports(model.anthropicEnv).join('\n# ')}`);
+  console.log(`\n# or, as a Vururi model:\n# ${exports(model.vururiEnv).join('\n# ')}\n`);
 
   for (let count = 1; ; count++) {
     const { path, lastMessage, refusal } = await model.waitForRequest(count, NO_LIMIT);
@@ -27,6 +29,14 @@ export async function main(argv: string[]): Promise<void> {
 const NO_LIMIT = 2 ** 31 - 1;
 
 const PARROT: ModelStep = { text: ['Hello from the ', 'model server.'], times: 'always' };
+
+/** Who ends npm ends the shell that it runs scripts in, and no more. */
+function endWithParent(): void {
+  const parent = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== parent) process.exit();
+  }, 500).unref();
+}
 
 /** npm starts scripts in the project folder and says where it was called. */
 function fromCallersFolder(file: string): string {

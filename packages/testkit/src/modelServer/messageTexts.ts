@@ -23,6 +23,17 @@ export function partsOf(message: WireMessage) {
   return message.content ?? [];
 }
 
+/** Half of a character, as a text has it that was cut at a wrong place. No provider reads it. */
+export function hasBrokenCharacter(body: object): boolean {
+  // The halves are all that is written as escapes of this form.
+  return /(?<!\\)(?:\\\\)*\\ud[89a-f]/.test(JSON.stringify(body));
+}
+
+export function readMember(value: unknown, name: string): unknown {
+  if (typeof value !== 'object' || value === null) return undefined;
+  return Object.entries(value).find(([key]) => key === name)?.[1];
+}
+
 export function isJson(text: unknown): boolean {
   try {
     JSON.parse(String(text));

@@ -1,6 +1,6 @@
 import { type FinishedAnswer, joinPieces } from './answer.ts';
 import { textOf } from './messageTexts.ts';
-import { checkChatRequest } from './openaiChecks.ts';
+import { checkBearerKey, checkChatRequest } from './openaiChecks.ts';
 import type { ContentPiece, Protocol } from './protocol.ts';
 import type { ModelRequest, ScriptedUsage } from './scriptTypes.ts';
 
@@ -27,7 +27,9 @@ export const openaiChat: Protocol = {
       .join('\n'),
   readLastMessage: ({ body }) => textOf(body.messages?.at(-1)?.content),
   wantsStream: ({ body }) => body.stream === true,
+  offersTools: ({ body }) => Boolean(body.tools?.length),
 
+  checkKey: checkBearerKey,
   check: checkChatRequest,
   errorBody: (error, status) => ({ error: { ...errorDefaults(status), ...error } }),
 

@@ -1,22 +1,28 @@
-import { isEmpty, isJson } from './messageTexts.ts';
+import { hasBrokenCharacter, isEmpty, isJson, partsOf, readMember } from './messageTexts.ts';
 import type { Refusal } from './protocol.ts';
 import type { ModelRequest, RequestBody, WireMessage, WireToolCall } from './scriptTypes.ts';
 
 /** Refuses what providers of this protocol refuse, in their words. */
-export function checkChatRequest(
-  { headers, body }: ModelRequest,
-  apiKey: string | undefined,
-): Refusal | undefined {
+export function checkChatRequest({ body }: ModelRequest): Refusal | undefined {
+  if (hasBrokenCharacter(body)) {
+    return refuse('We could not parse the JSON body of your request.', null);
+  }
+  if (body['stream_options'] !== undefined && !body.stream) {
+    const rule = "The 'stream_options' parameter is only allowed when 'stream' is enabled.";
+    return refuse(rule, 'stream_options');
+  }
   return (
-    checkKey(headers['authorization'], apiKey) ??
     checkTools(body) ??
     checkMessages(body.messages) ??
     (body.model ? undefined : refuse('you must provide a model parameter', 'model'))
   );
 }
 
-function checkKey(header: string | string[] | undefined, apiKey: string | undefined) {
-  const key = /^Bearer (\S+)$/.exec(String(header))?.[1];
+export function checkBearerKey(
+  { headers }: ModelRequest,
+  apiKey: string | undefined,
+): Refusal | undefined {
+  const key = /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
   if (key && (!apiKey || key === apiKey)) return undefined;
   const message = key
     ? `Incorrect API key provided: ${key.slice(0, 3)}***.`
@@ -43,8 +49,25 @@ function checkTools(body: RequestBody): Refusal | undefined {
       const rule = `Expected a string with maximum length ${MAX_TOOL_NAME}, but got a string with length ${name.length} instead`;
       return refuse(`Invalid '${place}': string too long. ${rule}.`, place);
     }
+    const fault = findSchemaFault(tool.function?.parameters);
+    if (fault) {
+      const message = `Invalid schema for function '${name}': ${fault}`;
+      return refuse(message, `tools[${at}].function.parameters`);
+    }
   }
   return undefined;
+}
+
+function findSchemaFault(schema: object | undefined): string | undefined {
+  if (!schema) return undefined;
+  const type = readMember(schema, 'type');
+  if (type !== 'object') {
+    return `schema must be a JSON Schema of 'type: "object"', got 'type: "${type ?? 'None'}"'.`;
+  }
+  const combined = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'].some(name => name in schema);
+  return combined
+    ? "schema must have type 'object' and not have 'oneOf'/'anyOf'/'allOf'/'enum'/'not' at the top level."
+    : undefined;
 }
 
 const TOOL_NAME = /^[a-zA-Z0-9_-]+$/;
@@ -93,6 +116,13 @@ function checkMessage(message: WireMessage, place: string): Refusal | undefined 
     return refuse(`Duplicate value for 'id' in '${place}.tool_calls'.`, `${place}.tool_calls`);
   }
 
+  if (role !== 'user' && partsOf(message).some(({ type }) => type === 'image_url')) {
+    return refuse(
+      `Invalid '${place}'. Image URLs are only allowed for messages with role 'user', but this message with role '${role}' contains an image URL.`,
+      place,
+    );
+  }
+
   // A tool may have nothing to say; everybody else must.
   const mayBeEmpty = role === 'tool' ? typeof content === 'string' : Boolean(calls);
   const hasEmptyPart =
@@ -135,6 +165,6 @@ function emptyList(name: string): string {
   return `Invalid '${name}': empty array. Expected an array with minimum length 1, but got an empty array instead.`;
 }
 
-function refuse(message: string, param: string): Refusal {
+function refuse(message: string, param: string | null): Refusal {
   return { status: 400, error: { message, type: 'invalid_request_error', param } };
 }

@@ -12,9 +12,12 @@ export interface Protocol {
   readSystem(request: ModelRequest): string;
   readLastMessage(request: ModelRequest): string;
   wantsStream(request: ModelRequest): boolean;
+  offersTools(request: ModelRequest): boolean;
 
-  /** What a real provider would refuse, key included. */
-  check(request: ModelRequest, apiKey: string | undefined): Refusal | undefined;
+  /** Whether the request has a key, and the right one if the script names one. */
+  checkKey(request: ModelRequest, apiKey: string | undefined): Refusal | undefined;
+  /** What a real provider would refuse to answer. */
+  check(request: ModelRequest): Refusal | undefined;
   errorBody(error: ProviderError, status: number): object;
 
   writeStream(answer: FinishedAnswer, request: ModelRequest): StreamWriter;
@@ -36,5 +39,5 @@ export type ContentPiece = Extract<
 
 export interface Refusal {
   status: number;
-  error: ProviderError & { param?: string };
+  error: ProviderError & { param?: string | null };
 }

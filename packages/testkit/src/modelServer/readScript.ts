@@ -4,6 +4,7 @@ import type {
   ModelStep,
   RequestMatcher,
   ResponseStep,
+  ScriptedToolCall,
 } from './scriptTypes.ts';
 
 /** Reads a script that somebody wrote as JSON. A misspelt name would silently change what it plays. */
@@ -22,6 +23,9 @@ function isScript(value: unknown): value is ModelScript {
     if (!isRecord(step)) throw new Error(`${place} is no object.`);
     checkNames(step, 'status' in step ? RESPONSE_NAMES : ANSWER_NAMES, place);
     if (isRecord(step['when'])) checkNames(step['when'], MATCHER_NAMES, `"when" of step ${at + 1}`);
+    for (const call of [step['toolCalls'] ?? []].flat()) {
+      if (isRecord(call)) checkNames(call, TOOL_CALL_NAMES, `A tool call of step ${at + 1}`);
+    }
   }
   return true;
 }
@@ -71,6 +75,15 @@ const RESPONSE_NAMES: NamesOf<ResponseStep> = {
   body: true,
   error: true,
   ...CONDITION_NAMES,
+};
+
+const TOOL_CALL_NAMES: NamesOf<ScriptedToolCall> = {
+  name: true,
+  arguments: true,
+  fragmentLength: true,
+  id: true,
+  index: true,
+  repeatHead: true,
 };
 
 const MATCHER_NAMES: NamesOf<RequestMatcher> = {

@@ -31,6 +31,7 @@ test.each([
     [user, result('a')],
     "messages with role 'tool' must be a response",
   ],
+  ['half a character', [{ ...user, content: 'cut \ud83d' }], 'could not parse'],
   ['an empty assistant message', [user, { role: 'assistant', content: '' }], 'non-empty'],
   ['a sound history', [user, calls('a', 'b'), result('b'), result('a')], undefined],
 ])('chat completions: %s', async (_, messages, refusal) => {
@@ -73,6 +74,53 @@ test.each([
   });
   expect(response.status).toBe(refusal ? 400 : 200);
   expect(await response.text()).toContain(refusal ?? 'fine');
+});
+
+const parts = (role: string, ...list: object[]) => ({ role, parts: list });
+const question = parts('user', { text: 'hi' });
+const functionCall = { name: 'read', args: {} };
+
+test.each([
+  ['a call without its response', [question, parts('model', { functionCall }), question]],
+  [
+    'a signature that was changed',
+    [question, parts('model', { functionCall, thoughtSignature: 'x' })],
+  ],
+  ['a content without parts', [parts('user')]],
+])('Vururi refuses %s', async (_, contents) => {
+  await start([]);
+  expect((await askVururi('generateContent', contents)).status).toBe(400);
+  expect(model.requests[0]?.refusal).not.toContain('no step left');
+});
+
+test.each(['generateContent', 'generateContentStream'])('Vururi answers to %s', async operation => {
+  const isStream = operation.endsWith('Stream');
+  await start([
+    { text: 'wrong' },
+    {
+      when: { stream: isStream, tools: false },
+      text: ['fi', 'ne'],
+      toolCalls: [{ name: 'read', arguments: { path: 'x' }, fragmentLength: 2 }],
+    },
+  ]);
+  const text = await (await askVururi(operation, [question])).text();
+  const chunks: VururiChunk[] = isStream
+    ? text
+        .trim()
+        .split('\n\n')
+        .map(event => JSON.parse(event.slice('data: '.length)))
+    : [JSON.parse(text)];
+  const candidates = chunks.flatMap(chunk => chunk.candidates);
+  const received = candidates.flatMap(({ content }) => content.parts);
+  expect(received.map(part => part.text ?? '').join('')).toBe('fine');
+  const call = received.at(-1);
+  expect(call).toMatchObject({ functionCall: { name: 'read', args: { path: 'x' } } });
+  expect(candidates.at(-1)?.finishReason).toBe('STOP');
+
+  // What the server signed it takes back.
+  const response = { functionResponse: { name: 'read', response: { output: 'text' } } };
+  const contents = [question, parts('model', call!), parts('user', response)];
+  expect((await askVururi(operation, contents)).status).toBe(200);
 });
 
 test('streams pieces, fragments and usage as they are scripted', async () => {
@@ -163,6 +211,18 @@ function chat(body: object, signal?: AbortSignal): Promise<Response> {
     body: JSON.stringify({ model: 'test-model', messages: [user], ...body }),
     signal: signal ?? null,
   });
+}
+
+function askVururi(operation: string, contents: object[]): Promise<Response> {
+  return fetch(`${model.vururiEnv.TARN_VURURI_BASE_URL}/v1/${operation}`, {
+    method: 'POST',
+    headers: { 'x-api-key': model.vururiEnv.VURURI_API_KEY },
+    body: JSON.stringify({ model: 'test-model', contents }),
+  });
+}
+
+interface VururiChunk {
+  candidates: { content: { parts: { text?: string }[] }; finishReason?: string }[];
 }
 
 interface ChunkDelta {

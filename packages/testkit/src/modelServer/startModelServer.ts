@@ -39,6 +39,7 @@ export async function startModelServer(
 ): Promise<ModelServer> {
   const script: ModelScript = Array.isArray(given) ? { steps: given } : given;
   const models = script.models ?? ['test-model'];
+  const isStrict = script.strict !== false;
   const steps = [...script.steps];
   const requests: ModelRequest[] = [];
   const otherRequests: ModelRequest[] = [];
@@ -58,7 +59,7 @@ export async function startModelServer(
     (asksModel ? requests : otherRequests).push(request);
     const step = asksModel
       ? chooseStep(protocol, request)
-      : (takeResponseStep(steps, request) ?? answerWithoutModel(protocol, request));
+      : (takeResponseStep(steps, request, protocol) ?? answerWithoutModel(protocol, request));
     changes.changed();
 
     await play(protocol, request, step, connection);
@@ -67,8 +68,10 @@ export async function startModelServer(
   }
 
   function chooseStep(protocol: Protocol, request: ModelRequest): ModelStep {
-    const refusal = script.strict === false ? undefined : protocol.check(request, script.apiKey);
-    const step = refusal ? undefined : takeStep(steps, request);
+    const refusal = isStrict
+      ? (protocol.checkKey(request, script.apiKey) ?? protocol.check(request))
+      : undefined;
+    const step = refusal ? undefined : takeStep(steps, request, protocol);
     if (step) return step;
     const { status, error } = refusal ?? END_OF_SCRIPT;
     request.refusal = error.message;
@@ -78,6 +81,8 @@ export async function startModelServer(
   function answerWithoutModel(protocol: Protocol, request: ModelRequest): ModelStep {
     if (request.method === 'HEAD') return { status: 200, body: '' };
     const body = protocol.answerWithoutModel(request, models);
+    const refusal = isStrict && body ? protocol.checkKey(request, script.apiKey) : undefined;
+    if (refusal) return refusal;
     if (body) return { status: 200, body };
     const message = `Unknown request URL: ${request.method} ${request.path}.`;
     return { status: 404, error: { message } };

@@ -1,9 +1,15 @@
+import type { Protocol } from './protocol.ts';
 import type { ModelRequest, ModelStep, RequestMatcher } from './scriptTypes.ts';
 
 /** Finds the step that answers a request, and takes it out of the script when it is used up. */
-export function takeStep(steps: ModelStep[], request: ModelRequest): ModelStep | undefined {
+export function takeStep(
+  steps: ModelStep[],
+  request: ModelRequest,
+  protocol: Protocol,
+): ModelStep | undefined {
   const step =
-    steps.find(({ when }) => when && fits(request, when)) ?? steps.find(({ when }) => !when);
+    steps.find(({ when }) => when && fits(request, when, protocol)) ??
+    steps.find(({ when }) => !when);
   if (step) useUp(steps, step);
   return step;
 }
@@ -12,10 +18,14 @@ export function takeStep(steps: ModelStep[], request: ModelRequest): ModelStep |
  * For model lists, embeddings and probes: only a response whose `when` names a path is meant for them.
  * Others must not be used up by requests that the writer of a script never thinks of.
  */
-export function takeResponseStep(steps: ModelStep[], request: ModelRequest): ModelStep | undefined {
+export function takeResponseStep(
+  steps: ModelStep[],
+  request: ModelRequest,
+  protocol: Protocol,
+): ModelStep | undefined {
   const step = steps.find(
     ({ when, ...members }) =>
-      'status' in members && typeof when === 'object' && when.path && fits(request, when),
+      'status' in members && typeof when === 'object' && when.path && fits(request, when, protocol),
   );
   if (step) useUp(steps, step);
   return step;
@@ -27,11 +37,15 @@ function useUp(steps: ModelStep[], step: ModelStep): void {
   steps.splice(steps.indexOf(step), 1, ...(times > 1 ? [{ ...step, times: times - 1 }] : []));
 }
 
-function fits(request: ModelRequest, when: NonNullable<ModelStep['when']>): boolean {
+function fits(
+  request: ModelRequest,
+  when: NonNullable<ModelStep['when']>,
+  protocol: Protocol,
+): boolean {
   if (typeof when === 'function') return when(request);
   const { tools, stream, ...texts } = when;
-  if (tools !== undefined && tools !== Boolean(request.body.tools?.length)) return false;
-  if (stream !== undefined && stream !== Boolean(request.body.stream)) return false;
+  if (tools !== undefined && tools !== protocol.offersTools(request)) return false;
+  if (stream !== undefined && stream !== protocol.wantsStream(request)) return false;
   const found: Record<keyof typeof texts, string> = {
     model: request.body.model ?? '',
     path: request.path,

@@ -1,3 +1,4 @@
+import { hasBrokenCharacter } from './messageTexts.ts';
 import type { Refusal } from './protocol.ts';
 import type { ModelRequest } from './scriptTypes.ts';
 import { sign } from './signThought.ts';
@@ -18,14 +19,18 @@ export function readContents(body: ModelRequest['body']): VururiContent[] {
   return Array.isArray(body['contents']) ? body['contents'] : [];
 }
 
-/** Refuses what the Vururi API refuses. */
-export function checkContentRequest(
-  { headers, body }: ModelRequest,
+export function checkContentKey(
+  { headers }: ModelRequest,
   apiKey: string | undefined,
 ): Refusal | undefined {
   const key = headers['x-api-key'] ?? /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
   if (!key) return refuse(401, 'The request has no credentials.');
-  if (apiKey && key !== apiKey) return refuse(401, 'The API key is not valid.');
+  return apiKey && key !== apiKey ? refuse(401, 'The API key is not valid.') : undefined;
+}
+
+/** Refuses what the Vururi API refuses. */
+export function checkContentRequest({ body }: ModelRequest): Refusal | undefined {
+  if (hasBrokenCharacter(body)) return refuse(400, 'The request is not valid JSON.');
   const message = body.model ? checkContents(readContents(body)) : 'model is required';
   return message === undefined ? undefined : refuse(400, message);
 }
@@ -36,9 +41,8 @@ function checkContents(contents: VururiContent[]): string | undefined {
     const { role, parts = [] } = content;
     if (role !== 'user' && role !== 'model') return `contents[${at}]: a role is "user" or "model"`;
     if (parts.length === 0) return `contents[${at}]: must have parts`;
-    if (JSON.stringify(parts).includes('"displayName"')) {
-      return `contents[${at}]: unknown name "displayName"`;
-    }
+    const unknownName = /"(displayName|argsError|wasOutputTruncated)":/.exec(JSON.stringify(parts));
+    if (unknownName) return `contents[${at}]: unknown name "${unknownName[1]}"`;
     const changed = parts.find(isSignatureChanged);
     if (changed) return `contents[${at}]: thought signature is not valid`;
     const problem = checkResults(content, contents[at - 1]);

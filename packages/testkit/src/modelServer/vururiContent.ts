@@ -3,7 +3,12 @@ import { textOf } from './messageTexts.ts';
 import type { Protocol } from './protocol.ts';
 import type { ModelRequest, ScriptedUsage } from './scriptTypes.ts';
 import { sign } from './signThought.ts';
-import { checkContentRequest, readContents, type VururiPart } from './vururiChecks.ts';
+import {
+  checkContentKey,
+  checkContentRequest,
+  readContents,
+  type VururiPart,
+} from './vururiChecks.ts';
 
 /** The Vururi API, with the wire paths that its client uses. */
 export const vururiContent: Protocol = {
@@ -18,7 +23,9 @@ export const vururiContent: Protocol = {
   readSystem: ({ body }) => textOfContent(readConfig(body)['systemInstruction']),
   readLastMessage: ({ body }) => textOfContent(readContents(body).at(-1)),
   wantsStream: ({ path }) => path.endsWith('/generateContentStream'),
+  offersTools: ({ body }) => [readConfig(body)['tools'] ?? []].flat().length > 0,
 
+  checkKey: checkContentKey,
   check: checkContentRequest,
   errorBody: ({ message, type }, status) => ({
     error: { code: status, message, status: type ?? ERROR_NAMES[status] ?? 'INTERNAL' },

@@ -20,7 +20,8 @@ test('draws an emoji as wide as terminals do', async () => {
   expect(terminal.screen().cells[0]?.[2]).toMatchObject({ text: '|' });
 });
 
-test('reports modes, line settings and processes that a program leaves behind', async () => {
+// Elsewhere the system doesn't tell of line settings and processes.
+test.runIf(process.platform === 'linux')('reports what a program leaves behind', async () => {
   start(`
     process.stdin.setRawMode(true);
     process.stdout.write('\\x1b[?1049h\\x1b[>1u\\x1b[?1049l\\x1b[?25l\\x1b[?2004h\\x1b[?1006h\\x1b[?1006l');
@@ -83,6 +84,18 @@ test.each([
   await terminal.waitForText('ready');
   await terminal.type('ask');
   await terminal.waitForText(`ask${answers}`);
+});
+
+test('a program hears of a new size', async () => {
+  start(`
+    process.stdout.on('resize', () => console.log(process.stdout.getWindowSize().join('x')));
+    setInterval(() => {}, 1000);
+    console.log('ready');
+  `);
+  await terminal.waitForText('ready');
+  terminal.resize(90, 20);
+  await terminal.waitForText('90x20');
+  expect(terminal.screen().lines).toHaveLength(20);
 });
 
 test('a text that never comes fails with the screen', async () => {

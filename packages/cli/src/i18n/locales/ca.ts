@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(nou, parcial)',
   '(no prompt)': '(sense petició)',
   '(not set)': '(sense definir)',
-  '... {{count}} earlier calls': '... {{count}} crides anteriors',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
+  '... {{count}} more calls': '... {{count}} crides més',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -54,6 +54,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B per a aquesta branca',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B deixa que una ordre en curs continuï en segon pla.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
   'Custom commands': 'Ordres pròpies',
   'Cycle approval modes': "Canvia el mode d'aprovació",

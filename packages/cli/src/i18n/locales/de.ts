@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(neu, unvollständig)',
   '(no prompt)': '(keine Eingabe)',
   '(not set)': '(nicht gesetzt)',
-  '... {{count}} earlier calls': '... {{count}} frühere Aufrufe',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
+  '... {{count}} more calls': '... {{count}} weitere Aufrufe',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -54,6 +54,8 @@ export default {
   'Ctrl+B for this branch': 'Strg+B für diesen Branch',
   'Ctrl+B lets a running command go on in the background.':
     'Strg+B lässt einen laufenden Befehl im Hintergrund weiterlaufen.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
   'Custom commands': 'Eigene Befehle',
   'Cycle approval modes': 'Genehmigungsmodus wechseln',

@@ -9,9 +9,9 @@ export default {
   '(no prompt)': '(no prompt)',
   '(not set)': '(not set)',
   '... and {{count}} more.': '... and {{count}} more.',
-  '... {{count}} earlier calls': '... {{count}} earlier calls',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
+  '... {{count}} more calls': '... {{count}} more calls',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
@@ -56,6 +56,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B lets a running command go on in the background.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F lets you answer a running command that asks for something.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',

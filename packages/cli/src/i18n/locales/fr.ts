@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(nouveau, partiel)',
   '(no prompt)': '(aucune demande)',
   '(not set)': '(non défini)',
-  '... {{count}} earlier calls': '... {{count}} appels précédents',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
+  '... {{count}} more calls': '... {{count}} autres appels',
   'A hook did not let the prompt pass: {{reason}}':
     "Un hook n'a pas laissé passer la demande : {{reason}}",
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -54,6 +54,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B pour cette branche',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B laisse une commande en cours continuer en arrière-plan.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
   'Custom commands': 'Commandes personnalisées',
   'Cycle approval modes': "Changer de mode d'approbation",

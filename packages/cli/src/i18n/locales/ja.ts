@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(新規、一部)',
   '(no prompt)': '（プロンプトなし）',
   '(not set)': '(未設定)',
-  '... {{count}} earlier calls': '... 以前の呼び出し {{count}} 件',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
+  '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '信頼されたプロジェクトは、このマシンでプログラムを実行する設定、フック、ツールサーバーを持ち込むことがあります。信頼しなければ、どれも実行されません。',
@@ -53,6 +53,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B でこのブランチのみ',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B で実行中のコマンドをバックグラウンドで続けられます。',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F で、実行中のコマンドの質問に答えられます。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X で入力をエディターで開きます。',
   'Custom commands': 'カスタムコマンド',
   'Cycle approval modes': '承認モードを切り替え',

@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(novo, parcial)',
   '(no prompt)': '(sem pedido)',
   '(not set)': '(não definido)',
-  '... {{count}} earlier calls': '... {{count}} chamadas anteriores',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
+  '... {{count}} more calls': '... mais {{count}} chamadas',
   'A hook did not let the prompt pass: {{reason}}':
     'Um hook não deixou passar o pedido: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -54,6 +54,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B para este branch',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B deixa um comando em execução continuar em segundo plano.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F permite responder a um comando em execução que pergunta algo.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
   'Custom commands': 'Comandos personalizados',
   'Cycle approval modes': 'Alternar os modos de aprovação',

@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(новый, не полностью)',
   '(no prompt)': '(без запроса)',
   '(not set)': '(не задано)',
-  '... {{count}} earlier calls': '... более ранних вызовов: {{count}}',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
+  '... {{count}} more calls': '... ещё вызовов: {{count}}',
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Доверенный проект может принести настройки, хуки и серверы инструментов, которые запускают программы на вашем компьютере. Без доверия ничего из этого не запускается.',
@@ -53,6 +53,8 @@ export default {
   'Ctrl+B for this branch': 'Ctrl+B — только эта ветка',
   'Ctrl+B lets a running command go on in the background.':
     'Ctrl+B оставляет выполняемую команду работать в фоне.',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    'Ctrl+F позволяет ответить работающей команде, когда она о чём-то спрашивает.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X открывает запрос в вашем редакторе.',
   'Custom commands': 'Свои команды',
   'Cycle approval modes': 'Сменить режим подтверждения',

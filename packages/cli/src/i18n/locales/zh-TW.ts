@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(新增，部分)',
   '(no prompt)': '（無提示詞）',
   '(not set)': '(未設定)',
-  '... {{count}} earlier calls': '... 先前的 {{count}} 次呼叫',
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
+  '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
   'A hook did not let the prompt pass: {{reason}}': '掛鉤攔截了此提示：{{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '受信任的專案可能帶來設定、掛鉤和工具伺服器，它們會在您的電腦上執行程式。不信任時，這些都不會執行。',
@@ -50,6 +50,8 @@ export default {
   'Ctrl+B for all branches': 'Ctrl+B 顯示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 僅顯示此分支',
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 讓執行中的命令在背景繼續。',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    '按 Ctrl+F 可以回答執行中的命令提出的問題。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X 在您的編輯器中開啟輸入內容。',
   'Custom commands': '自訂命令',
   'Cycle approval modes': '切換核准模式',

@@ -7,9 +7,9 @@ export default {
   '(new, partial)': '(新增，部分)',
   '(no prompt)': '（无提示词）',
   '(not set)': '(未设置)',
-  '... {{count}} earlier calls': '... 之前的 {{count}} 次调用',
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
+  '... {{count}} more calls': '... 还有 {{count}} 次调用',
   'A hook did not let the prompt pass: {{reason}}': '钩子拦截了该提示：{{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '受信任的项目可能带来设置、钩子和工具服务器，它们会在您的计算机上运行程序。不信任时，这些都不会运行。',
@@ -50,6 +50,8 @@ export default {
   'Ctrl+B for all branches': 'Ctrl+B 显示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 仅显示此分支',
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 让正在运行的命令在后台继续。',
+  'Ctrl+F lets you answer a running command that asks for something.':
+    '按 Ctrl+F 可以回答正在运行的命令提出的问题。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X 在您的编辑器中打开输入内容。',
   'Custom commands': '自定义命令',
   'Cycle approval modes': '切换审批模式',

@@ -1,10 +1,14 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { BaseJsonOutputAdapter, type ResultOptions } from './baseJsonOutputAdapter.ts';
 
 /** Prints the last answer and nothing else, so that it can be piped on. */
 export class TextOutputAdapter extends BaseJsonOutputAdapter {
   override emitResult({ isError, summary = '' }: ResultOptions): void {
-    if (!isError) writeStdoutLine(summary.replace(/\n+$/, ''));
+    if (isError) return;
+    const answer = summary.replace(/\n+$/, '');
+    // A program gets each character; a terminal would do what some of them tell it.
+    writeStdoutLine(process.stdout.isTTY ? sanitizeTerminalText(answer) : answer);
   }
 
   protected override emitMessageImpl(): void {}

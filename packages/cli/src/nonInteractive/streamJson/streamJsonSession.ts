@@ -8,7 +8,7 @@ import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
 import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
@@ -119,7 +119,7 @@ export class Session {
 
   /** Reads the input to its end, and completes what it asked for. */
   async run(): Promise<number> {
-    let status = 0;
+    let failure: { error: unknown } | undefined;
     let isFirst = true;
     const handle = (message: InputMessage) => {
       if (isFirst) this.handleFirstMessage(message);
@@ -131,16 +131,18 @@ export class Session {
       for await (const message of this.inputReader.read()) handle(message);
     } catch (error) {
       log.error('The input ends here:', error);
-      status = 1;
-      // Behind the results of what was asked before.
-      this.dispatcher?.markInputClosed();
-      await this.drainAll();
-      await this.emitErrorResult(error);
+      failure = { error };
     }
     this.dispatcher?.markInputClosed();
+    this.endWithReader();
+    if (failure) {
+      // Behind the results of what was asked before.
+      await this.drainAll();
+      await this.emitErrorResult(failure.error);
+    }
     await this.waitForAllPendingWork();
     await this.outputAdapter.waitForOutput();
-    if (this.initializationError === undefined) return status;
+    if (this.initializationError === undefined) return failure ? 1 : 0;
     return toExitStatus(extractErrorCode(this.initializationError));
   }
 
@@ -149,6 +151,14 @@ export class Session {
     this.stopMonitorCallbacks();
     this.dispatcher?.shutdown();
     for (const release of this.releases.splice(0)) release();
+  }
+
+  /** A program that neither asks nor reads any more has died. Its work must not go on unseen. */
+  private endWithReader(): void {
+    const end = () => this.abort();
+    if (isStdoutClosed()) end();
+    process.stdout.once('close', end);
+    this.releases.push(() => process.stdout.off('close', end));
   }
 
   private abort(): void {

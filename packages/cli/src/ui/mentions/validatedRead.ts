@@ -113,5 +113,6 @@ export function recordAttachedFileRead(
   config.getFileReadCache()?.recordRead(filePath, result.stats, {
     full: !result.isTruncated,
     cacheable: isCacheableReadResult(result),
+    seenLines: result.seenLines,
   });
 }

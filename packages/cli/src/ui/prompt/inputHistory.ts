@@ -89,10 +89,11 @@ export class HistoryWalk {
   /** Newest first. */
   private entries: readonly string[] = [];
   private position = -1;
-  private draft = '';
+  /** What stood in the input at each place that was left; -1 is what the user was writing. */
+  private readonly left = new Map<number, string>();
 
   setEntries(entries: readonly string[]): void {
-    this.entries = entries.filter((entry, index) => entry && entry !== entries[index - 1]);
+    this.entries = withoutRepetitions(entries);
     this.reset();
   }
 
@@ -100,9 +101,9 @@ export class HistoryWalk {
     this.setEntries([entry, ...this.entries]);
   }
 
-  /** For entries that are loaded when others may have been added already. */
+  /** For entries that are loaded when others may have been added, or looked at, already. */
   addOlder(entries: readonly string[]): void {
-    this.setEntries([...this.entries, ...entries]);
+    this.entries = withoutRepetitions([...this.entries, ...entries]);
   }
 
   /** An entry that is being written again. */
@@ -118,26 +119,30 @@ export class HistoryWalk {
     return this.entries;
   }
 
-  /** The next older entry, or nothing behind the last. */
+  /** The next older entry, or nothing behind the last. `current` is there again on the way back. */
   navigateUp(current: string): string | undefined {
-    const entry = this.entries[this.position + 1];
-    if (entry === undefined) return undefined;
-    if (this.position === -1) this.draft = current;
-    this.position++;
-    return entry;
+    return this.position + 1 < this.entries.length ? this.go(1, current) : undefined;
   }
 
-  /** The next newer one; in the end the draft. */
-  navigateDown(): string | undefined {
-    if (this.position === -1) return undefined;
-    this.position--;
-    return this.position === -1 ? this.draft : this.entries[this.position];
+  /** The next newer one; in the end what the user was writing. */
+  navigateDown(current: string): string | undefined {
+    return this.position === -1 ? undefined : this.go(-1, current);
+  }
+
+  private go(step: 1 | -1, current: string): string {
+    this.left.set(this.position, current);
+    this.position += step;
+    return this.left.get(this.position) ?? this.entries[this.position] ?? '';
   }
 
   reset(): void {
     this.position = -1;
-    this.draft = '';
+    this.left.clear();
   }
+}
+
+function withoutRepetitions(entries: readonly string[]): string[] {
+  return entries.filter((entry, index) => entry && entry !== entries[index - 1]);
 }
 
 const logger = createDebugLogger('INPUT_HISTORY');

@@ -25,8 +25,9 @@ export function isLargePaste(text: string): boolean {
 const MAX_PASTED_LINES = 10;
 const MAX_PASTED_CHARACTERS = 1_000;
 
+/** A break at the end begins no line. */
 function countLines(text: string): number {
-  return text.split(/\r\n?|\n/).length;
+  return text.replace(/(?:\r\n?|\n)$/, '').split(/\r\n?|\n/).length;
 }
 
 /** The pastes of one prompt. */
@@ -44,10 +45,5 @@ export class PasteStore {
 
   expand(value: string): string {
     return expandPendingPastePlaceholders(value, this.pastes);
-  }
-
-  /** The placeholder that ends right before a cursor. */
-  findBefore(text: string): string | undefined {
-    return [...this.pastes.keys()].find(placeholder => text.endsWith(placeholder));
   }
 }

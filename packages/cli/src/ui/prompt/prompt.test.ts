@@ -142,7 +142,20 @@ test('waiting prompts join the running turn unless they were told to wait', () =
   queue.putBack(taken);
   const next = () => queue.takeNext()?.text;
   expect([next(), next(), next()]).toEqual(['a\n\nd', '/b', 'c']);
-  expect(queue.takeAllAsText()).toBe('!e');
+  expect(queue.takeLastAsText()).toBe('!e');
+});
+
+test('what waits comes back in pieces that mean the same as before', () => {
+  const queue = new PromptQueue();
+  for (const text of ['a', '!b', 'c', 'd']) {
+    const isForShell = text.startsWith('!');
+    queue.add({
+      ...{ kind: isForShell ? 'shell' : 'prompt', deferUntilIdle: false },
+      text: isForShell ? text.slice(1) : text,
+    });
+  }
+  const takeBack = () => queue.takeLastAsText();
+  expect([takeBack(), takeBack(), takeBack(), takeBack()]).toEqual(['c\n\nd', '!b', 'a', '']);
 });
 
 test('escape clears only when it comes twice in a row', () => {

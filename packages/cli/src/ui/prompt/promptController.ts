@@ -23,8 +23,9 @@ import {
   createClipboardImagePath,
 } from './pastedImages.ts';
 import { isLargePaste, PasteStore } from './pendingPastes.ts';
-import { clearPromptStash } from './promptStash.ts';
+import { clearPromptStash, loadPromptStash, savePromptStash } from './promptStash.ts';
 import { buildFinalPrompt, type PromptDraft, type SubmitOptions } from './submitPrompt.ts';
+import { keepPlaceholdersWhole } from './wholePlaceholders.ts';
 
 export interface PromptState {
   shellModeActive: boolean;
@@ -51,9 +52,9 @@ export interface PromptList {
   accept: () => boolean;
   /**
    * True when the rows for the text are still awaited. Then the key does what it would have done with
-   * them: writes the best one, or calls `submit`.
+   * them: writes the best one, or calls `submit`. `done` is called behind that.
    */
-  acceptWhenFound: (submit?: () => void) => boolean;
+  acceptWhenFound: (done: () => void, submit?: () => void) => boolean;
   close: () => void;
 }
 
@@ -92,19 +93,53 @@ export class PromptController {
   private readonly shellHistory = new HistoryWalk();
   private readonly escapeClear = new EscapeClearModel();
   private hasLoadedShellHistory = false;
+  private restoredStash: string | undefined;
+  /** Typed behind a key that still waits for the rows of a list. */
+  private heldKeys: KeypressEvent[] | undefined;
 
   constructor(options: PromptControllerOptions) {
     this.options = options;
   }
 
   readonly handleKey = (key: KeypressEvent): void => {
+    if (this.heldKeys) {
+      this.heldKeys.push(key);
+      return;
+    }
     if (key.name !== 'escape') this.escapeClear.disarm();
     if (key.paste) this.paste(key.sequence);
-    else if (!this.handleAttachmentKey(key)) {
-      if (this.handleVimKey(key)) return;
-      if (!this.handleListKey(key) && !this.handleOwnKey(key)) this.options.buffer.handleInput(key);
-    }
+    else if (this.pastes.pastes.size === 0) this.handleTypedKey(key);
+    else this.handleKeyBesidePastes(key);
   };
+
+  private handleKeyBesidePastes(key: KeypressEvent): void {
+    const { buffer } = this.options;
+    const placeholders = [...this.pastes.pastes.keys()];
+    // A click may have led into one.
+    keepPlaceholdersWhole(buffer, buffer, placeholders);
+    const { text, cursorOffset } = buffer;
+    this.handleTypedKey(key);
+    keepPlaceholdersWhole(buffer, { text, cursorOffset }, placeholders);
+  }
+
+  private handleTypedKey(key: KeypressEvent): void {
+    if (this.handleAttachmentKey(key) || this.handleVimKey(key)) return;
+    if (!this.handleListKey(key) && !this.handleOwnKey(key)) this.options.buffer.handleInput(key);
+  }
+
+  /** What is typed in the meantime belongs behind the row that is still to be written. */
+  private holdKeys(): () => void {
+    const keys: KeypressEvent[] = [];
+    this.heldKeys = keys;
+    const release = () => {
+      if (this.heldKeys !== keys) return;
+      clearTimeout(timer);
+      this.heldKeys = undefined;
+      for (const key of keys) this.handleKey(key);
+    };
+    const timer = setTimeout(release, LONGEST_HOLD_MS);
+    return release;
+  }
 
   /** The whole draft, as it would be sent. */
   getDraft(): string {
@@ -113,11 +148,23 @@ export class PromptController {
 
   /** Puts a text into the input; what stands there already follows behind it. */
   readonly restore = (text: string): void => {
-    const { buffer } = this.options;
     this.promptHistory.dropNewest(text);
-    const draft = this.toDraft(text);
-    buffer.setText(buffer.text ? `${draft}\n\n${buffer.text}` : draft);
+    const draft = this.getMarkedDraft();
+    this.recallSubmitted(draft ? `${text}\n\n${draft}` : text);
   };
+
+  /** The draft with the "!" that tells the shell what is meant for it. */
+  getMarkedDraft(): string {
+    const draft = this.getDraft();
+    return draft && this.state.get().shellModeActive ? `!${draft}` : draft;
+  }
+
+  /** For a text that was sent: a prompt must not end up in the shell, nor the other way round. */
+  private recallSubmitted(text: string): void {
+    const isForShell = text.startsWith('!');
+    this.setShellMode(isForShell);
+    this.recall(isForShell ? text.slice(1) : text);
+  }
 
   /** Puts an earlier text in the place of what stands there. */
   readonly recall = (sent: string): void => this.options.buffer.setText(this.toDraft(sent));
@@ -131,12 +178,39 @@ export class PromptController {
     return draft;
   }
 
+  /** When the work in a folder begins. */
+  restoreStash(targetDir: string): void {
+    this.restoredStash = loadPromptStash(targetDir);
+    if (this.restoredStash && this.getDraft() === '') this.restore(this.restoredStash);
+  }
+
+  /** When it ends. */
+  saveStash(targetDir: string): void {
+    const draft = this.getMarkedDraft();
+    if (draft.trim()) savePromptStash(targetDir, draft);
+    else this.forgetStash(targetDir);
+  }
+
+  /** Another session may have left its own draft there in the meantime. */
+  private forgetStash(targetDir: string): void {
+    if (loadPromptStash(targetDir) === this.restoredStash) clearPromptStash(targetDir);
+  }
+
   readonly clear = (): void => {
     this.options.buffer.setText('');
     this.pastes = new PasteStore();
     this.promptHistory.reset();
     this.shellHistory.reset();
     this.state.set({ ...EMPTY_STATE, shellModeActive: this.state.get().shellModeActive });
+  };
+
+  /** For a draft that the user throws away, perhaps by mistake: Up brings it back. False for none. */
+  readonly discard = (): boolean => {
+    const draft = this.getDraft();
+    const hadAny = draft !== '' || this.state.get().attachments.length > 0;
+    if (draft.trim() && !this.history.getEntries().includes(draft)) this.history.add(draft);
+    this.clear();
+    return hadAny;
   };
 
   private change(change: Partial<PromptState>): void {
@@ -156,16 +230,24 @@ export class PromptController {
 
   private handleListKey(key: KeypressEvent): boolean {
     const { list } = this.options;
-    if (keyMatchers.acceptCompletion(key) && list.acceptWhenFound()) return true;
+    if (keyMatchers.acceptCompletion(key) && this.acceptWhenFound()) return true;
     if (!list.isOpen()) return false;
     if (keyMatchers.selectionUp(key)) list.select(-1);
     else if (keyMatchers.selectionDown(key)) list.select(1);
+    else if (keyMatchers.searchHistory(key) && this.state.get().isSearchingHistory) list.select(1);
     else if (keyMatchers.escape(key)) list.close();
     else if (keyMatchers.acceptCompletion(key)) list.accept();
     else if (keyMatchers.submit(key) && list.takesReturn) {
-      if (!list.acceptWhenFound(() => this.submit()) && list.accept()) this.submit();
+      if (!this.acceptWhenFound(() => this.submit()) && list.accept()) this.submit();
     } else return false;
     return true;
+  }
+
+  private acceptWhenFound(submit?: () => void): boolean {
+    let release: (() => void) | undefined;
+    const isAwaited = this.options.list.acceptWhenFound(() => release?.(), submit);
+    if (isAwaited) release = this.holdKeys();
+    return isAwaited;
   }
 
   /** True for keys that are used up. */
@@ -183,7 +265,7 @@ export class PromptController {
     else if (keyMatchers.acceptCompletion(key)) return true;
     else if (isEmpty && !shellModeActive && key.sequence === '!') this.setShellMode(true);
     else if (keyMatchers.deleteLeft(key)) {
-      if (!isEmpty) return this.deletePlaceholder();
+      if (!isEmpty) return false;
       if (shellModeActive) this.setShellMode(false);
       return shellModeActive;
     } else if (keyMatchers.selectionUp(key)) return this.goUp();
@@ -204,7 +286,7 @@ export class PromptController {
     }
     this.copying.clear();
     this.clear();
-    clearPromptStash(targetDir);
+    this.forgetStash(targetDir);
     vim.startInserting();
     if (copies.length === 0) this.send(draft, deferUntilIdle);
     else {
@@ -235,7 +317,7 @@ export class PromptController {
       return;
     }
     if (host.cancel()) return;
-    if (this.escapeClear.handleEscape(buffer.text) === 'clear') this.clear();
+    if (this.escapeClear.handleEscape(buffer.text) === 'clear') this.discard();
     else if (buffer.text === '') this.setShellMode(false);
   }
 
@@ -249,17 +331,6 @@ export class PromptController {
     );
   }
 
-  /** A placeholder is one thing: a part of it would mean nothing. */
-  private deletePlaceholder(): boolean {
-    const { buffer } = this.options;
-    const { cursorOffset } = buffer;
-    const before = Array.from(buffer.text).slice(0, cursorOffset).join('');
-    const placeholder = this.pastes.findBefore(before);
-    if (!placeholder) return false;
-    buffer.replaceRangeByOffset(cursorOffset - cpLen(placeholder), cursorOffset, '');
-    return true;
-  }
-
   // Earlier lines
 
   private get history(): HistoryWalk {
@@ -271,14 +342,15 @@ export class PromptController {
     if (buffer.visualCursor[0] > 0) return false;
     const { attachments } = this.state.get();
     if (buffer.text === '' && host.hasQueue()) {
-      this.recall(host.takeQueueForEditing());
+      const waiting = host.takeQueueForEditing();
+      if (waiting) this.recallSubmitted(waiting);
       return true;
     }
     if (attachments.length > 0) {
       this.change({ attachmentIndex: attachments.length - 1 });
       return true;
     }
-    const entry = this.history.navigateUp(buffer.text);
+    const entry = this.history.navigateUp(this.getDraft());
     if (entry !== undefined) this.showEntry(entry);
     return true;
   }
@@ -287,7 +359,7 @@ export class PromptController {
   private goDown(): boolean {
     const { buffer } = this.options;
     if (this.isPassingEntry()) {
-      this.showEntry(this.history.navigateDown() ?? '');
+      this.showEntry(this.history.navigateDown(this.getDraft()) ?? '');
       return true;
     }
     if (buffer.visualCursor[0] < buffer.allVisualLines.length - 1) return false;
@@ -295,7 +367,7 @@ export class PromptController {
       buffer.move('text_end');
       return true;
     }
-    const entry = this.history.navigateDown();
+    const entry = this.history.navigateDown(this.getDraft());
     if (entry !== undefined) this.showEntry(entry);
     return true;
   }
@@ -304,6 +376,8 @@ export class PromptController {
   private showEntry(entry: string): void {
     const { buffer } = this.options;
     this.recall(entry);
+    // A list for it would keep the next key from going on.
+    this.options.list.close();
     if (buffer.allVisualLines.length > LONG_ENTRY_ROWS) buffer.moveToOffset(0);
   }
 
@@ -390,6 +464,8 @@ export class PromptController {
 }
 
 const LONG_ENTRY_ROWS = 10;
+/** Longer than a search takes, and short enough to wonder. */
+const LONGEST_HOLD_MS = 1_000;
 
 /** Terminals send the line breaks of a paste as Return keys. */
 function restoreLineBreaks(text: string): string {

@@ -61,10 +61,28 @@ export class PromptQueue {
     return { ...first, text: modelText, submittedPrompt, key: turnKey };
   }
 
-  /** For editing: everything as one text, with the pastes that it stood for. */
-  takeAllAsText(): string {
+  /** All prompts as one text, with the pastes that they stood for. */
+  takePromptsAsText(): string {
+    return this.takeAsText(({ kind }) => kind === 'prompt');
+  }
+
+  /**
+   * For editing: the newest command or shell line, or all prompts behind it. Together they would
+   * mean something else, and the words of a prompt could be run by the shell.
+   */
+  takeLastAsText(): string {
     const waiting = this.state.get();
-    this.state.set([]);
-    return waiting.map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text)).join('\n\n');
+    const lastOther = waiting.findLastIndex(({ kind }) => kind !== 'prompt');
+    const start = lastOther === waiting.length - 1 ? lastOther : lastOther + 1;
+    return this.takeAsText((_, index) => index >= start);
+  }
+
+  private takeAsText(isMeant: (submission: QueuedSubmission, index: number) => boolean): string {
+    const waiting = this.state.get();
+    this.state.set(waiting.filter((each, index) => !isMeant(each, index)));
+    return waiting
+      .filter(isMeant)
+      .map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text))
+      .join('\n\n');
   }
 }

@@ -44,7 +44,10 @@ export function openScreen(
   };
   const suspension = watchSuspension({
     terminal: { enter: session.enter, leave },
-    onResume: onReturn,
+    onResume: () => {
+      stage.keepScreen();
+      onReturn();
+    },
   });
 
   let app: { unmount: () => void } | undefined;

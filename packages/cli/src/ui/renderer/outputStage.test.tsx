@@ -44,6 +44,7 @@ function openStage(columns: number, rows: number, before = '') {
     stage,
     app,
     getWritten: () => written,
+    writeAsShell: (text: string) => screen.write(text.replaceAll('\n', '\r\n')),
     show: async (view: View) => {
       app.rerender(draw(view));
       await settle();
@@ -87,6 +88,15 @@ test.each([false, true])(
   },
 );
 
+test('a row that is a cell too wide leaves nothing behind', async () => {
+  const { app, settle, read } = openStage(20, 10);
+  for (const sign of ['a', 'b', 'c']) {
+    app.rerender(<Text wrap="truncate">{`${sign}b${'中'.repeat(20)}`}</Text>);
+    await settle();
+  }
+  expect(read().lines).toEqual([expect.stringMatching(/^cb中{8}/)]);
+});
+
 test('the cursor stands where the input wants it, and below everything at the end', async () => {
   const { stage, app, show, settle, read } = openStage(20, 10);
   await show({ printed: ['before'], live: ['one', 'two', 'three'] });
@@ -123,6 +133,45 @@ test('a redraw after the frame has become smaller repeats no row either', async 
   stage.startRedraw();
   await show({ printed: ['', entry], live: ['prompt'] });
   expect(read().lines).toEqual(lines);
+});
+
+test.each([false, true])(
+  'a terminal that becomes lower and higher again loses no row (cursor placed: %s)',
+  async hasCursor => {
+    const { stage, show, read, resize } = openStage(20, 20);
+    const rows = Array.from({ length: 60 }, (_, row) => `row ${row}`);
+    const live = ['above', 'prompt', 'below', 'footer'];
+    if (hasCursor) stage.setCursor({ x: 2, y: 1 });
+    await show({ printed: [rows.join('\n')], live: ['working', '', ...live] });
+    await show({ printed: [rows.join('\n')], live });
+    let printed = [rows.join('\n')];
+    for (const height of [8, 20, 9, 20, 15, 20]) {
+      await resize(20, height);
+      stage.startRedraw();
+      // The toolkit prints only what it has not printed yet.
+      printed = [...printed.map(() => ''), rows.join('\n')];
+      await show({ printed, live });
+      stage.endRedraw();
+      const { lines } = read();
+      expect([...new Set(lines)]).toEqual([...rows, ...live]);
+      // Where a higher terminal gets its new rows from is its own affair.
+      expect(lines.length).toBeLessThan(rows.length + 40);
+    }
+  },
+);
+
+test('what the user did in the shell meanwhile outlives the redraw after it', async () => {
+  const { stage, show, read, writeAsShell } = openStage(20, 8);
+  const printed = Array.from({ length: 10 }, (_, row) => `row ${row}`).join('\n');
+  await show({ printed: [printed], live: ['prompt'] });
+  stage.eraseNow();
+  writeAsShell('$ ls\nnotes.txt\n$ fg\n');
+  stage.keepScreen();
+  stage.startRedraw();
+  await show({ printed: ['', printed], live: ['prompt'] });
+  const { lines } = read();
+  expect(lines.slice(10, 13)).toEqual(['$ ls', 'notes.txt', '$ fg']);
+  expect(lines.slice(-2)).toEqual(['row 9', 'prompt']);
 });
 
 test('what stood on the terminal before the session outlives a redraw', async () => {

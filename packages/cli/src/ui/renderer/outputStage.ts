@@ -5,7 +5,13 @@
  */
 import { Writable } from 'node:stream';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
-import { eraseLines, optimizeMultilineEraseLinesWithCount } from './eraseOptimizer.ts';
+import { getCachedStringWidth } from '../text/textWidth.ts';
+import {
+  CURSOR_DOWN_ONE,
+  ERASE_LINE,
+  eraseLines,
+  optimizeMultilineEraseLinesWithCount,
+} from './eraseOptimizer.ts';
 import { reflowModel } from './resizeReflow.ts';
 import {
   BEGIN_SYNCHRONIZED,
@@ -65,6 +71,12 @@ export class OutputStage extends Writable {
   private cursor: CursorPlace | undefined;
   /** Empty rows at the bottom of the screen: a frame that becomes smaller leaves them behind. */
   private freeRows = 0;
+  private height: number;
+  /** What a terminal that became lower has cut off below the cursor, of the frame and the free rows. */
+  private lostRows = 0;
+  /** Since everything was drawn anew. */
+  private resizeCount = 0;
+  private isRewrapped = false;
   /** Every line printed so far, as long as all of them surely stand on the screen. */
   private ownLines: readonly string[] | undefined = [];
   /** While the screen is drawn anew: the rows that no printed entry stood on before. */
@@ -77,6 +89,7 @@ export class OutputStage extends Writable {
   ) {
     super({ decodeStrings: false });
     this.target = target;
+    this.height = this.terminalRows;
     this.writeRaw = writeRaw;
     this.synchronizes = synchronizes;
     this.isPlain = isPlain;
@@ -95,6 +108,10 @@ export class OutputStage extends Writable {
     return this.target.columns || 80;
   }
 
+  private get terminalRows(): number {
+    return this.target.rows || 24;
+  }
+
   /** The frame that stands on the screen, with its styles. */
   getLastFrame(): string {
     return this.shown?.text ?? '';
@@ -103,7 +120,8 @@ export class OutputStage extends Writable {
   /** Where the terminal's own cursor belongs: input methods open their windows there. */
   readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
     this.wantedCursor = position;
-    if (this.block) return;
+    // The way from one row to another leads over the last one, which may be gone.
+    if (this.block || this.lostRows > 0) return;
     const place = this.findCursorPlace();
     if (place?.row === this.cursor?.row && place?.column === this.cursor?.column) return;
     this.send(this.leaveCursorPlace() + this.goToCursorPlace());
@@ -117,6 +135,9 @@ export class OutputStage extends Writable {
    * the answer is true, and every entry has to be printed again.
    */
   startRedraw(): boolean {
+    const doubt = this.resizeCount > 1 || this.isRewrapped ? DOUBTFUL_ROWS : 0;
+    this.resizeCount = 0;
+    this.isRewrapped = false;
     if (this.ownLines) {
       const up = this.countOwnRows(this.ownLines);
       this.send(up > 0 ? `${goUp(up)}\r${ERASE_FROM_HERE}` : '\r\x1b[J');
@@ -124,9 +145,9 @@ export class OutputStage extends Writable {
       this.ownLines = [];
       return true;
     }
-    this.redrawnFrameHeight ??= (this.shown?.lineCount ?? 0) + this.freeRows;
+    this.redrawnFrameHeight ??= Math.max(0, this.countRowsBelowPrinted() - doubt);
     this.forgetFrame();
-    this.freeRows = (this.target.rows || 24) - 1;
+    this.freeRows = this.terminalRows - 1;
     this.send(`\x1b[H${ERASE_FROM_HERE}`);
     return false;
   }
@@ -135,8 +156,12 @@ export class OutputStage extends Writable {
   private countOwnRows(printed: readonly string[]): number {
     const frame = this.shown?.text.split('\n').slice(0, this.cursor?.row ?? -1) ?? [];
     const lines = [...printed, ...frame];
-    if (lines.length === 0) return 0;
-    return reflowModel({ content: lines.join('\n'), trailingNewline: false }, this.terminalColumns);
+    return countRows(lines, this.terminalColumns);
+  }
+
+  /** Moves up what others have written on the screen, so that a redraw does not take it away. */
+  keepScreen(): void {
+    this.send('\n'.repeat(this.terminalRows - 1));
   }
 
   endRedraw(): void {
@@ -148,6 +173,7 @@ export class OutputStage extends Writable {
     this.shown = undefined;
     this.cursor = undefined;
     this.freeRows = 0;
+    this.lostRows = 0;
   }
 
   /** Takes the frame off the screen for somebody else who draws there. */
@@ -168,8 +194,22 @@ export class OutputStage extends Writable {
     done();
   }
 
-  // Not at once: a frame may be on its way.
-  private readonly passResize = () => void setImmediate(() => this.emit('resize'));
+  private readonly passResize = () => {
+    const { terminalRows, height, shown } = this;
+    this.height = terminalRows;
+    this.resizeCount++;
+    // Rows below the cursor go first, and only then does the top leave the screen.
+    const above = this.cursor?.row ?? shown?.lineCount ?? 0;
+    const below = this.countRowsBelowPrinted() - above;
+    this.lostRows += Math.max(0, Math.min(height - terminalRows, below));
+    // Not at once: a frame may be on its way.
+    setImmediate(() => this.emit('resize'));
+  };
+
+  /** The frame and the free rows, as far as they are still there. */
+  private countRowsBelowPrinted(): number {
+    return (this.shown?.lineCount ?? 0) + this.freeRows - this.lostRows;
+  }
 
   private take(text: string): void {
     if (this.isPlain) this.send(this.synchronizes ? text : withoutMarks(text));
@@ -209,7 +249,7 @@ export class OutputStage extends Writable {
     if (this.redrawnFrameHeight === undefined || this.isPlain) return printed;
     const lines = printed.split('\n');
     // The last line feed leaves a row for the cursor.
-    const room = Math.max(1, (this.target.rows || 24) - this.redrawnFrameHeight);
+    const room = Math.max(1, this.terminalRows - this.redrawnFrameHeight);
     return lines.slice(-room).join('\n');
   }
 
@@ -218,7 +258,7 @@ export class OutputStage extends Writable {
     const erase = this.eraseFrame();
     if (frame === '') return erase;
     const columns = this.layoutColumns;
-    const rows = this.target.rows || 24;
+    const rows = this.terminalRows;
     const lines = frame.replace(/\n$/, '').split('\n');
     // The prompt is at the bottom.
     const hiddenLines = Math.max(0, lines.length - Math.max(1, rows - 1));
@@ -227,7 +267,7 @@ export class OutputStage extends Writable {
     this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
     this.takeRows(shown.length);
     if (this.ownLines && this.ownLines.length + shown.length >= rows) this.ownLines = undefined;
-    return erase + drawn;
+    return erase + keepInOneRow(shown, columns);
   }
 
   private eraseFrame(): string {
@@ -237,21 +277,23 @@ export class OutputStage extends Writable {
     // A frame that is erased by its old height leaves a part of itself behind for good.
     this.target._refreshSize?.();
     const columns = this.terminalColumns;
-    const isAsWritten = columns === shown.columns;
-    const back = isAsWritten ? this.leaveCursorPlace() : '';
-    const freeRows = this.freeRows + lineCount;
-    this.forgetFrame();
-    if (isAsWritten) {
-      this.freeRows = freeRows;
-      return back + eraseLines(lineCount + 1);
+    const rowsBelowPrinted = this.countRowsBelowPrinted();
+    if (columns === shown.columns && this.lostRows === 0) {
+      this.forgetFrame();
+      this.freeRows = rowsBelowPrinted;
+      return cursor ? eraseFromTop(cursor.row, lineCount + 1) : eraseLines(lineCount + 1);
     }
+    this.isRewrapped ||= columns !== shown.columns;
     // The terminal has wrapped the lines anew. Most leave alone the one with the cursor, and one row
     // too many would take something that was printed for good.
-    const above = cursor ? text.split('\n').slice(0, cursor.row) : text.split('\n').slice(0, -1);
-    const up =
-      above.length > 0
-        ? reflowModel({ content: above.join('\n'), trailingNewline: false }, columns)
-        : 0;
+    const lines = text.split('\n').slice(0, -1);
+    const row = cursor?.row ?? lineCount;
+    const up = countRows(lines.slice(0, row), columns);
+    const down = cursor ? 1 + countRows(lines.slice(row + 1), columns) : 0;
+    this.forgetFrame();
+    // What has become longer has pushed the top off the screen, however much was free below.
+    const freeRows = Math.max(up, up + down + rowsBelowPrinted - lineCount);
+    this.freeRows = Math.min(this.terminalRows - 1, freeRows);
     return `${goUp(up)}\x1b[G\x1b[J`;
   }
 
@@ -286,8 +328,38 @@ export class OutputStage extends Writable {
   }
 }
 
+/**
+ * The toolkit cuts rows of wide characters a cell too late. The terminal must not wrap them: nobody
+ * would count the second row, and it would stay for good.
+ */
+function keepInOneRow(lines: readonly string[], columns: number): string {
+  return lines
+    .map(line => (getCachedStringWidth(line) > columns ? `\x1b[?7l${line}\x1b[?7h\n` : `${line}\n`))
+    .join('');
+}
+
+/**
+ * Terminals wrap lines anew in their own ways, and while an edge is dragged they may be a step ahead of
+ * what is written for them. Better some rows twice than one that is lost.
+ */
+const DOUBTFUL_ROWS = 4;
+
 /** In two steps: some terminals keep a copy of a screen that is erased from its very first cell on. */
 const ERASE_FROM_HERE = '\x1b[2K\x1b[1B\x1b[J\x1b[1A';
+
+function countRows(lines: readonly string[], columns: number): number {
+  if (lines.length === 0) return 0;
+  return reflowModel({ content: lines.join('\n'), trailingNewline: false }, columns);
+}
+
+/**
+ * From a cursor inside of the frame. A terminal that has become lower without having said so has no
+ * rows below it any more, and whoever counted from there would end up too high.
+ */
+function eraseFromTop(rowsAbove: number, count: number): string {
+  const erase = Array.from({ length: count }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);
+  return `${goUp(rowsAbove)}\r\x1b7${erase}\x1b8`;
+}
 
 function goUp(rows: number): string {
   return rows > 0 ? `\x1b[${rows}A` : '';

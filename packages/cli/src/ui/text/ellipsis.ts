@@ -1,4 +1,5 @@
-import { graphemeSegmenter, stringWidth, takeWidth } from './textWidth.ts';
+import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
+import { stringWidth, takeWidth } from './textWidth.ts';
 
 /** Keeps start and end of a text, such as a path, within `width` cells. */
 export function ellipsizeMiddle(text: string, width: number): string {
@@ -16,10 +17,10 @@ const DOTS = '...';
 function takeLastWidth(text: string, budget: number): string {
   let width = 0;
   let start = text.length;
-  for (const { segment, index } of [...graphemeSegmenter.segment(text)].reverse()) {
-    width += stringWidth(segment);
+  for (const character of splitGraphemes(text).reverse()) {
+    width += stringWidth(character);
     if (width > budget) break;
-    start = index;
+    start -= character.length;
   }
   return text.slice(start);
 }

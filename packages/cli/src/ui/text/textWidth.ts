@@ -1,10 +1,20 @@
 // How many cells of a terminal a text takes. Everybody measures with the table that the interface's
 // toolkit lays out with: two tables would tear the frame at the first character they disagree on.
+import { stripVTControlCharacters } from 'node:util';
+import { cutBetweenCharacters, iterateGraphemes } from '@tarn-code/core/utils/text/formatters';
 import measureWidth from 'string-width';
 
 /** Escape sequences and control characters take no cell, and neither does a tab: expand it first. */
 export function stringWidth(text: string): number {
-  return PRINTABLE_ASCII.test(text) ? text.length : measureWidth(text);
+  return PRINTABLE_ASCII.test(text) ? text.length : measurePieces(text);
+}
+
+function measurePieces(text: string): number {
+  let width = 0;
+  // A sequence must not be cut in two.
+  const plain = text.includes('\x1b') ? stripVTControlCharacters(text) : text;
+  for (const piece of cutBetweenCharacters(plain)) width += measureWidth(piece);
+  return width;
 }
 
 const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
@@ -12,7 +22,7 @@ const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
 /** For texts that are measured again with each frame or key. */
 export function getCachedStringWidth(text: string): number {
   if (PRINTABLE_ASCII.test(text)) return text.length;
-  return getOrCompute(widths, text, measureWidth);
+  return getOrCompute(widths, text, measurePieces);
 }
 
 const widths = new Map<string, number>();
@@ -27,29 +37,23 @@ const ASCII = /^[\x00-\x7f]*$/;
 const codePoints = new Map<string, readonly string[]>();
 
 export function cpLen(text: string): number {
-  return toCodePoints(text).length;
+  return SURROGATE.test(text) ? toCodePoints(text).length : text.length;
 }
+
+const SURROGATE = /[\ud800-\udfff]/;
 
 /** `text.slice(start, end)`, counted in code points. */
 export function cpSlice(text: string, start: number, end?: number): string {
   return toCodePoints(text).slice(start, end).join('');
 }
 
-/** Finds what a reader sees as single characters; `splitGraphemes` gives them as a list. */
-export const graphemeSegmenter: Pick<Intl.Segmenter, 'segment'> = {
-  segment: text => {
-    // Making one takes a good part of the time to the first frame, which can do without.
-    segmenter ??= new Intl.Segmenter(undefined, { granularity: 'grapheme' });
-    return segmenter.segment(text);
-  },
-};
-
-let segmenter: Intl.Segmenter | undefined;
-
 /** At most `maxWidth` cells of a text, the last one an ellipsis when something was cut off. */
 export function truncateToWidth(text: string, maxWidth: number): string {
   if (maxWidth <= 0) return '';
-  if (getCachedStringWidth(text) <= maxWidth) return text;
+  // Of a long text only the start is measured.
+  const isLong = text.length > MAX_STRING_LENGTH_TO_CACHE;
+  const fits = isLong ? takeWidth(text, maxWidth) === text : getCachedStringWidth(text) <= maxWidth;
+  if (fits) return text;
   return takeWidth(text, Math.max(0, maxWidth - stringWidth(ELLIPSIS))) + ELLIPSIS;
 }
 
@@ -59,11 +63,10 @@ const ELLIPSIS = '…';
 export function takeWidth(text: string, budget: number): string {
   let width = 0;
   let end = 0;
-  // Not `splitGraphemes`: a long text is left after the few characters that fit.
-  for (const { segment } of graphemeSegmenter.segment(text)) {
-    width += getCachedStringWidth(segment);
+  for (const character of iterateGraphemes(text)) {
+    width += getCachedStringWidth(character);
     if (width > budget) break;
-    end += segment.length;
+    end += character.length;
   }
   return text.slice(0, end);
 }

@@ -17,10 +17,11 @@ export interface VisualLayout {
  * width, and the cursor behind it: leave two cells free.
  */
 export function calculateLayout(lines: readonly string[], width: number): VisualLayout {
+  const wrap = createLineWrapper(Math.max(1, width));
   const visualLines: string[] = [];
   const visualToLogicalMap: Array<readonly [number, number]> = [];
   const logicalToVisualMap = lines.map((line, index) =>
-    wrapLine(line, Math.max(1, width)).map(({ text, start }) => {
+    wrap(line).map(({ text, start }) => {
       visualLines.push(text);
       visualToLogicalMap.push([index, start]);
       return [visualLines.length - 1, start] as const;
@@ -74,25 +75,28 @@ interface VisualRow {
   start: number;
 }
 
-function wrapLine(line: string, width: number): readonly VisualRow[] {
-  if (line.length <= width && getRowWidth(line) <= width) return [{ text: line, start: 0 }];
-  const key = `${width}:${line}`;
-  let rows = wrappedLines.get(key);
-  if (!rows) {
-    rows = cutLine(line, width);
-    if (wrappedLines.size >= MAX_WRAPPED_LINES) wrappedLines.clear();
-    wrappedLines.set(key, rows);
-  }
-  return rows;
+/** With each key only one line changes, so the rows of the last layout are there for the next one. */
+let wrappedLines = new Map<string, readonly VisualRow[]>();
+let wrappedWidth = 0;
+
+function createLineWrapper(width: number): (line: string) => readonly VisualRow[] {
+  const known = width === wrappedWidth ? wrappedLines : new Map<string, readonly VisualRow[]>();
+  const used = new Map<string, readonly VisualRow[]>();
+  wrappedLines = used;
+  wrappedWidth = width;
+  return line => {
+    if (line.length <= width && PRINTABLE_ASCII.test(line)) return [{ text: line, start: 0 }];
+    const rows = used.get(line) ?? known.get(line) ?? cutLine(line, width);
+    used.set(line, rows);
+    return rows;
+  };
 }
 
-/** With each key only one line changes. */
-const wrappedLines = new Map<string, readonly VisualRow[]>();
-const MAX_WRAPPED_LINES = 500;
+const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
 
 function cutLine(line: string, width: number): readonly VisualRow[] {
   const rows: VisualRow[] = [];
-  const isSimple = /^[\x20-\x7e]*$/.test(line);
+  const isSimple = PRINTABLE_ASCII.test(line);
   const characters = isSimple ? toCodePoints(line) : splitGraphemes(line);
   let start = 0;
   let column = 0;

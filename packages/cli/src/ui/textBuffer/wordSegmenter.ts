@@ -1,6 +1,6 @@
 /** Words as people see them. Chinese, Japanese and Korean are written without blanks between them. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { cpLen, toCodePoints } from '../text/textWidth.ts';
+import { cpLen, cpSlice, toCodePoints } from '../text/textWidth.ts';
 
 type SegmenterState =
   { state: 'untried' | 'unavailable' } | { state: 'ready'; segmenter: Intl.Segmenter };
@@ -21,8 +21,9 @@ export function ensureSegmenterLoaded(): void {
 
 /** The end of the word at or behind a column of a line, or the end of the line. */
 export function findWordEnd(line: string, column: number): number {
-  const words = segmentWords(line);
-  if (words) return words.find(({ end }) => end > column)?.end ?? cpLen(line);
+  const words = segmentWords(line, column);
+  const lastEnd = Math.min(column + LONGEST_WORD, cpLen(line));
+  if (words) return words.find(({ end }) => end > column)?.end ?? lastEnd;
   const characters = toCodePoints(line);
   let at = column;
   while (at < characters.length && !isWordCharacter(characters[at])) at++;
@@ -34,8 +35,9 @@ export function findWordEnd(line: string, column: number): number {
 
 /** The start of the word before a column of a line, or the start of the line. */
 export function findWordStart(line: string, column: number): number {
-  const words = segmentWords(line);
-  if (words) return words.findLast(({ start }) => start < column)?.start ?? 0;
+  const words = segmentWords(line, column);
+  const firstStart = Math.max(0, column - LONGEST_WORD);
+  if (words) return words.findLast(({ start }) => start < column)?.start ?? firstStart;
   const characters = toCodePoints(line);
   let at = column;
   while (at > 0 && !isWordCharacter(characters[at - 1])) at--;
@@ -57,18 +59,21 @@ export function findWordEndFallback(characters: readonly string[], start: number
   return at;
 }
 
+const LONGEST_WORD = 1_000;
+
 interface Word {
   start: number;
   end: number;
 }
 
-/** Only ever one line: a long text would make each key press slow. */
-function segmentWords(line: string): Word[] | undefined {
+/** Only those near a column: for some ten thousand characters the segmenter needs seconds. */
+function segmentWords(line: string, near: number): Word[] | undefined {
   ensureSegmenterLoaded();
   if (current.state !== 'ready') return undefined;
   const words: Word[] = [];
-  let column = 0;
-  for (const { segment, isWordLike } of current.segmenter.segment(line)) {
+  let column = Math.max(0, near - LONGEST_WORD);
+  const text = cpSlice(line, column, near + LONGEST_WORD);
+  for (const { segment, isWordLike } of current.segmenter.segment(text)) {
     const start = column;
     column += cpLen(segment);
     if (isWordLike) words.push({ start, end: column });

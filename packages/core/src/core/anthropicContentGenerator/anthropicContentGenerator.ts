@@ -24,7 +24,7 @@ import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { type OutboundHeaderConfig, wrapFetchWithSessionId } from '../transport/outboundHeaders.ts';
 import { redactProxyError } from '../transport/proxyRedaction.ts';
-import { resolveRequestTimeout } from '../transport/requestTimeout.ts';
+import { RequestTimeoutError, resolveRequestTimeout } from '../transport/requestTimeout.ts';
 import { AnthropicContentConverter } from './anthropicConverter.ts';
 import { isAnthropicNativeBaseUrl, isDeepSeekAnthropicHostname } from './anthropicEndpoints.ts';
 import { buildAnthropicSettings, hasGlobalCacheScopeOnWire } from './anthropicRequest.ts';
@@ -191,11 +191,17 @@ export class AnthropicContentGenerator implements ContentGenerator {
   }
 
   /** The raw answer: our own reader watches over streams and tells pages of proxies from answers. */
-  private send(body: AnthropicRequest, abort: LinkedAbort): Promise<Response> {
+  private async send(body: AnthropicRequest, abort: LinkedAbort): Promise<Response> {
     const flags = new Set(this.collectCustomBetaFlags());
     if (hasGlobalCacheScopeOnWire(body)) flags.add('prompt-caching-scope-2026-01-05');
     const headers = flags.size > 0 ? { 'anthropic-beta': [...flags].join(',') } : undefined;
-    return this.client.post('/v1/messages', { body, headers, signal: abort.signal }).asResponse();
+    const options = { body, headers, signal: abort.signal };
+    try {
+      return await this.client.post('/v1/messages', options).asResponse();
+    } catch (error) {
+      if (!(error instanceof Anthropic.APIConnectionTimeoutError)) throw error;
+      throw new RequestTimeoutError(this.client.timeout);
+    }
   }
 
   private async *readStream(

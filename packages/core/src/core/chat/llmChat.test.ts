@@ -125,6 +125,14 @@ describe('answers that are not what they should be', () => {
     expect(server.requests).toHaveLength(4);
   });
 
+  test('thoughts that use up the whole output are no answer', async () => {
+    server.addSteps({ thoughts: 'Hm.', text: '\n', finishReason: 'length' }, { text: 'Fine.' });
+    const chat = createChat();
+    await expect(send(chat, 'a')).rejects.toThrow('output limit while it was still thinking');
+    expect(chat.getHistory()).toEqual([user('a')]);
+    expect(server.requests).toHaveLength(1);
+  });
+
   test('the placeholder of a degraded service is never shown', async () => {
     server.addSteps({ text: ['[tarn: no answer', ' from upstream]'] }, { text: '[tarn: ok]' });
     const texts: string[] = [];
@@ -260,6 +268,15 @@ test('a request that failed can be taken out of the history, reminders excepted'
   await expect(send(chat, 'c')).rejects.toThrow('No.');
   expect(chat.stripOrphanedUserEntriesFromHistory()).toEqual([user('c')]);
   expect(chat.peekLastHistoryEntry()).toEqual(reminder);
+});
+
+test('what was counted of turns that were cut off says nothing of those that follow', () => {
+  const chat = createChat([user('one'), model('a')]);
+  chat.seedResumeTokenCounts(5_000, 0);
+  expect(chat.estimatePromptTokens()).toBe(5_000);
+  chat.truncateHistory(1);
+  chat.addHistory(user('x'.repeat(80_000)));
+  expect(chat.estimatePromptTokens()).toBeGreaterThan(20_000);
 });
 
 test('the context of the start hooks is replaced, never doubled', () => {

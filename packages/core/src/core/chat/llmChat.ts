@@ -147,6 +147,7 @@ export class LlmChat {
     const isShorter = keepCount < this.history.length;
     if (isShorter) {
       this.history = this.history.slice(0, Math.max(0, keepCount));
+      this.tokenCounts.forgetBeyond(this.history.length);
       this.forgetLoadedSkills('truncateHistory');
     }
     this.clearPartialMarker();
@@ -157,6 +158,7 @@ export class LlmChat {
     let length = this.history.length;
     while (length > 0 && isOrphan(this.history[length - 1]!)) length--;
     const removed = this.history.splice(length);
+    this.tokenCounts.forgetBeyond(length);
     if (removed.length > 0) this.forgetLoadedSkills('stripOrphanedUserEntries');
     this.clearPartialMarker();
     return removed;
@@ -236,9 +238,14 @@ export class LlmChat {
     this.telemetryService?.setLastPromptTokenCount(promptTokenCount);
   }
 
-  /** For a resumed session, whose history and figures come from the same place in the transcript. */
-  seedResumeTokenCounts(promptCount: number, outputCount: number, isEstimated = false): void {
-    this.seedTokenCounts(promptCount, outputCount, isEstimated);
+  /** For a resumed session. What came after its last figures is estimated, like anything new. */
+  seedResumeTokenCounts(
+    promptCount: number,
+    outputCount: number,
+    isEstimated = false,
+    historyLength = this.history.length,
+  ): void {
+    this.seedTokenCounts(promptCount, outputCount, isEstimated, historyLength);
   }
 
   retainCurrentTokenCounts(): void {
@@ -401,12 +408,17 @@ export class LlmChat {
     return this.config.getModelRouteIdentity(settings?.model, settings);
   }
 
-  private seedTokenCounts(prompt: number, output: number, isEstimated: boolean): void {
+  private seedTokenCounts(
+    prompt: number,
+    output: number,
+    isEstimated: boolean,
+    historyLength = this.history.length,
+  ): void {
     this.tokenCounts.seed(this.getCurrentRouteKey(), {
       promptTokenCount: prompt,
       promptTokenCountIsEstimated: isEstimated,
       outputTokenCount: output,
-      historyLength: this.history.length,
+      historyLength,
     });
   }
 

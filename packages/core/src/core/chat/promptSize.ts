@@ -5,7 +5,7 @@ import { CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR } from '../content/tokenEstimate
 import type { CompressionOutcome, CompressionTrigger } from './chatTypes.ts';
 import type { LlmChat } from './llmChat.ts';
 import type { ModelRoute } from './modelRoute.ts';
-import { getHardRescueFailureMessage } from './streamFailures.ts';
+import { getContextLengthExceededInfo, getHardRescueFailureMessage } from './streamFailures.ts';
 
 /** Keeps the prompt of one exchange within what the model takes, by making the history shorter. */
 export class PromptSize {
@@ -41,9 +41,11 @@ export class PromptSize {
   ): AsyncGenerator<ChatEvent, void, void> {
     this.wasRefused = true;
     const before = this.chat.estimatePromptTokens(route.key);
-    const outcome = yield* this.compress(trigger, route);
+    const actualRoute =
+      trigger === 'context_length' ? withSmallerWindow(route, before, refusal) : route;
+    const outcome = yield* this.compress(trigger, actualRoute);
     if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) throw refusal;
-    this.assertSendable(route, before, outcome);
+    this.assertSendable(actualRoute, before, outcome);
   }
 
   private async *compress(
@@ -69,4 +71,11 @@ export class PromptSize {
   private getThresholds({ contextWindow }: ModelRoute) {
     return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
   }
+}
+
+/** Servers often give a model less context than it could have. The refused prompt was too much of it. */
+function withSmallerWindow(route: ModelRoute, refusedTokens: number, refusal: unknown): ModelRoute {
+  const { limitTokens = refusedTokens } = getContextLengthExceededInfo(refusal);
+  const contextWindow = Math.min(route.contextWindow, refusedTokens, limitTokens);
+  return { ...route, contextWindow };
 }

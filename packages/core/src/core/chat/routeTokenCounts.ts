@@ -69,6 +69,14 @@ export class RouteTokenCounts {
     };
   }
 
+  /** For a history that was cut: figures that cover more of it speak of what is gone. */
+  forgetBeyond(historyLength: number): void {
+    if (this.counts.historyLength > historyLength) this.counts = { ...NOTHING_COUNTED };
+    for (const [key, counts] of this.retained) {
+      if (counts.historyLength > historyLength) this.retained.delete(key);
+    }
+  }
+
   /** For a history that was replaced by another one: what other models counted says nothing of it. */
   forgetOtherRoutes(): void {
     this.retained.clear();

@@ -40,7 +40,7 @@ import {
   rejectDegradedPlaceholderResponse,
 } from './responseValidation.ts';
 import { classifyStreamError } from './streamFailures.ts';
-import { findStreamFault } from './streamFaults.ts';
+import { findStreamFault, holdsAnswer } from './streamFaults.ts';
 import {
   getParts,
   hasFunctionCalls,
@@ -68,6 +68,9 @@ export async function* sendMessage(
 const MAX_RECOVERY_ROUNDS = 3;
 /** After the first. */
 const MAX_ATTEMPTS_AFTER_FAULTS = 2;
+
+const CUT_WHILE_THINKING =
+  'The model reached its output limit while it was still thinking, before it wrote an answer.';
 
 /** How one streamed answer, or one piece of a continued one, ended. */
 interface StreamEnd {
@@ -204,6 +207,11 @@ class Exchange {
       yield { type: 'retry', isContinuation: true };
       end = yield* this.receiveStream(route, budget, undefined, isLastTry);
       this.joinContinuation(this.received);
+    }
+    const isCut = end.finishReason === FinishReason.MAX_TOKENS;
+    if (isCut && !this.continuation && !holdsAnswer(this.received)) {
+      // The same request would end in the same way, and silence would look like an answer.
+      throw new Error(CUT_WHILE_THINKING);
     }
     yield* this.finish(route);
   }

@@ -43,6 +43,12 @@ const CONTEXT_LENGTH_PATTERNS = [
   /context[ _]length[ _]exceeded/i,
   /maximum context length/i,
   /context window/i,
+  // Of servers for models on one's own machine, and of some providers.
+  /exceeds? (?:the )?(?:available )?context (?:size|limit)/i,
+  /context length of only/i,
+  /maximum prompt length/i,
+  /exceeded model token limit/i,
+  /range of input length should be/i,
   /(?:prompt|input) is too long/i,
   /exceeds .*maximum .*tokens/i,
 ];

@@ -19,7 +19,7 @@ export function findStreamFault(answer: AnswerJudgement): InvalidStreamError | u
   const { parts, finishReason } = answer;
   const text = joinAnswerText(parts);
   const hasCalls = parts.some(part => part.functionCall);
-  const hasAnswer = hasCalls || text.trim() !== '' || parts.some(isMedia);
+  const hasAnswer = holdsAnswer(parts);
   if (!hasAnswer && !answer.isContinuation && !parts.some(part => part.thought)) {
     const reason = finishReason ? ` (finish reason ${finishReason})` : '';
     return new InvalidStreamError(`The model sent an empty answer${reason}.`, 'empty_response');
@@ -41,6 +41,13 @@ export function findStreamFault(answer: AnswerJudgement): InvalidStreamError | u
     );
   }
   return undefined;
+}
+
+/** As opposed to thoughts alone, of which a reader sees nothing in the end. */
+export function holdsAnswer(parts: readonly Part[]): boolean {
+  return (
+    joinAnswerText(parts).trim() !== '' || parts.some(part => part.functionCall || isMedia(part))
+  );
 }
 
 function isMedia(part: Part): boolean {

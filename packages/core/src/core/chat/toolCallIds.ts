@@ -25,7 +25,7 @@ export function normalizeModelToolCallIds(
     if (providerId) rawIdsOfTurn.add(providerId);
     const id = providerId
       ? (reservedIds?.get(providerId) ?? findFreeId(providerId, usedIds))
-      : `call_${randomUUID()}`;
+      : `call_${randomUUID().replaceAll('-', '')}`;
     usedIds.add(id);
     const isOfProvider = providerId !== undefined && !isPlaceId(providerId);
     return {

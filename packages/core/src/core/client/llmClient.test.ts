@@ -2,6 +2,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../../runtime/memoryPressure/memoryPressureConfig.ts';
+import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import type { Content } from '../content/contentTypes.ts';
 
 const home = useTestHome();
@@ -33,5 +34,35 @@ test('memory runs short: old results go, but not while a turn works with them', 
   client?.setHistory([...work, { role: 'model', parts: [{ text: 'Done.' }] }]);
   await monitor?.performCheck(usage);
   expect(countKept()).toBeLessThan(10);
+  await config.shutdown();
+});
+
+test('a session that was left after large results knows its size when it goes on', async () => {
+  const config = new Config({ sessionId: 's', targetDir: home.project });
+  const usageMetadata = { promptTokenCount: 1_000, totalTokenCount: 1_000 };
+  const calls = ['a', 'b', 'c'].map(id => ({ functionCall: { id, name: 'read_file', args: {} } }));
+  const results = calls.map(({ functionCall: { id, name } }) => ({
+    functionResponse: { id, name, response: { output: 'x'.repeat(80_000) } },
+  }));
+  const records: Array<Pick<ChatRecord, 'type' | 'message' | 'usageMetadata'>> = [
+    { type: 'user', message: { role: 'user', parts: [{ text: 'Read.' }] } },
+    { type: 'assistant', message: { role: 'model', parts: calls }, usageMetadata },
+    ...results.map(part => ({
+      type: 'tool_result' as const,
+      message: { role: 'user' as const, parts: [part] },
+    })),
+  ];
+  const common = {
+    parentUuid: null,
+    sessionId: 's',
+    timestamp: '',
+    cwd: home.project,
+    version: '',
+  };
+  const messages = records.map((record, index) => ({ ...common, ...record, uuid: `${index}` }));
+  const conversation = { sessionId: 's', startTime: '', messages };
+  config.resumedSessionData = { conversation, lastCompletedUuid: '4' };
+  await config.initialize();
+  expect(config.getLlmClient()?.getChat().estimatePromptTokens()).toBeGreaterThan(60_000);
   await config.shutdown();
 });

@@ -85,17 +85,15 @@ export class LlmClient {
     });
     const resumed = this.config.getResumedSessionData();
     if (!resumed) return this.begin([], 'startup');
-    const { history, tokenCounts, pendingQuestions, outcome } = readResumedConversation(
-      this.config,
-      resumed,
-    );
+    const { history, tokenCounts, countedLength, pendingQuestions, outcome } =
+      readResumedConversation(this.config, resumed);
     this.pendingQuestions = pendingQuestions;
     this.resumeOutcome = outcome;
     if (outcome.notice) this.config.warnings.push(outcome.notice);
     await this.begin(history, 'resume', chat => {
       if (tokenCounts) {
         const { promptTokenCount, outputTokenCount, isEstimated } = tokenCounts;
-        chat.seedResumeTokenCounts(promptTokenCount, outputTokenCount, isEstimated);
+        chat.seedResumeTokenCounts(promptTokenCount, outputTokenCount, isEstimated, countedLength);
       }
       const { messages } = resumed.conversation;
       const lastAnswer = messages.findLast(({ type }) => type === 'assistant');

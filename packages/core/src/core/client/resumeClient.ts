@@ -9,7 +9,10 @@ import {
   SessionApiHistoryAccumulator,
 } from '../../sessions/resume/apiHistory.ts';
 import { replayUiTelemetryFromConversation } from '../../sessions/resume/telemetryReplay.ts';
-import type { ResumeTokenCounts } from '../../sessions/resume/tokenCounts.ts';
+import {
+  isResumeTokenCountsCandidate,
+  type ResumeTokenCounts,
+} from '../../sessions/resume/tokenCounts.ts';
 import {
   buildVisibleNotice,
   detectTurnInterruption,
@@ -26,6 +29,8 @@ import { findRestorableAskUserQuestion } from './pendingQuestions.ts';
 export interface ResumedConversation {
   history: Content[];
   tokenCounts?: ResumeTokenCounts;
+  /** How many entries of the history those figures cover. */
+  countedLength: number;
   /** Questions to the user that were open and still are. */
   pendingQuestions: FunctionCall[];
   outcome: ResumeOutcome;
@@ -47,7 +52,11 @@ export function readResumedConversation(
   { conversation, historyGaps = [] }: ResumedSessionData,
 ): ResumedConversation {
   const histories = new SessionApiHistoryAccumulator();
-  for (const record of conversation.messages) histories.add(record);
+  let countedLength = 0;
+  for (const record of conversation.messages) {
+    histories.add(record);
+    if (isResumeTokenCountsCandidate(record)) countedLength = histories.length;
+  }
   const tokenCounts = replayUiTelemetryFromConversation(conversation, config.getSessionId());
   const history = histories.finish();
   const pendingQuestions =
@@ -64,7 +73,10 @@ export function readResumedConversation(
   const isWaiting = pendingQuestions.length > 0 || interruption.kind === 'none';
   const outcome = describeOutcome(history, isWaiting, repairs.length, historyGaps);
   const unansweredTurns = countUnansweredTurns(conversation.messages);
-  return { history, tokenCounts, pendingQuestions, outcome: { ...outcome, unansweredTurns } };
+  return {
+    ...{ history, tokenCounts, countedLength, pendingQuestions },
+    outcome: { ...outcome, unansweredTurns },
+  };
 }
 
 function countUnansweredTurns(records: readonly ChatRecord[]): number {

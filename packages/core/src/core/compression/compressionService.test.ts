@@ -138,6 +138,27 @@ test.each([
   expect(JSON.stringify(chat.getHistory()).split('image/png')).toHaveLength(restored + 1);
 });
 
+test.each<[number, string]>([
+  [400, "This model's maximum context length is 16384 tokens. Your messages have 20000 tokens."],
+  [400, 'the request exceeds the available context size, try increasing it'],
+  [413, 'Request entity too large'],
+])('a server that takes less than its model could is believed: %s %s', async (status, message) => {
+  server.addSteps({ status, error: { message } }, SUMMARY, { text: 'Fine.' });
+  const chat = createChat([...work, user({ text: 'And?' }), model('word '.repeat(8_000))]);
+  const settings = chat.config.getContentGeneratorConfig();
+  if (settings) settings.contextWindowSize = 1_000_000;
+  const events: string[] = [];
+  for await (const event of chat.sendMessageStream('m', { message: 'And now?' }, 'p')) {
+    events.push(event.type);
+  }
+  expect(events).toContain('compressed');
+  const { body, bodyText, lastMessage } = server.requests[1]!;
+  expect(lastMessage).toContain('word word');
+  const [, named] = /at most (\d+) tokens/.exec(bodyText) ?? [];
+  expect(Number(named)).toBeLessThanOrEqual(Number(body['max_tokens']) / 2);
+  expect(server.requests[2]?.bodyText).not.toContain('word word');
+});
+
 test('without a model, old results go and their files can be read and edited again', async () => {
   home.write('a.txt', 'TEXT');
   const [call, result] = [readFile[0]!, structuredClone(readFile[1]!)];

@@ -31,7 +31,7 @@ import { keepBothEnds } from './inputSlimming.ts';
 import { countToolResponseImages, measureImagePayload } from './recentImages.ts';
 import { buildRestoredContext, type EmbeddedFile } from './restoredContext.ts';
 import { getKeepRecent } from './resultEviction.ts';
-import { requestSummary, type SummaryAnswer } from './summaryRequest.ts';
+import { getMaxSummaryTokens, requestSummary, type SummaryAnswer } from './summaryRequest.ts';
 import { computeThresholds } from './thresholds.ts';
 import { clearOldResults } from './toolResultClearing.ts';
 
@@ -169,7 +169,11 @@ class Compression {
     let answer: SummaryAnswer;
     try {
       const { instructions } = this.request;
-      const summaryTokens = this.room * SUMMARY_SHARE;
+      // An answer that reaches its limit is worth nothing, and half of it may be analysis.
+      const summaryTokens = Math.min(
+        this.room * SUMMARY_SHARE,
+        getMaxSummaryTokens(this.route) / 2,
+      );
       answer = await requestSummary(this.chat, this.route, {
         prompt: buildCompressionSystemPrompt(instructions, hookInstructions, summaryTokens),
         mayShareCache: trigger === 'auto' || trigger === 'manual',
@@ -192,8 +196,8 @@ class Compression {
     const mayKeepImages = !this.overflow;
     const maxTokens = this.room * KEPT_SHARE;
     const cut = cutHistory(this.history, { maxTokens, mayKeepImages });
-    if (cut || this.request.trigger !== 'manual') return cut;
-    // Who asks for it gets it, also while the conversation is short.
+    if (cut || this.request.trigger === 'auto') return cut;
+    // Who asks for it gets it, also while the conversation is short. So does a provider that refuses it.
     return cutHistory(this.history, { maxTokens: 0, mayKeepImages });
   }
 

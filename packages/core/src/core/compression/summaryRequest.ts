@@ -3,7 +3,6 @@ import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
 import { getRuntimeContentGenerator, subagentNameContext } from '../../runtime/asyncContexts.ts';
-import { cutTextStart } from '../../utils/text/formatters.ts';
 import { appendAnswerPart } from '../chat/answerParts.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
 import { findModelRoute, type ModelRoute } from '../chat/modelRoute.ts';
@@ -29,7 +28,7 @@ import {
   isPostCompactAttachmentEntry,
 } from '../prompts/startupEntries.ts';
 import { retryModelCall } from '../retry/retryLoop.ts';
-import { slimCompactionInput } from './inputSlimming.ts';
+import { keepBothEnds, slimCompactionInput } from './inputSlimming.ts';
 import { SUMMARY_RESERVE_TOKENS } from './thresholds.ts';
 
 export interface SummaryAnswer {
@@ -63,17 +62,18 @@ export async function requestSummary(
     route.key === own.key &&
     supportsCompressionCacheSharing(chat.config) &&
     chat.estimatePromptTokens(own.key) + estimateContextTextTokens(prompt) <=
-      own.contextWindow - SUMMARY_RESERVE_TOKENS;
+      own.contextWindow - getMaxSummaryTokens(own);
   if (attempted) {
     const answer = await askInConversation(chat, prompt, ask);
     if (answer) return readAnswer(answer, { attempted, used: true });
   }
 
   // The estimate may be wrong, so there is a second try with half as much.
-  const room = route.contextWindow - SUMMARY_RESERVE_TOKENS - estimateContextTextTokens(prompt);
+  const room = route.contextWindow - getMaxSummaryTokens(route) - estimateContextTextTokens(prompt);
   const describe = (tokens: number) => ({
     contents: [{ role: 'user' as const, parts: [{ text: describeHistory(chat.history, tokens) }] }],
-    config: { systemInstruction: prompt },
+    // The prompt asks for an analysis of its own, and thoughts would use up the limit of the answer.
+    config: { systemInstruction: prompt, thinkingConfig: { includeThoughts: false } },
   });
   const answer = await ask(describe(room * SAFE_SHARE)).catch(error => {
     if (!isTooLong(error)) throw error;
@@ -132,6 +132,11 @@ async function findCompactionRoute(config: Config, own: ModelRoute): Promise<Mod
   return model ? findModelRoute(config, model) : own;
 }
 
+/** In a small context, the usual length would leave no room for the conversation itself. */
+export function getMaxSummaryTokens({ contextWindow }: ModelRoute): number {
+  return Math.min(SUMMARY_RESERVE_TOKENS, Math.floor(contextWindow / 4));
+}
+
 type Ask = (request: Omit<GenerateContentRequest, 'model'>) => Promise<GenerateContentResponse>;
 
 /** Nothing when the model would rather call a tool, or can't take that much. */
@@ -156,14 +161,15 @@ async function askInConversation(
 /** Under a name of its own, so that the figures of the conversation don't count it. */
 function askModel(
   config: Config,
-  { model, contentGenerator, authType }: ModelRoute,
+  route: ModelRoute,
   request: Omit<GenerateContentRequest, 'model'>,
   signal: AbortSignal | undefined,
 ): Promise<GenerateContentResponse> {
+  const { model, contentGenerator, authType } = route;
   const { contents } = request;
   const settings = {
     ...request.config,
-    maxOutputTokens: SUMMARY_RESERVE_TOKENS,
+    maxOutputTokens: getMaxSummaryTokens(route),
     abortSignal: signal,
   };
   const options = { config, model, authType, signal, promptId: PURPOSE, maxAttempts: MAX_ATTEMPTS };
@@ -232,12 +238,14 @@ function describeHistory(history: readonly Content[], maxTokens: number): string
   const newest: string[] = [];
   let room = maxTokens - estimateContextTextTokens(fixed.join());
   for (const text of texts.toReversed()) {
-    room -= estimateContextTextTokens(text);
-    if (room < 0) {
-      if (newest.length === 0) newest.push(cutTextStart(text, Math.max(0, maxTokens)));
+    const tokens = estimateContextTextTokens(text);
+    if (tokens > room) {
+      // One long turn may be nearly all there is.
+      if (room > 0) newest.push(keepBothEnds(text, Math.floor((text.length * room) / tokens)));
       newest.push('[… earlier turns left out …]');
       break;
     }
+    room -= tokens;
     newest.push(text);
   }
   return [INTRO, ...fixed, ...newest.toReversed(), OUTRO].join('\n\n');

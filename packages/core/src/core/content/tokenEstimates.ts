@@ -23,8 +23,18 @@ export function estimateContentTokens(
 ): number {
   let tokens = 0;
   for (const content of contents) {
-    for (const part of content.parts ?? []) tokens += estimatePartTokens(part, imageTokens);
+    for (const part of content.parts ?? []) tokens += recallPartTokens(part, imageTokens);
   }
+  return tokens;
+}
+
+/** Long conversations are estimated again and again, but what was said in them stays as it is. */
+const knownPartTokens = new WeakMap<Part, number>();
+
+function recallPartTokens(part: Part, imageTokens: number): number {
+  if (imageTokens !== DEFAULT_IMAGE_TOKEN_ESTIMATE) return estimatePartTokens(part, imageTokens);
+  const tokens = knownPartTokens.get(part) ?? estimatePartTokens(part, imageTokens);
+  knownPartTokens.set(part, tokens);
   return tokens;
 }
 

@@ -1,6 +1,7 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { InputModalities } from '../../models/modelModalities.ts';
-import type { Part } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
+import { getFunctionResponseParts } from '../content/parts.ts';
 import type { RequestContext } from './requestContext.ts';
 import {
   MEDIA_PART_TYPES,
@@ -16,8 +17,22 @@ export function createMediaContentPart(part: Part, context: RequestContext): Wir
   const { mimeType, displayName } = media;
   const modality = findModality(mimeType);
   if (!modality) return unsupportedModalityPlaceholder(mimeType, displayName, context);
-  const wirePart = context.modalities[modality] ? LAYOUTS[modality](media) : undefined;
+  const isTaken = context.modalities[modality] && !context.refusedMedia?.has(keyOf(media));
+  const wirePart = isTaken ? LAYOUTS[modality](media) : undefined;
   return wirePart ?? unsupportedModalityPlaceholder(modality, displayName, context);
+}
+
+/** Names all media of a request, those in the results of tools too. */
+export function findMediaKeys(contents: readonly Content[]): string[] {
+  return contents
+    .flatMap(content => content.parts ?? [])
+    .flatMap(part => [part, ...(getFunctionResponseParts(part) ?? [])])
+    .flatMap(part => readMedia(part) ?? [])
+    .map(keyOf);
+}
+
+function keyOf({ data, url }: Media): string {
+  return data ?? url;
 }
 
 export function isMediaPart(part: WirePart): part is WireMediaPart {

@@ -1,4 +1,4 @@
-import type { OpenAI } from 'openai/client';
+import { OpenAI } from 'openai/client';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { requestCaptureContext } from '../../runtime/asyncContexts.ts';
 import {
@@ -17,8 +17,11 @@ import { resolveStreamLimits, StreamGuard } from '../contentGenerator/streamGuar
 import { summarizeOpenAIWireRequest } from '../loggingContentGenerator/wireSummary.ts';
 import { openVisibleStream } from '../retry/visibleStream.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
+import { RequestTimeoutError } from '../transport/requestTimeout.ts';
 import { readServerSentEvents, type ServerSentEvent } from '../transport/sseReader.ts';
+import { findMediaKeys } from './mediaParts.ts';
 import type { DefaultOpenAICompatibleProvider } from './provider/defaultProvider.ts';
+import { stripReasoningContent } from './provider/messageAdaptations.ts';
 import { isOfficialOpenAIEndpoint } from './provider/providerHosts.ts';
 import { findErrorDetails, ProviderError } from './providerError.ts';
 import { createRequestContext, type RequestContext } from './requestContext.ts';
@@ -35,6 +38,7 @@ import {
   isMediaRefusal,
   isRequiredThinkingError,
   isThinkingOff,
+  isThoughtsRefusal,
   wireRequestHasMediaContent,
 } from './wireRequest.ts';
 import type { WireCompletion, WireRequest } from './wireTypes.ts';
@@ -58,7 +62,9 @@ export class ContentGenerationPipeline {
   private readonly config: ContentGeneratorConfig;
   private readonly provider: DefaultOpenAICompatibleProvider;
   /** What the endpoint has refused once. Asking again would cost a failed request each time. */
-  private readonly refused = { thinkingOff: false, media: false };
+  private readonly refused = new Set<Refusal>();
+  /** Only these: one picture may be broken or too large where others are welcome. */
+  private readonly refusedMedia = new Set<string>();
 
   constructor({ contentGeneratorConfig, provider }: PipelineConfig) {
     this.config = contentGeneratorConfig;
@@ -124,7 +130,7 @@ export class ContentGenerationPipeline {
     streaming: boolean,
     call: Call<T>,
   ): Promise<T> {
-    const adaptations = new Set<keyof typeof this.refused>();
+    const adaptations = new Set<Refusal>();
     for (;;) {
       const context = this.createContext(request, streaming);
       const wireRequest = await this.buildWireRequest(request, context, userPromptId, streaming);
@@ -137,7 +143,9 @@ export class ContentGenerationPipeline {
         const refusal = findRefusal(error, wireRequest);
         if (!refusal || adaptations.has(refusal)) throw error;
         adaptations.add(refusal);
-        this.refused[refusal] = true;
+        if (refusal !== 'media') this.refused.add(refusal);
+        else
+          for (const key of findMediaKeys(toContents(request.contents))) this.refusedMedia.add(key);
       }
     }
   }
@@ -158,7 +166,7 @@ export class ContentGenerationPipeline {
           taggedThinkingParser: new TaggedThinkingParser(),
         }),
       ...this.provider.getRequestContextOverrides(),
-      ...(this.refused.media && { modalities: {} }),
+      refusedMedia: this.refusedMedia,
     };
   }
 
@@ -171,14 +179,15 @@ export class ContentGenerationPipeline {
     const { model } = context;
     const { samplingParams, reasoning, schemaCompliance } = this.config;
     const { config = {} } = request;
-    const isOff = isThinkingOff(config, this.config) && !this.refused.thinkingOff;
+    const isOff = isThinkingOff(config, this.config) && !this.refused.has('thinkingOff');
     const tools = await convertLlmToolsToOpenAI(config.tools ?? [], schemaCompliance);
+    const messages = convertLlmRequestToOpenAI(request, context);
     const wireRequest: WireRequest = {
       ...(!isOff && buildThinkingFields(false, reasoning || undefined, model)),
       ...buildSamplingValues(config, samplingParams, model),
       ...(isOff && buildThinkingFields(true, undefined, model)),
       model,
-      messages: convertLlmRequestToOpenAI(request, context),
+      messages: this.refused.has('thoughts') ? messages.map(stripReasoningContent) : messages,
       ...(tools.length > 0 && { tools }),
       ...this.buildResponseFormat(request),
       ...(streaming && { stream: true, stream_options: { include_usage: true } }),
@@ -188,17 +197,22 @@ export class ContentGenerationPipeline {
       applyConfiguredReasoningEffort(wireRequest, capabilities),
       userPromptId,
     );
-    if (this.refused.thinkingOff && body['enable_thinking'] === false) {
+    if (this.refused.has('thinkingOff') && body['enable_thinking'] === false) {
       delete body['enable_thinking'];
     }
     return body;
   }
 
   /** The raw answer: the client would turn a page of a proxy into an empty one without an error. */
-  private send(wireRequest: WireRequest, abort: LinkedAbort): Promise<Response> {
-    return this.client
-      .post('/chat/completions', { body: wireRequest, signal: abort.signal })
-      .asResponse();
+  private async send(wireRequest: WireRequest, abort: LinkedAbort): Promise<Response> {
+    try {
+      return await this.client
+        .post('/chat/completions', { body: wireRequest, signal: abort.signal })
+        .asResponse();
+    } catch (error) {
+      if (!(error instanceof OpenAI.APIConnectionTimeoutError)) throw error;
+      throw new RequestTimeoutError(this.client.timeout);
+    }
   }
 
   private createGuard(abort: LinkedAbort): StreamGuard {
@@ -236,8 +250,11 @@ export class ContentGenerationPipeline {
 
 const debugLogger = createDebugLogger('OPENAI_PIPELINE');
 
-function findRefusal(error: unknown, request: WireRequest): 'thinkingOff' | 'media' | undefined {
+type Refusal = 'thinkingOff' | 'thoughts' | 'media';
+
+function findRefusal(error: unknown, request: WireRequest): Refusal | undefined {
   if (request['enable_thinking'] === false && isRequiredThinkingError(error)) return 'thinkingOff';
+  if (isThoughtsRefusal(error)) return 'thoughts';
   return wireRequestHasMediaContent(request) && isMediaRefusal(error) ? 'media' : undefined;
 }
 

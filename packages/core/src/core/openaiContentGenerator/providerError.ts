@@ -16,10 +16,20 @@ export class ProviderError extends Error {
   }
 }
 
-/** The error object of a body or of an event, when it holds one. */
+/** The error object of a body or of an event, when it holds one; some endpoints send it bare. */
 export function findErrorDetails(body: unknown): unknown {
-  if (typeof body !== 'object' || body === null || !('error' in body)) return undefined;
-  return body.error || undefined;
+  if (typeof body !== 'object' || body === null) return undefined;
+  if ('error' in body) return withUpstreamReason(body.error) || undefined;
+  return 'object' in body && body.object === 'error' ? body : undefined;
+}
+
+/** A gateway's own sentence only says that the provider behind it refused; why stands beside it. */
+function withUpstreamReason(details: unknown): unknown {
+  if (typeof details !== 'object' || details === null) return details;
+  const { message, metadata }: Partial<Record<string, unknown>> = { ...details };
+  if (typeof metadata !== 'object' || metadata === null || !('raw' in metadata)) return details;
+  const { raw } = metadata;
+  return typeof raw === 'string' && raw ? { ...details, message: `${message}: ${raw}` } : details;
 }
 
 function readDetails(details: unknown): Pick<ProviderError, 'message' | 'code' | 'type'> {

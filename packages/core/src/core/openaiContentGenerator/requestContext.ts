@@ -6,6 +6,8 @@ import type { TaggedThinkingParser } from './thinkingTags.ts';
 export interface RequestContext {
   model: string;
   modalities: InputModalities;
+  /** Keys of single media that the endpoint has refused. */
+  refusedMedia?: ReadonlySet<string>;
   /** Media of tool results travel in a user message of their own. */
   splitToolMedia: boolean;
   toolResultContentFormat: 'parts' | 'string';

@@ -9,7 +9,7 @@ import {
 } from '../contentGenerator/contentGenerator.ts';
 import type { RequestContext } from './requestContext.ts';
 import { TaggedThinkingParser } from './thinkingTags.ts';
-import { readCallArguments } from './toolCallArguments.ts';
+import { readCallArguments, toArgumentText } from './toolCallArguments.ts';
 import type { WireAnswer, WireCompletion, WireUsage } from './wireTypes.ts';
 
 /** A whole answer that was not streamed. */
@@ -23,7 +23,11 @@ export function convertOpenAIResponseToLlm(
     const name = call.function?.name;
     if (!name) return [];
     const id = call.id || placeId(context.turn ?? 0, index);
-    return [{ functionCall: { id, name, ...readCallArguments(call.function?.arguments ?? '') } }];
+    return [
+      {
+        functionCall: { id, name, ...readCallArguments(toArgumentText(call.function?.arguments)) },
+      },
+    ];
   });
   return buildResponse(readResponseHead(completion), {
     parts: [...convertAnswerTexts(message, context, true), ...calls],
@@ -44,9 +48,11 @@ export type ResponseHead = Pick<
 >;
 
 export function readResponseHead({ id, created, model }: WireCompletion): ResponseHead {
+  const createdAt = new Date(Number(created) * 1000);
   return {
     ...(id && { responseId: id }),
-    ...(created && { createTime: new Date(created * 1000).toISOString() }),
+    // Some endpoints count other units than seconds, or write a date.
+    ...(created && isValidDate(createdAt) && { createTime: createdAt.toISOString() }),
     ...(model && { modelVersion: model }),
   };
 }
@@ -150,6 +156,10 @@ const FILTERED: readonly string[] = [
   'IMAGE_PROHIBITED_CONTENT',
   'IMAGE_OTHER',
 ];
+
+function isValidDate(date: Date): boolean {
+  return !Number.isNaN(date.getTime());
+}
 
 function asText(value: unknown): string {
   return typeof value === 'string' ? value : '';

@@ -14,6 +14,7 @@ import {
   readResponseHead,
 } from './responseConversion.ts';
 import { StreamingToolCallParser } from './streamingToolCallParser.ts';
+import { toArgumentText } from './toolCallArguments.ts';
 import type { WireCompletion } from './wireTypes.ts';
 
 /** Turns the chunks of one stream into responses. Tool calls wait until they are whole. */
@@ -44,7 +45,7 @@ export class StreamedAnswer {
     const answer = choice.delta ?? choice.message ?? {};
     for (const { index, id: callId, function: call } of answer.tool_calls ?? []) {
       const { name, arguments: text } = call ?? {};
-      this.toolCalls.addChunk(index, text ?? '', callId || undefined, name || undefined);
+      this.toolCalls.addChunk(index, toArgumentText(text), callId || undefined, name || undefined);
     }
     const parts = convertAnswerTexts(answer, this.context, false);
     return parts.length > 0 ? buildResponse(this.head, { parts }) : undefined;

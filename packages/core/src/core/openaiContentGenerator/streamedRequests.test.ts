@@ -8,14 +8,17 @@ import {
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, describe, expect, test } from 'vitest';
+import { parseAndFormatApiError } from '../../utils/errors/apiErrorText.ts';
 import { isAbortError } from '../../utils/errors/errors.ts';
-import type { Part } from '../content/contentTypes.ts';
+import { classifyStreamError } from '../chat/streamFailures.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import type {
   GenerateContentRequest,
   GenerateContentResponse,
 } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
 import { getTransportCode } from '../retry/errorClassification.ts';
+import { isWorthRetrying } from '../retry/retryLoop.ts';
 import { OpenAIContentGenerator } from './openaiContentGenerator.ts';
 
 let server: ModelServer | undefined;
@@ -191,14 +194,34 @@ describe('what an endpoint refuses once is left out from then on', () => {
     ['with a status', { status: 400, error: noImages }],
     ['inside a stream', { text: '', ending: { error: noImages } }],
   ])('images, refused %s', async (_where, refusal) => {
-    const { generator, server } = await createGenerator([refusal, { text: 'a', times: 2 }], {
+    const { generator, server } = await createGenerator([refusal, { text: 'a', times: 3 }], {
       modalities: { image: true },
     });
     const contents = [{ role: 'user' as const, parts: [{ text: 'Look' }, PIXEL] }];
     for (let question = 0; question < 2; question++) await ask(generator, { contents });
+    // The first may only have been too large.
+    const other = { inlineData: { mimeType: 'image/png', data: 'BBBB' } };
+    await ask(generator, { contents: [...contents, { role: 'user', parts: [other] }] });
     const sent = server.requests.map(request => request.bodyText);
-    expect(sent.map(text => text.includes('image_url'))).toEqual([true, false, false]);
+    expect(sent.map(text => text.includes('AAAA'))).toEqual([true, false, false, false]);
     expect(sent[2]).toContain('Unsupported image file');
+    expect(sent[3]).toContain('BBBB');
+  });
+
+  test('the thoughts of earlier answers', async () => {
+    const refusal = { message: "'messages.1': property 'reasoning_content' is unsupported" };
+    const { generator, server } = await createGenerator([
+      { status: 400, error: refusal },
+      { text: 'a', times: 2 },
+    ]);
+    const contents: Content[] = [
+      { role: 'user', parts: [{ text: 'a' }] },
+      { role: 'model', parts: [{ text: 'Hm.', thought: true }, { text: 'b' }] },
+      { role: 'user', parts: [{ text: 'c' }] },
+    ];
+    for (let question = 0; question < 2; question++) await ask(generator, { contents });
+    const sent = server.requests.map(request => request.bodyText.includes('Hm.'));
+    expect(sent).toEqual([true, false, false]);
   });
 
   test('the off switch for thinking', async () => {
@@ -263,4 +286,59 @@ test('one signal serves a thousand requests', async () => {
   for (let count = 0; count < 1_000; count++) await ask(generator, { config });
   process.off('warning', note);
   expect(warnings).toEqual([]);
+});
+
+test.each([
+  [{ object: 'error', message: 'maximum context length is 4096 tokens', code: 400 }],
+  [{ detail: 'maximum context length is 4096 tokens' }],
+  [{ error: 'maximum context length is 4096 tokens' }],
+  [[{ error: { message: 'maximum context length is 4096 tokens', code: 400 } }]],
+  [
+    {
+      error: {
+        message: 'Provider returned error',
+        metadata: { raw: '{"error":{"message":"maximum context length is 4096 tokens"}}' },
+      },
+    },
+  ],
+])('the reason of a refusal is found wherever an endpoint writes it: %j', async body => {
+  const { generator } = await createGenerator([{ status: 400, body }]);
+  const error = await ask(generator).catch(error => error);
+  expect(parseAndFormatApiError(error)).toBe(
+    '[API Error: maximum context length is 4096 tokens (HTTP 400)]',
+  );
+  expect(classifyStreamError(error).kind).toBe('context_length');
+});
+
+test('an error that an endpoint sends bare into its stream is no empty answer', async () => {
+  const event = { object: 'error', message: 'out of memory', code: 500 };
+  const { generator } = await createGenerator([
+    {
+      status: 200,
+      headers: { 'content-type': 'text/event-stream' },
+      body: `data: ${JSON.stringify(event)}\n\ndata: [DONE]\n\n`,
+    },
+  ]);
+  await expect(ask(generator)).rejects.toMatchObject({ message: 'out of memory', status: 500 });
+});
+
+test('a provider that does not begin to answer in time is worth another try', async () => {
+  const { generator } = await createGenerator([{ text: 'late', hold: 'never' }], { timeout: 200 });
+  const error = await ask(generator).catch(error => error);
+  expect(error.message).toContain('did not answer within 200 ms');
+  expect(isWorthRetrying(error)).toBe(true);
+});
+
+test('arguments and dates in unusual forms spoil no answer', async () => {
+  const call = { id: 'x', function: { name: 'read', arguments: { path: 'a' } } };
+  const chunk = {
+    created: 1_797_982_898_000_000_000,
+    choices: [{ delta: { tool_calls: [call] }, finish_reason: 'tool_calls' }],
+  };
+  const headers = { 'content-type': 'text/event-stream' };
+  const { generator } = await createGenerator([
+    { status: 200, headers, body: `data: ${JSON.stringify(chunk)}\n\n` },
+  ]);
+  const { calls } = await ask(generator);
+  expect(calls).toEqual([{ id: 'x', name: 'read', args: { path: 'a' } }]);
 });

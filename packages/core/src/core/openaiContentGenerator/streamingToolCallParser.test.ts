@@ -53,6 +53,38 @@ test.each<[string, Fragment[], string[]]>([
     ['a x {"p":1}'],
   ],
   [
+    'a new id and the full name in each fragment, the first one empty',
+    [
+      [0, '', 'a', 'x'],
+      [0, '{"p":', 'b', 'x'],
+      [0, '[1,', 'c', 'x'],
+      [0, '{}]}', 'd', 'x'],
+    ],
+    ['b x {"p":[1,{}]}'],
+  ],
+  [
+    'index 0 for every call, another call of the tool begins inside the first',
+    [
+      [0, '{"p":', 'a', 'x'],
+      [0, '"a', 'a'],
+      [0, '', 'b', 'x'],
+      [0, '{}', 'b'],
+      [0, 'b"}', 'a'],
+    ],
+    ['a x {"p":"ab"}', 'b x {}'],
+  ],
+  [
+    'no ids and index 0 for two calls of one tool, the name of the second repeated at its end',
+    [
+      [0, '', undefined, 'x'],
+      [0, '{"p":1}'],
+      [0, '', undefined, 'x'],
+      [0, '{"q":2}'],
+      [0, '', undefined, 'x'],
+    ],
+    ['call_1_0 x {"p":1}', 'call_1_1 x {"q":2}'],
+  ],
+  [
     'no ids, names repeated',
     [
       [0, '{"p":', undefined, 'x'],

@@ -28,6 +28,11 @@ export class StreamingToolCallParser {
   private readonly ambiguousIndices = new Set<number>();
   /** Calls that were open at the same time under one index. */
   private readonly rivalIndices = new Set<number>();
+  /** Calls of which only the name came, beside another call of that name: both may be one. */
+  private readonly doubtfulIndices = new Set<number>();
+  private lastIndex: number | undefined;
+  /** Whether a new id begins another call, or the endpoint makes one up for each fragment. */
+  private idHabit: 'keeps' | 'changes' | undefined;
   private nextAvailableIndex = 0;
   /** Two calls were open under one index. */
   private conflictingToolCallIdentity = false;
@@ -45,6 +50,10 @@ export class StreamingToolCallParser {
       if (index === given) this.pendingIndexRemaps.delete(given);
       else this.pendingIndexRemaps.set(given, index);
     }
+    const lastName = this.toolCallMeta.get(this.lastIndex ?? -1)?.name;
+    const isRepeatedName = !id && name !== undefined && name === lastName && text.trim() === '';
+    if (isRepeatedName && !this.buffers.has(index)) this.doubtfulIndices.add(index);
+    this.lastIndex = index;
     this.append(index, text, id, name);
   }
 
@@ -56,6 +65,7 @@ export class StreamingToolCallParser {
     return [...this.buffers.keys()]
       .sort((a, b) => a - b)
       .filter(index => !this.namelessToolCallIndices.has(index))
+      .filter(index => !this.doubtfulIndices.has(index) || !this.isBlank(index))
       .map((index, place) => {
         const { id, name } = this.toolCallMeta.get(index) ?? {};
         const text = this.buffers.get(index) ?? '';
@@ -116,10 +126,13 @@ export class StreamingToolCallParser {
       this.pendingIndexRemaps,
       this.ambiguousIndices,
       this.rivalIndices,
+      this.doubtfulIndices,
     ]) {
       state.clear();
     }
     this.nextAvailableIndex = 0;
+    this.lastIndex = undefined;
+    this.idHabit = undefined;
     this.conflictingToolCallIdentity = false;
     this.invalidToolCallIndex = false;
   }
@@ -131,12 +144,18 @@ export class StreamingToolCallParser {
     name: string | undefined,
   ): number {
     const known = this.idToIndexMap.get(id);
-    if (known !== undefined) return known;
+    if (known !== undefined) {
+      this.idHabit = 'keeps';
+      return known;
+    }
     const current = given === undefined ? this.findOpenIndex() : this.resolve(given);
-    const index =
-      current !== undefined && this.isContinuation(current, text, name)
-        ? current
-        : this.startCall(given);
+    const isKnownCall = current !== undefined && this.isContinuation(current, text, name);
+    const index = isKnownCall ? current : this.startCall(given);
+    if (isKnownCall && this.toolCallMeta.get(index)?.id) this.idHabit ??= 'changes';
+    if (current !== undefined && current !== index) {
+      const isSameTool = this.toolCallMeta.get(current)?.name === name;
+      if (isSameTool && this.isBlank(current)) this.doubtfulIndices.add(current);
+    }
     this.idToIndexMap.set(id, index);
     return index;
   }
@@ -147,7 +166,8 @@ export class StreamingToolCallParser {
     const call = this.toolCallMeta.get(index) ?? {};
     if (!call.id) return !name || !call.name || name === call.name;
     if (!name) return true;
-    return name === call.name && !this.isBlank(index) && !startsObject(text);
+    if (name !== call.name || this.idHabit === 'keeps') return false;
+    return this.idHabit === 'changes' || (!this.isBlank(index) && !startsObject(text));
   }
 
   private findIndexWithoutId(
@@ -185,7 +205,7 @@ export class StreamingToolCallParser {
     if (!name) return false;
     const current = this.toolCallMeta.get(index)?.name;
     if (!current) return false;
-    if (this.isFinished(index)) return text.trim() !== '' || name !== current;
+    if (this.isFinished(index)) return true;
     return name !== current && (text.trim() === '' || startsObject(text));
   }
 

@@ -26,6 +26,12 @@ export function readCallArguments(text: string): Pick<FunctionCall, 'args' | 'ar
   return parsed.success ? { args: parsed.args } : refuseCallArguments(parsed.reason, text);
 }
 
+/** A few endpoints send the arguments themselves in place of their JSON. */
+export function toArgumentText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return value === undefined || value === null ? '' : JSON.stringify(value);
+}
+
 export function refuseCallArguments(
   reason: string,
   text: string,

@@ -112,6 +112,16 @@ export function isRequiredThinkingError(error: unknown): boolean {
   return text.includes('enable_thinking') && /(?:restricted to|must be) true\b/i.test(text);
 }
 
+/** The provider takes no thoughts back, whoever gave them. Others refuse to go without. */
+export function isThoughtsRefusal(error: unknown): boolean {
+  const text = describeRefusal(error);
+  return (
+    [400, 422].includes(getErrorStatus(error) ?? 0) &&
+    text.includes('reasoning_content') &&
+    !/missing|required|must be/i.test(text)
+  );
+}
+
 /** The provider refuses a request for the images or files in it. */
 export function isMediaRefusal(error: unknown): boolean {
   const status = getErrorStatus(error);

@@ -85,7 +85,7 @@ export interface WireAnswer {
 export interface WireCallFragment {
   index?: number;
   id?: string | null;
-  function?: { name?: string | null; arguments?: string | null } | null;
+  function?: { name?: string | null; arguments?: string | object | null } | null;
 }
 
 export interface WireUsage {

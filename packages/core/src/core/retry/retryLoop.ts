@@ -93,7 +93,7 @@ async function* waitBeforeRetry(
   if (!isWorthRetrying(error) || budget.attempts >= maxAttempts) throw error;
 
   const attempt = budget.attempts;
-  const delayMs = getRetryDelayMs({ ...DELAYS, attempt, error });
+  const delayMs = Math.round(getRetryDelayMs({ ...DELAYS, attempt, error }));
   reportRetry(error, attempt, delayMs, options);
 
   const startedAt = performance.now();

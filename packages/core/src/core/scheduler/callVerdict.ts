@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
   decideToolCall,
   judgeToolCall,
@@ -7,6 +8,7 @@ import {
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { type ToolCallRequestInfo, ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
+import type { WaitingToolCall } from './toolCallRecords.ts';
 
 export interface JudgedCall {
   verdict: ToolCallVerdict;
@@ -36,8 +38,25 @@ export async function decideCall(
   return { verdict: { kind: 'run' }, invocation: changed };
 }
 
+/** Whether a call that waits for an answer would run without one by now. */
+export async function needsNoAnswer(
+  config: Config,
+  { invocation, request }: WaitingToolCall,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const args = getRunningArguments(invocation);
+  try {
+    return (await judgeToolCall(config, invocation, request.name, args, signal)).kind === 'run';
+  } catch (error) {
+    log.warn(`A waiting call of ${request.name} can't be judged anew:`, error);
+    return false;
+  }
+}
+
 export function refuseBadArguments(error: Error, invocation: ToolInvocation): JudgedCall {
   const message = `A hook changed the arguments of this call, and they don't pass: ${error.message}`;
   const errorType = ToolErrorType.INVALID_TOOL_PARAMS;
   return { verdict: { kind: 'refuse', message, errorType }, invocation };
 }
+
+const log = createDebugLogger('TOOL_SCHEDULER');

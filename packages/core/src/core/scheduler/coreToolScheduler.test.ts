@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
+import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
@@ -127,6 +128,33 @@ describe('answers to a question', () => {
     await onConfirm('cancel');
     expect(run).toHaveBeenCalledTimes(1);
     expect(batches[0]).toMatchObject([{ status: 'success', outcome: 'proceed_once' }]);
+  });
+
+  test('an answer that allows always answers the same question of the other calls', async () => {
+    const config = createTestSession({
+      fetch: {
+        permission: 'ask',
+        details: ({ rule }) => ({
+          type: 'info',
+          title: '',
+          prompt: '',
+          permissionRules: [String(rule)],
+          onConfirm: async () => {},
+        }),
+      },
+      send: { permission: 'ask' },
+    });
+    config.permissionManager = new PermissionManager(config);
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    const calls = ['fetch', 'fetch', 'send', 'fetch'].map(name =>
+      makeRequest(name, { rule: 'fetch' }),
+    );
+    void scheduler.schedule(calls, never);
+    await (await findQuestion('fetch')).onConfirm('proceed_always_project');
+    // All that is left to ask about.
+    await (await findQuestion('send')).onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(batches[0]?.map(({ status }) => status)).toEqual(calls.map(() => 'success'));
   });
 
   test("a tool that can't do what the answer asks for still runs once, and the user is told why", async () => {

@@ -23,6 +23,7 @@ import {
   type ToolResultRecorder,
 } from './batchResults.ts';
 import { CallEntry, captureContext, type Question } from './callEntry.ts';
+import { needsNoAnswer } from './callVerdict.ts';
 import {
   isToolCallConcurrencySafe,
   partitionByConcurrencySafety,
@@ -220,6 +221,8 @@ export class CoreToolScheduler {
           onEditorOpen: this.options.onEditorOpen,
         }),
       );
+      const allowsMore = getDecisionFromOutcome(given.outcome) === 'auto_accept';
+      if (result.kind === 'run' && allowsMore) await this.releaseOthers(entry, signal);
       // The batch may have been aborted while the answer was in work.
       if (entry.call !== call) return;
       const { request, tool } = call;
@@ -249,6 +252,22 @@ export class CoreToolScheduler {
       if (entry.answer === given) entry.answer = undefined;
     }
     await this.runScheduledCalls();
+  }
+
+  /** Who allows something always has answered the other questions about it, too. */
+  private async releaseOthers(answered: CallEntry, signal: AbortSignal): Promise<void> {
+    for (const entry of this.batch?.entries ?? []) {
+      const { call } = entry;
+      const isOpen = () => entry.call === call && !entry.answer;
+      // A hook that wants the user to look is not content with a rule.
+      if (entry === answered || call.status !== 'awaiting_approval' || !isOpen()) continue;
+      if (entry.isApprovedAfterHook) continue;
+      const isFree = await entry.runInContext(() => needsNoAnswer(this.config, call, signal));
+      if (!isFree || !isOpen()) continue;
+      const { request, tool, invocation } = call;
+      this.endQuestion(entry, 'auto_accept');
+      this.change(entry, { status: 'scheduled', request, tool, invocation });
+    }
   }
 
   /** Runs what may run. Pauses while a call waits for the user, who may still change everything. */

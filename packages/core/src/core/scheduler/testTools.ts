@@ -11,6 +11,7 @@ import type {
   PermissionDecision,
   ToolCallConfirmationDetails,
   ToolCallRequestInfo,
+  ToolLocation,
   ToolResult,
 } from '../../tools/base/toolTypes.ts';
 
@@ -48,6 +49,11 @@ class TestInvocation extends BaseToolInvocation<Args> {
 
   getDescription(): string {
     return JSON.stringify(this.params);
+  }
+
+  override toolLocations(): ToolLocation[] {
+    const path = this.params['file_path'];
+    return typeof path === 'string' ? [{ path }] : [];
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {

@@ -1,3 +1,4 @@
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -64,6 +65,22 @@ test('a certificate that nobody signed is refused, but not in insecure mode', as
   for (const url of ['https://api.example.test/', `https://127.0.0.1:${server.port}/`]) {
     expect(await (await insecureFetch(url)).text()).toBe('hello');
   }
+});
+
+test('half a character does not make a request unreadable', async () => {
+  const server = await startModelServer([{ text: 'fine' }]);
+  closers.push(server.close);
+  const content = 'cut \ud83d, whole 😀, written \\ud83d';
+  const response = await buildRuntimeFetchOptions(undefined).fetch(
+    `${server.baseUrl}/chat/completions`,
+    {
+      method: 'POST',
+      headers: { authorization: 'Bearer key' },
+      body: JSON.stringify({ model: 'm', messages: [{ role: 'user', content }] }),
+    },
+  );
+  expect(await response.text()).toContain('fine');
+  expect(server.requests[0]?.lastMessage).toBe('cut \ufffd, whole 😀, written \\ud83d');
 });
 
 test('there is one pool for each proxy and way of checking, shared with tool servers', async () => {

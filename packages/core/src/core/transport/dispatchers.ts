@@ -1,6 +1,7 @@
 /** Pools of connections, one for each way into the network, kept until the process ends. */
 import type { RequestInit as ClientRequestInit, Dispatcher, EnvHttpProxyAgent } from 'undici';
 import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
+import { replaceHalfCharacters } from './halfCharacters.ts';
 
 export type RuntimeFetch = typeof globalThis.fetch;
 
@@ -10,7 +11,13 @@ export type RuntimeFetch = typeof globalThis.fetch;
  * stream guards have their own.
  */
 export function buildRuntimeFetchOptions(proxyUrl: string | undefined): { fetch: RuntimeFetch } {
-  return { fetch: createDispatcherFetch(() => getModelDispatcher(proxyUrl)) };
+  const fetch = createDispatcherFetch(() => getModelDispatcher(proxyUrl));
+  return {
+    fetch: (target, init) =>
+      typeof init?.body === 'string'
+        ? fetch(target, { ...init, body: replaceHalfCharacters(init.body) })
+        : fetch(target, init),
+  };
 }
 
 /** The HTTP client is loaded with the first request. */

@@ -1,3 +1,5 @@
+import { setMaxListeners } from 'node:events';
+
 /**
  * An abort controller of one request below the caller's signal. That signal may live for hours and
  * serve thousands of requests, so its listener has to go when the request is over.
@@ -9,8 +11,14 @@ export class LinkedAbort {
 
   constructor(parent: AbortSignal | undefined) {
     this.parent = parent;
-    if (parent?.aborted) this.onParentAbort();
-    else parent?.addEventListener('abort', this.onParentAbort, { once: true });
+    if (!parent) return;
+    if (parent.aborted) {
+      this.onParentAbort();
+      return;
+    }
+    // A model may call dozens of tools at once; the platform would warn of a leak on the terminal.
+    setMaxListeners(0, parent);
+    parent.addEventListener('abort', this.onParentAbort, { once: true });
   }
 
   get signal(): AbortSignal {

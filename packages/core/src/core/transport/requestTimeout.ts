@@ -8,3 +8,15 @@ export function resolveRequestTimeout(configured: number | undefined): number {
 }
 
 const DEFAULT_TIMEOUT_MS = 600_000;
+
+/** Nothing of an answer came in time. Another connection may reach a server that works. */
+export class RequestTimeoutError extends Error {
+  override name = 'RequestTimeoutError';
+  readonly code = 'ETIMEDOUT';
+
+  constructor(timeoutMs: number) {
+    super(
+      `The provider did not answer within ${timeoutMs} ms. Increase generationConfig.timeout of the model to wait longer.`,
+    );
+  }
+}

@@ -10,6 +10,7 @@ import { StreamGuard, type StreamLimits } from '../contentGenerator/streamGuards
 import { findErrorDetails, ProviderError } from '../openaiContentGenerator/providerError.ts';
 import type { RuntimeFetch } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
+import { RequestTimeoutError } from '../transport/requestTimeout.ts';
 import { readServerSentEvents } from '../transport/sseReader.ts';
 
 export interface VururiClientOptions {
@@ -115,9 +116,7 @@ export class VururiClient {
       if (!response.ok) throw new VururiApiError(response, await response.text());
       return response;
     } catch (error) {
-      if (!isLate) throw error;
-      const message = `The provider did not answer within ${timeoutMs} ms.`;
-      throw Object.assign(new Error(message, { cause: error }), { code: 'ETIMEDOUT' });
+      throw isLate ? new RequestTimeoutError(timeoutMs) : error;
     } finally {
       clearTimeout(timer);
     }

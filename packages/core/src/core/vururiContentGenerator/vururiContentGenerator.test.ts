@@ -95,6 +95,20 @@ test('records travel as they are, but for names and recordings of tools', async 
   expect(second?.bodyText).toContain('{"inlineData":{"mimeType":"audio/wav","data":"AAAA"}}');
 });
 
+test('a call that could not be run does not spoil the requests after it', async () => {
+  const generator = await connect([{ text: 'Fine.' }]);
+  const argsError = { reason: 'MALFORMED_JSON', text: '{"a' };
+  const functionCall = { id: 'x', name: 'read', args: {}, argsError, wasOutputTruncated: true };
+  const functionResponse = { id: 'x', name: 'read', response: { error: 'not run' } };
+  const contents: Content[] = [
+    { role: 'user', parts: [{ text: 'hi' }] },
+    { role: 'model', parts: [{ functionCall }] },
+    { role: 'user', parts: [{ functionResponse }] },
+  ];
+  const { candidates } = await generator.generateContent({ model: 'm', contents });
+  expect(candidates?.[0]?.content?.parts).toEqual([{ text: 'Fine.' }]);
+});
+
 test('a refusal keeps its status and its headers, and texts are embedded one by one', async () => {
   const generator = await connect([
     { status: 429, headers: { 'retry-after': '7' }, error: { message: 'Too fast' } },

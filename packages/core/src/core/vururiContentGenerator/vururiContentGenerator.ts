@@ -5,7 +5,7 @@ import {
   reportLlmRequest,
   reportLlmResponse,
 } from '../../telemetry/genAi/reporters.ts';
-import type { Content, FileData, InlineData, Part } from '../content/contentTypes.ts';
+import type { Content, FileData, FunctionCall, InlineData, Part } from '../content/contentTypes.ts';
 import type {
   ContentGenerator,
   EmbedContentRequest,
@@ -166,18 +166,19 @@ export function observeLlmStream(
   };
 }
 
-/** The API takes no display names of media. */
+/** The API takes no display names of media, and nothing that the engine has noted about a call. */
 export function stripContentFields(content: Content): Content {
   return content.parts ? { ...content, parts: content.parts.map(stripPartFields) } : content;
 }
 
 export function stripPartFields(part: Part): Part {
-  const { inlineData, fileData, functionResponse } = part;
+  const { inlineData, fileData, functionCall, functionResponse } = part;
   const nested = functionResponse?.parts;
   return {
     ...part,
     ...(inlineData && { inlineData: withoutDisplayName(inlineData) }),
     ...(fileData && { fileData: withoutDisplayName(fileData) }),
+    ...(functionCall && { functionCall: withoutNotes(functionCall) }),
     ...(nested && {
       functionResponse: {
         ...functionResponse,
@@ -185,6 +186,11 @@ export function stripPartFields(part: Part): Part {
       },
     }),
   };
+}
+
+function withoutNotes(call: FunctionCall): FunctionCall {
+  const { argsError: _error, wasOutputTruncated: _isTruncated, ...rest } = call;
+  return rest;
 }
 
 function withoutDisplayName<Media extends InlineData | FileData>(

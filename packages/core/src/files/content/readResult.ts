@@ -4,6 +4,7 @@ import type { FileHandle } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
 import type { PartUnion } from '../../core/content/contentTypes.ts';
 import type { ToolErrorType } from '../../tools/base/toolTypes.ts';
+import type { SeenLines } from '../fileReadCache.ts';
 import type { NormalizedRegion } from './imageView.ts';
 
 export interface ReadForModelOptions {
@@ -38,6 +39,8 @@ export interface FileReadResult {
   errorType?: ToolErrorType;
   /** The model doesn't see all there is. */
   isTruncated?: boolean;
+  /** What it does see of a text that is truncated. */
+  seenLines?: SeenLines;
   pdfVisionBridgeCandidate?: PdfVisionBridgeCandidate;
 }
 

@@ -93,6 +93,10 @@ test.skipIf(process.getuid?.() === 0)(
     chmodSync(file, 0o644);
     chmodSync(folder, 0o555);
     await files.writeTextFile({ path: file, content: 'new' });
+    const other = path.join(folder, 'other');
+    await expect(files.writeTextFile({ path: other, content: 'new' })).rejects.toThrow(
+      `'${other}'`,
+    );
     chmodSync(folder, 0o755);
     expect(readFileSync(file, 'utf8')).toBe('new');
   },

@@ -1,5 +1,6 @@
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
+import type { LineRange } from '../fileReadCache.ts';
 import { TextScanBudgetExceededError } from './largeTextReader.ts';
 import {
   type FileReadResult,
@@ -48,13 +49,18 @@ export async function readTextForModel(
       ? lines
       : lines.map((line, index) => cutLine(line, isCut, first + index, options.byteOffset));
   const text = shown.join('\n');
+  const isSeen = (line: string, index: number) => !isCut && line === lines[index];
+  const seen = shown.flatMap((line, index): LineRange[] =>
+    isSeen(line, index) ? [[first + index, first + index + 1]] : [],
+  );
+  const seenLines = total === undefined || options.byteOffset ? undefined : { total, ranges: seen };
   const isWhole = first === 0 && lines.length === total && !isCut && !options.byteOffset;
   if (isWhole) {
     const hasCutLine = shown.some((line, index) => line !== lines[index]);
     return {
       llmContent: endsWithLineFeed ? `${text}\n` : text,
       returnDisplay: `Read ${total === 1 ? '1 line' : `${total} lines`}`,
-      ...(hasCutLine && { isTruncated: true }),
+      ...(hasCutLine && { isTruncated: true, seenLines }),
     };
   }
   const next = first + lines.length;
@@ -71,6 +77,7 @@ export async function readTextForModel(
     llmContent: `[${remarks.filter(Boolean).join(' ')}]\n${text}`,
     returnDisplay: `Read ${range.replace(/^L/, 'l')}`,
     isTruncated: true,
+    seenLines,
   };
 }
 

@@ -131,8 +131,10 @@ export function truncateUtf8(
 /** From its first byte, wherever others have read in it. */
 export async function readWholeHandle(handle: FileHandle, signal?: AbortSignal): Promise<Buffer> {
   const { size } = await handle.stat();
+  // What the system makes up, as in /proc, says that it is empty.
+  const end = size || TEXT_RANGE_FAST_PATH_MAX_SIZE;
   const chunks: Buffer[] = [];
-  for await (const chunk of chunksFromHandle(handle, 0, size, signal)) {
+  for await (const chunk of chunksFromHandle(handle, 0, end, signal)) {
     chunks.push(Buffer.from(chunk));
   }
   return Buffer.concat(chunks);

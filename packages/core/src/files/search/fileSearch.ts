@@ -23,6 +23,8 @@ export interface FileSearchOptions {
   customIgnoreFiles?: readonly string[];
   ignoreDirs?: readonly string[];
   maxDepth?: number;
+  /** Called when there are other files than at the last search. */
+  onListChanged?: () => void;
 }
 
 export interface SearchOptions {
@@ -141,6 +143,7 @@ export class FileSearch {
     // The old matcher first answers what it was asked.
     await this.running;
     this.useIndex(index);
+    this.options.onListChanged?.();
   }
 
   private useIndex(index: FileIndex): FileIndex {

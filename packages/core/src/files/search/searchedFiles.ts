@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { FileDiscoveryService, type FileFilteringOptions } from '../fileDiscoveryService.ts';
 import type { IsIgnored } from '../ignoreRules.ts';
+import { findGitRoot } from './gitListings.ts';
 
 /** One place to look in. It is plain data, so that a worker can be told. */
 export interface SearchedPlace extends Required<FileFilteringOptions> {
@@ -66,8 +67,10 @@ export function createIgnoreCheck(
 
 /** Whoever names an ignored folder, such as a library's, wants to see what is in it. */
 export function isIgnoredByGit({ path: target, isFolder, ignoreRoot }: SearchedPlace): boolean {
-  if (ignoreRoot === undefined) return false;
-  const service = new FileDiscoveryService(ignoreRoot);
+  // Outside of the workspace only the rules of a repository reach further than their own folder.
+  const root = ignoreRoot ?? findGitRoot(path.dirname(target));
+  if (root === undefined) return false;
+  const service = new FileDiscoveryService(root);
   const file = isFolder ? target + path.sep : target;
   return service.shouldIgnoreFile(file, { respectTarnIgnore: false });
 }

@@ -100,7 +100,7 @@ test('whatever shows a file unasked is known', () => {
   const others =
     '[ arch awk basename cd command date df dirname echo egrep false fgrep find git grep groups id jq ' +
     'kill killall nproc pkill sleep uptime ' +
-    'printf ps pwd readlink realpath rg sed seq test tr true uname which whoami';
+    'printf ps pwd readlink realpath rg sed seq test tr true uname which whoami xargs';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

@@ -6,7 +6,7 @@ import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { isNodeError } from '../../utils/errors/errors.ts';
-import { renameWithRetry } from '../../utils/files/atomicWrite.ts';
+import { isIrreplaceable, keepOwner, renameWithRetry } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import type { FileBackup } from './snapshots.ts';
 
@@ -38,7 +38,7 @@ export async function createBackup(
   const backupFileName = getBackupFileName(file, version);
   const backup = resolveBackupPath(backupFileName, sessionId);
   const status = await statIfPresent(file);
-  const isCopied = status !== undefined && (await safeCopyFile(file, backup, status.mode, 0o700));
+  const isCopied = status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
   return { backupFileName: isCopied ? backupFileName : null, version, backupTime: new Date() };
 }
 
@@ -54,9 +54,24 @@ export async function restoreBackup(
     log.error(`FileHistory: Backup file not found: ${backup}`);
     return false;
   }
-  if (await safeCopyFile(backup, file, status.mode)) return true;
+  if (await copyInPlaceOf(backup, file, status)) return true;
   log.error(`FileHistory: Backup file disappeared during restore: ${backup}`);
   return false;
+}
+
+/** What the agent could only write into, in a folder that takes no new files, goes back so, too. */
+async function copyInPlaceOf(backup: string, file: string, status: Stats): Promise<boolean> {
+  try {
+    return await safeCopyFile(backup, file, status);
+  } catch (error) {
+    const isThere = await lstat(file).then(
+      it => it.isFile(),
+      () => false,
+    );
+    if (!isIrreplaceable(error) || !isThere) throw error;
+    await copyFile(backup, file);
+    return true;
+  }
 }
 
 /** Whether the file is another one than its backup. Any doubt means that it is. */
@@ -86,21 +101,31 @@ export async function checkOriginFileChanged(
 async function safeCopyFile(
   source: string,
   target: string,
-  mode: number,
+  status: Stats,
   folderMode?: number,
 ): Promise<boolean> {
   await mkdir(path.dirname(target), { recursive: true, mode: folderMode });
   const temporary = path.join(path.dirname(target), `.tarn-${randomBytes(8).toString('hex')}.tmp`);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await keepOwnerOfCopy(temporary, status);
     // Shared storage of phones and some network mounts have no permission bits.
-    await chmod(temporary, mode & PERMISSIONS).catch(() => {});
+    await chmod(temporary, status.mode & PERMISSIONS).catch(() => {});
     await renameWithRetry(temporary, target, RENAME_RETRIES, RENAME_DELAY_MS);
     return true;
   } catch (error) {
     await rm(temporary, { force: true });
     if (isMissing(error) && !(await statIfPresent(source))) return false;
     throw error;
+  }
+}
+
+async function keepOwnerOfCopy(copy: string, status: Stats): Promise<void> {
+  const file = await open(copy, 'r');
+  try {
+    await keepOwner(file, status);
+  } finally {
+    await file.close();
   }
 }
 

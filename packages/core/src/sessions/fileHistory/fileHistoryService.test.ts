@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -74,6 +75,34 @@ test('every prompt can be undone, also for files that later ones were the first 
   await expect(history.rewind('p2')).rejects.toThrow('The selected snapshot was not found');
 });
 
+test.runIf(process.getuid?.() === 0)('files go back to their owner too', async () => {
+  for (const name of ['changed.txt', 'removed.txt']) {
+    write(name, 'zero');
+    chownSync(at(name), 1234, 1234);
+  }
+  await history.makeSnapshot('p1');
+  await change('changed.txt', 'one');
+  await history.trackEdit(at('removed.txt'));
+  rmSync(at('removed.txt'));
+  await history.rewind('p1');
+  for (const name of ['changed.txt', 'removed.txt']) expect(statSync(at(name)).uid).toBe(1234);
+});
+
+// Nothing is protected from root.
+test.skipIf(process.getuid?.() === 0)(
+  'a folder that takes no new files is no obstacle',
+  async () => {
+    write('sub/a.txt', 'zero');
+    chmodSync(at('sub'), 0o555);
+    await history.makeSnapshot('p1');
+    await change('sub/a.txt', 'one');
+    const result = await history.rewind('p1');
+    chmodSync(at('sub'), 0o755);
+    expect(result).toEqual({ filesChanged: [at('sub/a.txt')], filesFailed: [] });
+    expect(read('sub/a.txt')).toBe('zero');
+  },
+);
+
 test('a later process takes back what an earlier one recorded', async () => {
   write('a.txt', 'zero');
   await history.makeSnapshot('p1');
@@ -145,6 +174,18 @@ test('files that differ only in bytes which are no text are different', async ()
   writeFileSync(at('a.bin'), Buffer.from([0x61, 0xfe]));
   await history.rewind('p1');
   expect(readFileSync(at('a.bin'))).toEqual(Buffer.from([0x61, 0xff]));
+});
+
+test('a file that is changed under two names goes back to its first state', async () => {
+  write('packages/one/a.txt', 'zero');
+  mkdirSync(at('libraries'));
+  symlinkSync(at('packages/one'), at('libraries/one'));
+  await history.makeSnapshot('p1');
+  await change('packages/one/a.txt', 'one');
+  await change('libraries/one/a.txt', 'two');
+  const { filesChanged } = await history.rewind('p1');
+  expect(filesChanged).toEqual([at('packages/one/a.txt')]);
+  expect(read('packages/one/a.txt')).toBe('zero');
 });
 
 test('a link keeps leading to its file, and one that appeared later is not followed', async () => {

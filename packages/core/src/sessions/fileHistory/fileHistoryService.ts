@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { resolveSymlinkChain } from '../../utils/paths/symlinks.ts';
+import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
 import {
   checkOriginFileChanged,
   createBackup,
@@ -143,8 +143,7 @@ export class FileHistoryService {
         return;
       }
       try {
-        // Writing through a link changes its target, so that is the file to keep.
-        const file = await resolveSymlinkChain(expandFilePath(filePath, this.workingDirectory));
+        const file = await this.findRealFile(filePath);
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
         if (isGood(snapshot.trackedFileBackups.get(trackingPath))) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
@@ -253,6 +252,15 @@ export class FileHistoryService {
       }
     }
     return state;
+  }
+
+  /** Writing through a link changes its target, and one file may be reached in several ways. */
+  private async findRealFile(filePath: string): Promise<string> {
+    const [file, folder] = await Promise.all([
+      realpathNearestExistingAsync(expandFilePath(filePath, this.workingDirectory)),
+      realpathNearestExistingAsync(this.workingDirectory),
+    ]);
+    return expandFilePath(maybeShortenFilePath(file, folder), this.workingDirectory);
   }
 
   private async differs(file: string, { backupFileName }: FileBackup): Promise<boolean> {

@@ -37,6 +37,11 @@ export class SessionApiHistoryAccumulator {
     } else this.history.push(copy);
   }
 
+  /** Entries so far. */
+  get length(): number {
+    return this.history.length;
+  }
+
   finish(): Content[] {
     if (!this.stripThoughts) return this.history;
     return this.history.flatMap(content => stripThoughtsFromContent(content) ?? []);

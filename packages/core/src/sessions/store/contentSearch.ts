@@ -1,14 +1,14 @@
 // Looks for a text in what user and model have said to each other, as a reader of the conversation
 // sees it.
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { parseLineTolerant, readNonBlankLines } from '../../utils/files/jsonl.ts';
+import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
+import { parseSegment } from '../reader/transcriptIndex.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { validateTranscriptRecord } from '../replay/transcriptChain.ts';
 import { projectUserTranscriptForDisplay } from '../replay/userDisplay.ts';
 import { joinTextParts } from './sessionLabels.ts';
 import { describeTranscript, listTranscriptsByTime, type SessionListItem } from './sessionList.ts';
 import { isMissing, MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
 import type { ProjectStore } from './sessionPaths.ts';
+import { readByteLinesSync, readRecordType } from './transcriptEnds.ts';
 
 export interface ContentSearchOptions {
   /** Enough is found with so many sessions. */
@@ -31,12 +31,20 @@ export async function searchSessionContent(
   const wanted = normalizeSigma(collapse(query).toLowerCase());
   const found: ContentMatch[] = [];
   if (!wanted) return found;
+  const scheduler = new CooperativeReadScheduler();
   const files = await listTranscriptsByTime(store, 'active');
   for (const file of files.slice(0, MAX_FILES_TO_PROCESS)) {
     if (found.length >= maxResults) break;
-    const snippet = await findInTranscript(file.path, wanted, signal);
-    const session = snippet === undefined ? undefined : await describeTranscript(store, file);
-    if (session && snippet !== undefined) found.push({ session, snippet });
+    try {
+      const snippet = await findInTranscript(file.path, wanted, scheduler, signal);
+      const session = snippet === undefined ? undefined : await describeTranscript(store, file);
+      if (session && snippet !== undefined) found.push({ session, snippet });
+    } catch (error) {
+      signal?.throwIfAborted();
+      // The others can still be searched.
+      if (!isMissing(error))
+        store.warn(`The session ${file.sessionId} can't be searched: ${error}`);
+    }
   }
   return found;
 }
@@ -44,36 +52,25 @@ export async function searchSessionContent(
 async function findInTranscript(
   path: string,
   wanted: string,
+  scheduler: CooperativeReadScheduler,
   signal: AbortSignal | undefined,
 ): Promise<string | undefined> {
-  let unpaused = 0;
-  try {
-    for await (const line of readNonBlankLines(path, signal)) {
-      unpaused += line.length;
-      if (unpaused > PAUSE_AFTER_CHARACTERS) {
-        unpaused = 0;
-        await nextTurn();
-      }
-      if (!maySpeak(line)) continue;
-      for (const record of parseLineTolerant(line, path)) {
-        if (!validateTranscriptRecord(record)) continue;
-        const text = collapse(extractRecordSearchText(record));
-        const index = indexOfCaseInsensitive(text, wanted);
-        if (index >= 0) return buildSearchSnippet(text, wanted, index);
-      }
-    }
-  } catch (error) {
+  for (const line of readByteLinesSync(path)) {
+    await scheduler.afterUnit(line.length);
     signal?.throwIfAborted();
-    if (!isMissing(error)) throw error;
+    if (!maySpeak(line)) continue;
+    for (const record of parseSegment(line, path)) {
+      const text = collapse(extractRecordSearchText(record));
+      const index = indexOfCaseInsensitive(text, wanted);
+      if (index >= 0) return buildSearchSnippet(text, wanted, index);
+    }
   }
   return undefined;
 }
 
-const PAUSE_AFTER_CHARACTERS = 4 * 1024 * 1024;
-
-/** The longest lines are results of tools. Their type stands near the start, before any free text. */
-function maySpeak(line: string): boolean {
-  const type = /"type":"(\w+)"/.exec(line.slice(0, 400))?.[1];
+/** The longest lines are results of tools. */
+function maySpeak(line: Buffer): boolean {
+  const type = readRecordType(line);
   return type === undefined || type === 'user' || type === 'assistant';
 }
 

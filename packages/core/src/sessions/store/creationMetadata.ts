@@ -3,10 +3,11 @@ import { readLines, readLinesWithIntegrity } from '../../utils/files/jsonl.ts';
 import { readText } from '../records/payloadMembers.ts';
 import type { RecordSubtype } from '../records/recordKinds.ts';
 import { sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
-import { HEAD_LIMIT, MAX_PROMPT_SCAN_LINES } from './sessionLabels.ts';
+import { MAX_PROMPT_SCAN_LINES } from './sessionLabels.ts';
 import { isMissing } from './sessionLocation.ts';
 import { type ArchiveState, getSessionFilePath, type ProjectStore } from './sessionPaths.ts';
-import { extractLastJsonStringFields, LITE_READ_BUFFER_BYTES, readTailSync } from './titleTail.ts';
+import { extractLastJsonStringFields, LITE_READ_BUFFER_BYTES } from './titleTail.ts';
+import { findInLastLines, MAX_HEAD_BYTES } from './transcriptEnds.ts';
 
 /** Who made a session, and for which other one. */
 export interface CreationMetadata {
@@ -50,10 +51,9 @@ async function readBeginning(
   path: string,
   requireCompleteLines: boolean,
 ): Promise<{ records: object[]; complete: boolean }> {
-  if (requireCompleteLines) {
-    return readLinesWithIntegrity(path, MAX_PROMPT_SCAN_LINES, HEAD_LIMIT);
-  }
-  return { records: await readLines(path, MAX_PROMPT_SCAN_LINES, HEAD_LIMIT), complete: true };
+  const limit = { maxLength: MAX_HEAD_BYTES };
+  if (requireCompleteLines) return readLinesWithIntegrity(path, MAX_PROMPT_SCAN_LINES, limit);
+  return { records: await readLines(path, MAX_PROMPT_SCAN_LINES, limit), complete: true };
 }
 
 /** Writers repeat the source at the end, where it is found when it came late. */
@@ -81,13 +81,11 @@ function extractCreationMetadataFromRecords(records: readonly unknown[]): Creati
 }
 
 function readSessionSourceFromTail(path: string, buffer: Buffer): CreationMetadata {
-  const { sourceType, sourceId } = extractLastJsonStringFields(
-    readTailSync(path, buffer),
-    'sourceType',
-    ['sourceId'],
-    '"subtype":"session_source"',
-  );
-  return sourceType === undefined ? {} : dropAbsent({ sourceType, sourceId });
+  const found = findInLastLines(path, buffer, '"subtype":"session_source"', line => {
+    const { sourceType, sourceId } = extractLastJsonStringFields(line, 'sourceType', ['sourceId']);
+    return sourceType === undefined ? undefined : dropAbsent({ sourceType, sourceId });
+  });
+  return found ?? {};
 }
 
 function dropAbsent(

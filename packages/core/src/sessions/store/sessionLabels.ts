@@ -1,12 +1,8 @@
 // How a session is called in pickers and lists. As little as possible is read for it: the first
 // records of a transcript, and its last bytes.
 import { join } from 'node:path';
-import {
-  type JsonlRecord,
-  parseLineTolerant,
-  readLines,
-  readNonBlankLines,
-} from '../../utils/files/jsonl.ts';
+import { parseLineTolerant, readNonBlankLines } from '../../utils/files/jsonl.ts';
+import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import { readMember, readText } from '../records/payloadMembers.ts';
 import { validateTranscriptRecord } from '../replay/transcriptChain.ts';
@@ -19,15 +15,12 @@ import {
   extractLastJsonStringField,
   LITE_READ_BUFFER_BYTES,
   readSessionTitleInfoFromFileSync,
-  readTailSync,
   type SessionTitleInfo,
 } from './titleTail.ts';
+import { findInLastLines, readTranscriptHead } from './transcriptEnds.ts';
 
 /** The first prompt is looked for in this many records. */
 export const MAX_PROMPT_SCAN_LINES = 50;
-
-/** Long tool results may fill the first records. Whoever still has no prompt by then has none. */
-export const HEAD_LIMIT = { maxLength: 1024 * 1024 };
 
 /** Text for a list, or an empty one. */
 export function extractFirstPromptFromRecords(records: readonly unknown[]): string {
@@ -86,9 +79,13 @@ export function readSessionGoalObjectiveFromFile(
   path: string,
   tailBuffer: Buffer,
 ): string | undefined {
-  const lines = readTailSync(path, tailBuffer).split('\n');
-  const newest = lines.findLast(line => line.includes('"subtype":"goal_state"'));
-  return toObjective(newest && extractLastJsonStringField(newest, 'objective'));
+  const objective = findInLastLines(
+    path,
+    tailBuffer,
+    '"subtype":"goal_state"',
+    line => extractLastJsonStringField(line, 'objective') ?? '',
+  );
+  return toObjective(objective);
 }
 
 function toObjective(text: string | undefined): string | undefined {
@@ -119,11 +116,7 @@ export async function readSessionDisplayNameFromFile(
   titleInfo: SessionTitleInfo = readSessionTitleInfoFromFileSync(path),
 ): Promise<string | undefined> {
   const { title } = titleInfo;
-  const records: JsonlRecord[] = await readLines(
-    path,
-    title ? 1 : MAX_PROMPT_SCAN_LINES,
-    HEAD_LIMIT,
-  );
+  const { records } = readTranscriptHead(path, title ? 1 : MAX_PROMPT_SCAN_LINES);
   const head = toSessionHead(records[0]);
   if (!head || !(await sessionBelongsToProject(store.storage, head))) return undefined;
   return title || extractFirstPromptFromRecords(records) || undefined;
@@ -151,7 +144,9 @@ export async function findSessionTitlesByPrefixInState(
   const matches = (name: string) => normalizeName(name).startsWith(normalizedPrefix);
   const found: string[] = [];
   const folder = getChatsDirForState(store.storage, state);
+  const scheduler = new CooperativeReadScheduler();
   for (const fileName of (await listTranscriptNames(store, state)).slice(0, MAX_FILES_TO_PROCESS)) {
+    await scheduler.afterUnit(0);
     const path = join(folder, fileName);
     const titleInfo = readSessionTitleInfoFromFileSync(path, buffer);
     if (titleInfo.title && !matches(titleInfo.title)) continue;

@@ -1,13 +1,12 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type JsonlRecord, readLines } from '../../utils/files/jsonl.ts';
+import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import { readText } from '../records/payloadMembers.ts';
 import type { TitleSource } from '../records/recordKinds.ts';
 import { type CreationMetadata, extractCreationMetadataFromFile } from './creationMetadata.ts';
 import {
   extractFirstPromptFromRecords,
-  HEAD_LIMIT,
   MAX_PROMPT_SCAN_LINES,
   normalizeName,
   readSessionDisplayNameFromFile,
@@ -23,6 +22,7 @@ import {
   type ProjectStore,
 } from './sessionPaths.ts';
 import { LITE_READ_BUFFER_BYTES, readSessionTitleInfoFromFileSync } from './titleTail.ts';
+import { readTranscriptHead, type TranscriptHead } from './transcriptEnds.ts';
 
 export interface SessionListItem extends CreationMetadata {
   sessionId: string;
@@ -65,8 +65,10 @@ export async function listSessions(
   const files = await listTranscriptsByTime(store, archiveState);
   const items: SessionListItem[] = [];
   const tailBuffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES);
+  const scheduler = new CooperativeReadScheduler();
   for (const file of files) {
     if (file.mtime >= cursor) continue;
+    await scheduler.afterUnit(0);
     const last = items.at(-1);
     // The time is the cursor, so that sessions of the same moment can't be on two pages.
     const isFull = last !== undefined && items.length >= size && file.mtime !== last.mtime;
@@ -102,14 +104,21 @@ export async function findSessionsByTitle(
   if (!wanted) return [];
   const equal: StoredTranscript[] = [];
   const similar: StoredTranscript[] = [];
+  const tailBuffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES);
+  const scheduler = new CooperativeReadScheduler();
   for (const file of await listTranscriptsByTime(store, 'active')) {
-    const name = normalizeName((await readNameIfReadable(store, file.path)) ?? '');
+    await scheduler.afterUnit(0);
+    const name = normalizeName((await readNameIfReadable(store, file.path, tailBuffer)) ?? '');
     if (name === wanted) equal.push(file);
     else if (name.includes(wanted)) similar.push(file);
   }
-  const found = equal.length > 0 ? equal : similar;
-  const items = await Promise.all(found.map(file => describeTranscript(store, file)));
-  return items.filter(item => item !== undefined);
+  const items: SessionListItem[] = [];
+  for (const file of equal.length > 0 ? equal : similar) {
+    await scheduler.afterUnit(0);
+    const item = await describeTranscript(store, file, tailBuffer);
+    if (item) items.push(item);
+  }
+  return items;
 }
 
 export interface StoredTranscript {
@@ -143,13 +152,14 @@ export async function describeTranscript(
   { sessionId, state, path, mtime }: StoredTranscript,
   tailBuffer: Buffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES),
 ): Promise<SessionListItem | undefined> {
-  let records: JsonlRecord[];
+  let transcript: TranscriptHead;
   try {
-    records = await readLines(path, MAX_PROMPT_SCAN_LINES, HEAD_LIMIT);
+    transcript = readTranscriptHead(path, MAX_PROMPT_SCAN_LINES);
   } catch (error) {
     if (!isMissing(error)) store.warn(`The session ${sessionId} can't be read: ${error}`);
     return undefined;
   }
+  const { records, isWhole } = transcript;
   const [head] = records;
   if (!(await isHeadOf(store, sessionId, head))) return undefined;
 
@@ -158,7 +168,7 @@ export async function describeTranscript(
   const gitBranch = readText(head, 'gitBranch');
   const goalObjective = resolveGoalObjective(
     path,
-    { prompt, title, records, recordsComplete: records.length < MAX_PROMPT_SCAN_LINES },
+    { prompt, title, records, recordsComplete: isWhole },
     tailBuffer,
   );
   return {
@@ -177,9 +187,14 @@ export async function describeTranscript(
   };
 }
 
-async function readNameIfReadable(store: ProjectStore, path: string): Promise<string | undefined> {
+async function readNameIfReadable(
+  store: ProjectStore,
+  path: string,
+  tailBuffer: Buffer,
+): Promise<string | undefined> {
   try {
-    return await readSessionDisplayNameFromFile(store, path);
+    const titleInfo = readSessionTitleInfoFromFileSync(path, tailBuffer);
+    return await readSessionDisplayNameFromFile(store, path, titleInfo);
   } catch {
     return undefined;
   }

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, readLines } from '../../utils/files/jsonl.ts';
+import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import { type SessionHead, sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
 import { SessionIdCaseConflictError } from './sessionErrors.ts';
 import {
@@ -14,6 +15,7 @@ import {
   isSessionFileName,
   type ProjectStore,
 } from './sessionPaths.ts';
+import { readTranscriptHead } from './transcriptEnds.ts';
 
 /** "conflict": there is a transcript of the session in both places. */
 export type SessionLocation = ArchiveState | 'conflict';
@@ -118,18 +120,19 @@ async function countSessionsInState(
   let count = 0;
   let truncated = names.length > MAX_FILES_TO_PROCESS;
   const folder = getChatsDirForState(store.storage, state);
+  const scheduler = new CooperativeReadScheduler();
   for (const name of names.slice(0, MAX_FILES_TO_PROCESS)) {
-    const head = await readHeadIfReadable(join(folder, name));
+    await scheduler.afterUnit(0);
+    const head = readHeadIfReadable(join(folder, name));
     if (!head) truncated = true;
     else if (await sessionBelongsToProject(store.storage, head)) count++;
   }
   return { count, truncated };
 }
 
-async function readHeadIfReadable(path: string): Promise<SessionHead | undefined> {
+function readHeadIfReadable(path: string): SessionHead | undefined {
   try {
-    const [record] = await readLines(path, 1);
-    return toSessionHead(record);
+    return toSessionHead(readTranscriptHead(path, 1).records[0]);
   } catch {
     return undefined;
   }

@@ -1,9 +1,8 @@
 // A session's title is found in the last bytes of its transcript, by looking for the text of its
 // record. Nothing is parsed: a list of sessions reads hundreds of files.
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
-import { isNodeError } from '../../utils/errors/errors.ts';
 import type { TitleSource } from '../records/recordKinds.ts';
+import { findInLastLines } from './transcriptEnds.ts';
 
 /** Writers repeat the title so that it never leaves this window. */
 export const LITE_READ_BUFFER_BYTES = 64 * 1024;
@@ -26,19 +25,15 @@ export function readSessionTitleInfoFromFileSync(
   path: string,
   buffer: Buffer = Buffer.allocUnsafe(LITE_READ_BUFFER_BYTES),
 ): SessionTitleInfo {
-  const fields = extractLastJsonStringFields(
-    readTailSync(path, buffer),
-    'customTitle',
-    ['titleSource'],
-    TITLE_RECORD,
-  );
-  const title = fields['customTitle'];
-  if (!title) return {};
-  const source = fields['titleSource'];
+  const found = findInLastLines(path, buffer, '"subtype":"custom_title"', line => {
+    const fields = extractLastJsonStringFields(line, 'customTitle', ['titleSource']);
+    const title = fields['customTitle'];
+    return title === undefined ? undefined : { title, source: fields['titleSource'] };
+  });
+  if (!found?.title) return {};
+  const { title, source } = found;
   return source === 'auto' || source === 'manual' ? { title, source } : { title };
 }
-
-const TITLE_RECORD = '"subtype":"custom_title"';
 
 /** The end of a file that has grown since it was that long; nothing when it hasn't. */
 export async function readLatestTailIfGrown(
@@ -131,21 +126,5 @@ function decode(text: string, { valueStart, valueEnd }: FieldMatch): string | un
     return String(JSON.parse(text.slice(valueStart - 1, valueEnd + 1)));
   } catch {
     return undefined;
-  }
-}
-
-/** The last bytes of a file as text. A file that can't be read has none. */
-export function readTailSync(path: string, buffer: Buffer): string {
-  let file: number | undefined;
-  try {
-    file = openSync(path, 'r');
-    const { size } = fstatSync(file);
-    const length = Math.min(size, buffer.length);
-    return buffer.toString('utf8', 0, readSync(file, buffer, 0, length, size - length));
-  } catch (error) {
-    if (isNodeError(error)) return '';
-    throw error;
-  } finally {
-    if (file !== undefined) closeSync(file);
   }
 }

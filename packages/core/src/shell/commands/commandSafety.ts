@@ -188,7 +188,8 @@ function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
     const start = command.start + reading.offset;
     if (start >= node.startIndex && start < node.endIndex) reading.seen.add(command);
   }
-  const inner = node.text.slice(2, -2);
+  // Without a blank it is a command of that name: `[[a > f ]]` writes.
+  const [, inner = '`'] = /^\[\[[ \t](.*)[ \t]\]\]$/s.exec(node.text) ?? [];
   const isPlain = !/[`[\]();\\\n]/.test(inner) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node));
 }

@@ -31,7 +31,8 @@ export type ArgumentRule =
   | 'sort'
   | 'test'
   | 'tree'
-  | 'uniq';
+  | 'uniq'
+  | 'xargs';
 
 const COMMON_GREP: ReadingCommand = {
   short: 'EFGPabcHhIiLlnoqRrsTUuVvwxyZzA:B:C:D:d:e:f:m:',
@@ -273,6 +274,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
     which: { short: 'as', long: 'all', isHarmless: true },
     whoami: PLAIN,
+    xargs: { rule: 'xargs' },
     // Has option words of its own, see below.
     xxd: {},
   }),

@@ -66,7 +66,12 @@ test.each([
   ['tail -f log &', 'tail -f log', 'tail -f log', true],
   ['make && make test', 'make && make test', 'make && make test', false],
   ["bash -c 'tail -f log &'", 'tail -f log', "bash -c 'tail -f log'", true],
-  ["A=1 bash -c 'tail log' &", 'A=1 tail log', "A=1 bash -c 'tail log'", true],
+  ["A=1 bash -c 'tail log' &", "A=1 bash -c 'tail log'", "A=1 bash -c 'tail log'", true],
+  // The second command is waiting for the first to be in the background.
+  ["bash -c 'a &' && b", "bash -c 'a &' && b", "bash -c 'a &' && b", false],
+  ["bash -c 'a &' && b &", "bash -c 'a &' && b", "bash -c 'a &' && b", true],
+  // In `ls # ; touch x` nothing would be touched.
+  ["bash -c 'ls #' ; touch x", "bash -c 'ls #' ; touch x", "bash -c 'ls #' ; touch x", false],
   // What can't be opened for certain is judged as it stands.
   ["bash --rcfile e -ic 'ls'", "bash --rcfile e -ic 'ls'", "bash --rcfile e -ic 'ls'", false],
   ['bash -c "ls \\`x\\`"', 'ls `x`', 'bash -c "ls \\`x\\`"', false],

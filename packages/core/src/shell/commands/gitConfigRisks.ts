@@ -14,7 +14,12 @@ export function localGitConfigMakesCommandUnsafe(
   return commands.some(({ words }) => {
     const [program = '', ...args] = words.map(word => readShellWord(word).value);
     const name = basename(program);
-    if (name === 'cd' || name === 'pushd') directories.push(followChange(directories.at(-1), args));
+    if (name === 'cd' || name === 'pushd') {
+      const next = followChange(directories.at(-1), args);
+      // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
+      const stays = next !== undefined && next === directories.at(-1);
+      if (!stays || args.some(word => word.includes('..'))) directories.push(next);
+    }
     if (name !== 'git') return false;
 
     const subcommand = args.find(word => word !== '--no-pager') ?? '';

@@ -1,5 +1,5 @@
-import { isEnvAssignmentToken } from './commandSplitting.ts';
 import { findInnerCommand, unwrapWholeCommand } from './commandWrappers.ts';
+import { scanShellTokens } from './shellTokens.ts';
 
 export interface NormalizedMonitorCommand {
   /** The inner command, without an `&` that would end the shell at once. */
@@ -13,7 +13,11 @@ export interface NormalizedMonitorCommand {
 
 export function normalizeMonitorCommand(command: string): NormalizedMonitorCommand {
   const wrapped = findInnerCommand(command.trim());
-  const inner = stripTrailingAmp(wrapped?.inner ?? command);
+  const extra = stripTrailingAmp(wrapped?.extra ?? '');
+  // In `bash -c 'serve &' && curl …` the second command counts on the first being out of the way.
+  const isFollowed = scanShellTokens(extra.text)?.some(({ kind }) => kind === 'control');
+  const whole = wrapped?.inner ?? command;
+  const inner = isFollowed ? { text: whole.trim(), stripped: false } : stripTrailingAmp(whole);
   if (!wrapped) {
     return {
       analysisCommand: inner.text,
@@ -22,17 +26,12 @@ export function normalizeMonitorCommand(command: string): NormalizedMonitorComma
       strippedTrailingAmp: inner.stripped,
     };
   }
-  const extra = stripTrailingAmp(wrapped.extra);
-  const assignments = wrapped.wrapper.filter(isEnvAssignmentToken);
   const quoted = wrapped.quote + inner.text + wrapped.quote;
   const spawnCommand = joinWords([...wrapped.wrapper, quoted, extra.text]);
-  // A flag of the wrapper may run a file first, and quoting may hide a substitution.
-  const bareWrapper = joinWords([...wrapped.wrapper.slice(assignments.length), quoted]);
-  const certain = unwrapWholeCommand(bareWrapper);
   return {
     analysisCommand: inner.text,
-    safetyCommand:
-      certain === bareWrapper ? spawnCommand : joinWords([...assignments, certain, extra.text]),
+    // Put together with what stands around it, a comment or a half command in there would hide it.
+    safetyCommand: unwrapWholeCommand(spawnCommand),
     spawnCommand,
     strippedTrailingAmp: inner.stripped || extra.stripped,
   };

@@ -71,6 +71,8 @@ const HEREDOC_REDIRECTS: ReadonlySet<string> = new Set(['<<', '<<-']);
 
 export function evaluateRedirect(operator: string, target: string | undefined): CommandSafety {
   if (HEREDOC_REDIRECTS.has(operator)) return 'read-only';
+  // What is thrown away changes nothing.
+  if (operator.includes('>') && target === '/dev/null') return 'read-only';
   if (WRITING_REDIRECTS.has(operator)) return 'write';
   const isDuplicate = operator === '>&' || operator === '<&';
   if (target === undefined) return 'unknown';
@@ -140,7 +142,28 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   uniq: (texts, words) =>
     words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
+  xargs: (_, words) => evaluateXargs(words),
 };
+
+/** What it adds to the command may be anything, so no option of that may do harm. */
+function evaluateXargs(words: readonly ShellWord[]): CommandSafety {
+  let start = 0;
+  for (; isOption(words[start]?.value ?? ''); start++) {
+    const option = XARGS_OPTION.exec(words[start]!.value);
+    if (!option) return 'unknown';
+    const [, letter, attached] = option;
+    const value = letter && !attached ? words[++start]?.value : attached;
+    // Any other text could stand for the program itself.
+    if (letter === 'I' && value !== '{}' && value !== '%') return 'unknown';
+  }
+  const [program, ...args] = words.slice(start);
+  const name = getKnownProgramName(program?.value ?? 'echo');
+  const command = name === undefined ? undefined : READING_COMMANDS.get(name);
+  if (!name || !(command?.isHarmless || command?.takesAnyText)) return 'unknown';
+  return evaluateArguments(name, command, args);
+}
+
+const XARGS_OPTION = /^-(?:-null|-no-run-if-empty|[0rtx]*(?:([nLPsdI])(.*))?)$/s;
 
 /** For GNU's `awk` the file `/inet/tcp/0/host/80` is a connection to that host. */
 function mayBeConnection(text: string): boolean {

@@ -40,6 +40,14 @@ export function createOutputDecoder(firstBytes: Uint8Array): TextDecoder {
   }
 }
 
+/** Whether there are tabs, and nothing moves the cursor: then no terminal is needed to read it. */
+export function hasTabsInPlainLines(bytes: Buffer): boolean {
+  return bytes.includes(9) && !CURSOR_MOVEMENT.test(bytes.toString('latin1'));
+}
+
+/** Anything but line ends, tabs, colours and the deletion of what is not there yet. */
+const CURSOR_MOVEMENT = /\r(?!\n)|[\x00-\x08\x0b\x0c\x0e-\x1a\x1c-\x1f]|\x1b(?!\[[\d;:]*[mK])/;
+
 function isCutUtf8(bytes: Uint8Array): boolean {
   try {
     new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });

@@ -60,6 +60,20 @@ describe.each([
     expect(events.at(-1)).toMatchObject({ type: 'data', chunk: '😀 red', totalLines: 1 });
   });
 
+  test('keeps tabs, so that what was read is found again in the file', async () => {
+    const { result } = await run(String.raw`printf '\033[32mall:\033[m\n\tmake x\ty\n'`);
+    expect(result.output).toBe('all:\n\tmake x\ty');
+  });
+
+  test('finds the character set also when plain English comes first', async () => {
+    const text = '我们是中国人，大家好。今天上午在北京举行了新闻发布会，介绍了有关情况。';
+    const { result } = await run(
+      // The same in GBK.
+      String.raw`echo start; sleep 0.2; printf '\316\322\303\307\312\307\326\320\271\372\310\313\243\254\264\363\274\322\272\303\241\243\275\361\314\354\311\317\316\347\324\332\261\261\276\251\276\331\320\320\301\313\320\302\316\305\267\242\262\274\273\341\243\254\275\351\311\334\301\313\323\320\271\330\307\351\277\366\241\243'`,
+    );
+    expect(result.output).toBe(`start\n${text}`);
+  });
+
   test('says once that output is binary and shows none of it', async () => {
     const { events } = await run(String.raw`printf 'a\0b'; sleep 0.2; printf 'more'`);
     expect(events).toEqual([

@@ -1,8 +1,9 @@
+import { isAscii } from 'node:buffer';
 import type { TextDecoder } from 'node:util';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
   ShellExecutionHandle,
@@ -13,7 +14,7 @@ import type {
 import { LiveOutput } from './liveOutput.ts';
 import { OutputCapture } from './outputCapture.ts';
 import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
-import { createOutputDecoder, PlainTextDecoder } from './plainText.ts';
+import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
 import { activeChildProcesses, activePtys, endProcessGroup } from './runningProcesses.ts';
 import { buildShellEnvironment } from './shellEnvironment.ts';
@@ -162,10 +163,12 @@ class TerminalRun {
       this.terminal.write('\x1b[0m\r\n');
       chunk = output.subarray(output.indexOf(10) + 1);
     }
-    this.decoder ??= createOutputDecoder(chunk);
+    // Plain English fits every character set: the first other character decides.
+    if (!this.decoder && !isAscii(chunk)) this.decoder = createOutputDecoder(chunk);
+    const text = this.decoder?.decode(chunk, { stream: true }) ?? chunk.toString('latin1');
     this.pendingBytes += chunk.length;
     if (this.pendingBytes > MAX_PENDING_BYTES && !this.mustHurry) this.pty.pause();
-    this.terminal.write(this.decoder.decode(chunk, { stream: true }), () => {
+    this.terminal.write(text, () => {
       this.pendingBytes -= chunk.length;
       if (this.pendingBytes <= MAX_PENDING_BYTES / 4) this.pty.resume();
       if (!this.isPromoted) this.live.changed();
@@ -233,9 +236,15 @@ class TerminalRun {
     });
   }
 
-  /** What has left the scrollback is still there in the raw output. */
+  /**
+   * What has left the scrollback is still there in the raw output, and so are tabs. The emulator makes
+   * blanks of them, with which nobody would find the same text in the file again.
+   */
   private readText(): string {
-    if (this.hasFullScrollback() || !this.capture.isText) return this.capture.getText().trimEnd();
+    const { capture } = this;
+    if (this.hasFullScrollback() || !capture.isText || hasTabsInPlainLines(capture.getRaw())) {
+      return capture.getText().trimEnd();
+    }
     return serializeTerminalToText(this.terminal);
   }
 
@@ -275,6 +284,8 @@ class TerminalRun {
 }
 
 function onPtyError(error: unknown): void {
+  // How a terminal on Linux says that its last program has gone.
+  if (isNodeError(error) && error.code === 'EIO') return;
   log.warn(`The terminal of a command failed: ${getErrorMessage(error)}`);
 }
 

@@ -14,7 +14,6 @@ export function canCompileSedPattern(edit: SedEditInfo, content = ''): boolean {
       !hasForeignBrackets(edit) &&
       !hasForeignSyntax(pattern) &&
       !(edit.extendedRegex ? false : MISPLACED_ANCHOR.test(edit.pattern)) &&
-      !hasReplacementBackrefBeyondCaptures(pattern, groups) &&
       !hasReplacementBackrefBeyondCaptures(edit.replacement, groups) &&
       !readsTextDifferently(pattern, content)
     );
@@ -81,9 +80,10 @@ function hasForeignSyntax(pattern: string): boolean {
   for (let index = 0; index < pattern.length; index++) {
     const character = pattern[index];
     if (character === '\\') {
-      // Letters and signs that mean something else here, or nothing.
+      // Letters and signs that mean something else here, or nothing. A reference to a group that is
+      // still open is an error for `sed`, and empty here.
       if (
-        /[a-zA-Z0<>`']/.test(pattern[index + 1] ?? '') &&
+        /[a-zA-Z\d<>`']/.test(pattern[index + 1] ?? '') &&
         !/[ntwWsSbB]/.test(pattern[index + 1]!)
       ) {
         return true;
@@ -94,9 +94,10 @@ function hasForeignSyntax(pattern: string): boolean {
     } else if (
       character === '|' ||
       pattern.startsWith('(?', index) ||
-      pattern.startsWith('{,', index)
+      (character === '{' && getRegexQuantifierEnd(pattern, index) === undefined)
     ) {
-      // Of several alternatives `sed` takes the longest, the engine the first.
+      // Of several alternatives `sed` takes the longest, the engine the first. A brace that repeats
+      // nothing is an error for `sed`, and text here.
       return true;
     }
     const quantifierEnd = getRegexQuantifierEnd(pattern, index + 1);

@@ -97,6 +97,9 @@ test.each([
   ['s/[[:digit:]]/x/', 'a', false],
   ['s/(a*)*b/x/', 'a', true],
   ['s/(a+)+b/x/', 'a', true],
+  // Errors for `sed`.
+  ['s/f() {/x/', 'f() {', true],
+  ['s/(\\1a)/x/', 'a', true],
 ])('%s on %j is left to sed', (expression, text, extendedRegex) => {
   expect(canCompileSedPattern(edit(expression, extendedRegex), text)).toBe(false);
 });

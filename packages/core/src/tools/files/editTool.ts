@@ -5,7 +5,7 @@ import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { type CalculatedEdit, calculateEdit, type EditParams } from './calculateEdit.ts';
-import { createFailure, describeChange, describePath, writeChangedText } from './fileChange.ts';
+import { createFailure, describeChange, describePath } from './fileChange.ts';
 import { FileChangeInvocation } from './fileChangeInvocation.ts';
 import { reportFileOperation } from './fileReport.ts';
 import { createModifyContext } from './modifyContext.ts';
@@ -88,10 +88,10 @@ export class EditToolInvocation extends FileChangeInvocation<EditParams> {
   }
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
-    const { currentContent, newContent, meta, error } = await this.calculateEdit(signal);
+    const { error, ...edit } = await this.calculateEdit(signal);
     if (error) return createFailure(error.raw, error.type);
-    this.assertMayWrite(currentContent, signal);
-    await writeChangedText(this.config, this.filePath, newContent, meta, !currentContent);
+    await this.writeApproved(edit, 'part', signal);
+    const { currentContent, newContent } = edit;
     const operation = currentContent === null ? 'create' : 'update';
     reportFileOperation(this.config, ToolNames.EDIT, operation, this.filePath, newContent);
 

@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import type {
@@ -6,13 +7,17 @@ import type {
   PermissionDecision,
   ToolLocation,
 } from '../base/toolTypes.ts';
-import { assertStillShown, createEditConfirmation } from './fileChange.ts';
+import { assertStillShown, createEditConfirmation, writeChangedText } from './fileChange.ts';
+import { isOwnChange, noteOwnChange } from './ownChanges.ts';
 
 /** A tool's proposal for a file: the whole text before and after. */
 export interface ProposedText {
   currentContent: string | null;
   newContent: string;
 }
+
+/** The whole text would take with it what other calls have changed since it was shown. */
+type ChangeScope = 'part' | 'whole';
 
 /** A call that changes one text file, and asks before it does. */
 export abstract class FileChangeInvocation<
@@ -50,9 +55,22 @@ export abstract class FileChangeInvocation<
     return createEditConfirmation(config, question, filePath, currentContent, newContent);
   }
 
-  /** To be called right before writing. */
-  protected assertMayWrite(currentContent: string | null, signal: AbortSignal): void {
-    assertStillShown(this.filePath, this.shownText, currentContent);
+  /** Writes, unless the user was asked about another change than this. */
+  protected async writeApproved(
+    { currentContent, newContent, meta }: ProposedText & { meta?: TextFileMeta },
+    scope: ChangeScope,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { config, filePath, shownText } = this;
+    const cache = config.getFileReadCache();
+    const isOwn =
+      scope === 'part' &&
+      shownText !== undefined &&
+      isOwnChange(cache, filePath, shownText, currentContent);
+    if (!isOwn) assertStillShown(filePath, shownText, currentContent);
     signal.throwIfAborted();
+    const isWholeText = scope === 'whole' || !currentContent;
+    await writeChangedText(config, filePath, newContent, meta, isWholeText);
+    noteOwnChange(cache, filePath, currentContent, newContent);
   }
 }

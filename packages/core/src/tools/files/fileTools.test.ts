@@ -128,6 +128,24 @@ test('an approved diff is not applied to another text', async () => {
   expect(read('a.txt')).toBe('one\ntwo\nmine\nmine\n');
 });
 
+test('several changes of one file are approved together and then made one after the other', async () => {
+  write('a.txt', 'one\ntwo\nthree\n');
+  const tool = new EditTool(config);
+  const [first, second, third] = ['one', 'two', 'three'].map(old_string =>
+    tool.build({ file_path: 'a.txt', old_string, new_string: old_string.toUpperCase() }),
+  );
+  const whole = new WriteFileTool(config).build({ file_path: 'a.txt', content: 'zero\ntwo\n' });
+  if (!first || !second || !third) throw new Error('Three calls are needed.');
+  for (const call of [first, second, third, whole]) await call.getConfirmationDetails(signal);
+  await run(first);
+  await run(second);
+  expect(read('a.txt')).toBe('ONE\nTWO\nthree\n');
+  // The whole text would take back what was approved besides it.
+  expect((await attempt(() => run(whole))).message).toContain('changed since its diff');
+  write('a.txt', `${read('a.txt')}mine\n`);
+  expect((await attempt(() => run(third))).message).toContain('changed since its diff');
+});
+
 test('"always" lets all further edits through', async () => {
   write('a.txt', 'one');
   const call = new EditTool(config).build({ file_path: 'a.txt', old_string: 'o', new_string: '0' });

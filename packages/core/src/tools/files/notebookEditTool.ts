@@ -12,7 +12,6 @@ import {
   forgetRead,
   readCurrentText,
   toWorkingLines,
-  writeChangedText,
 } from './fileChange.ts';
 import { FileChangeInvocation, type ProposedText } from './fileChangeInvocation.ts';
 import { reportFileOperation } from './fileReport.ts';
@@ -187,8 +186,8 @@ export class NotebookEditInvocation extends FileChangeInvocation<NotebookEditPar
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { meta, ...edit } = await this.prepareEdit(signal);
     const { originalContent, updatedContent, editedCellId, mode } = edit;
-    this.assertMayWrite(originalContent, signal);
-    await writeChangedText(this.config, this.filePath, updatedContent, meta, false);
+    const proposal = { currentContent: originalContent, newContent: updatedContent, meta };
+    await this.writeApproved(proposal, this.modifyMetadata ? 'whole' : 'part', signal);
     const tool = ToolNames.NOTEBOOK_EDIT;
     reportFileOperation(this.config, tool, 'update', this.filePath, updatedContent);
 

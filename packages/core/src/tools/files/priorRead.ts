@@ -35,7 +35,7 @@ export async function checkPriorRead(
     case 'fresh':
       if (purpose === 'editing' || check.entry.wasReadWhole) return { ok: true };
       return refuse(
-        `Only a part of ${filePath} has been read (a line that was cut counts as a part), and writing would replace all of it. Read the whole file first, or change it in place with the edit tool.`,
+        `Only a part of ${filePath} has been read, and writing would replace all of it. Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,
       );
   }
 }

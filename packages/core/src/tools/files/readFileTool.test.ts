@@ -52,6 +52,12 @@ test('an unchanged file is not sent twice, a changed one is', async () => {
   expect((await read(whole)).llmContent).toBe('three\n');
 });
 
+test.runIf(process.platform === 'linux')('what the system says is never old', async () => {
+  for (const _ of [1, 2]) {
+    expect((await read({ file_path: '/proc/uptime' })).llmContent).toMatch(/^[\d.]+ [\d.]+$/m);
+  }
+});
+
 test('what was read decides what may be changed', async () => {
   write('one\ntwo\n');
   const file = path.join(folder, 'project', 'a.txt');
@@ -74,6 +80,20 @@ test('what was read decides what may be changed', async () => {
   expect(await check()).toEqual([stale, stale]);
   rmSync(file);
   expect(await check()).toEqual(['ok', 'ok']);
+});
+
+test('what was read piece by piece has been read whole', async () => {
+  const long = 'x'.repeat(2_500);
+  const file = path.join(folder, 'project', 'long.md');
+  writeFileSync(file, `# Title\n${long}\nend\n`.concat('line\n'.repeat(2_000)));
+  const canOverwrite = async () =>
+    (await checkPriorRead(config.getFileReadCache(), file, 'overwriting')).ok;
+  await read({ file_path: 'long.md' });
+  await read({ file_path: 'long.md', offset: 1_900 });
+  expect(await canOverwrite()).toBe(false);
+  const { llmContent } = await read({ file_path: 'long.md', offset: 1, limit: 1 });
+  expect(llmContent).toContain(long);
+  expect(await canOverwrite()).toBe(true);
 });
 
 test('only the workspace and the own folders are open, and no link leads out of them', async () => {

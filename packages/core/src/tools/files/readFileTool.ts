@@ -178,7 +178,8 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
   private async isKnownToModel(): Promise<boolean> {
     if (this.config.getFileReadCacheDisabled()) return false;
     const status = await stat(this.path, { bigint: true }).catch(() => undefined);
-    if (!status) return false;
+    // Files that the system makes up, as in /proc, look the same whatever they say: empty.
+    if (!status?.size) return false;
     const cache = this.config.getFileReadCache();
     const check = cache.check(status);
     const isKnown = check.state === 'fresh' && check.entry.wasReadWhole && check.entry.isCacheable;
@@ -192,6 +193,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     this.config.getFileReadCache().recordRead(this.path, read.stats, {
       full: !read.isTruncated,
       cacheable: isCacheableReadResult(read),
+      seenLines: read.seenLines,
     });
   }
 }
@@ -214,7 +216,7 @@ const UNCHANGED =
 
 const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook. A file must be read before it can be changed.
 
-- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. One call gives at most 2,000 lines; lines over 2,000 characters are cut. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
+- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. One call gives 2,000 lines unless you set \`limit\`; lines over 2,000 characters are cut. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
 - For a large file, name the part you need with \`offset\` and \`limit\`. Lines deep in very large logs (over 256 MB) are reached with \`byte_offset\`.
 - PDFs: up to 10 pages at once without \`pages\`, up to 20 with it.
 - Images are shown to you, large ones reduced. Use \`region\` to see a part in full detail.

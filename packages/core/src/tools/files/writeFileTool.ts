@@ -12,7 +12,6 @@ import {
   describePath,
   readCurrentText,
   toWorkingLines,
-  writeChangedText,
 } from './fileChange.ts';
 import { FileChangeInvocation, type ProposedText } from './fileChangeInvocation.ts';
 import { countLines, reportFileOperation } from './fileReport.ts';
@@ -75,13 +74,13 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
   }
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
-    const { currentContent, newContent, meta } = await this.propose(signal);
-    this.assertMayWrite(currentContent, signal);
+    const proposal = await this.propose(signal);
+    const { currentContent, newContent } = proposal;
     if (currentContent === newContent) {
       const message = `${this.filePath} already has exactly this text. Nothing was written.`;
       return { llmContent: message, returnDisplay: message };
     }
-    await writeChangedText(this.config, this.filePath, newContent, meta, true);
+    await this.writeApproved(proposal, 'whole', signal);
 
     const isNew = currentContent === null;
     const operation = isNew ? 'create' : 'update';

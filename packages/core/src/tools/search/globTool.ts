@@ -113,9 +113,9 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
     if (this.folder) await describePlace(this.config, this.folder);
-    const files: string[] = [];
-    for (const glob of this.globs) files.push(...(await this.findMatches(glob, signal)));
-    const entries = sortFileEntries(await readTimes(files, signal), Date.now(), RECENT_MS);
+    const found: string[][] = [];
+    for (const glob of this.globs) found.push(await this.findMatches(glob, signal));
+    const entries = sortFileEntries(await readTimes(found.flat(), signal), Date.now(), RECENT_MS);
     const paths = entries.map(({ fullPath }) => fullPath);
     const { readable, left } = await takeReadableFiles(this.config, paths, MAX_PATHS);
     if (readable.length === 0) {
@@ -178,7 +178,15 @@ async function readTimes(files: readonly string[], signal: AbortSignal): Promise
   return entries;
 }
 
-/** Much faster than `localeCompare`, which looks the language up for every pair. */
-const { compare } = new Intl.Collator();
+/**
+ * Much faster than `localeCompare`, which looks the language up for every pair. Its tables take some
+ * milliseconds to load, so the first search does it.
+ */
+function compare(one: string, other: string): number {
+  collator ??= new Intl.Collator();
+  return collator.compare(one, other);
+}
+
+let collator: Intl.Collator | undefined;
 const STAT_BATCH = 512;
 const RECENT_MS = 24 * 60 * 60 * 1000;

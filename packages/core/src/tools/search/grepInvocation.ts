@@ -34,6 +34,8 @@ export interface SearchOutcome {
   lines: FoundLine[];
   /** Why the search ended before it had seen everything. */
   error?: Error;
+  /** Files and folders that could not be looked into. */
+  unreadable?: readonly string[];
 }
 
 const MAX_MATCHES = 250;
@@ -115,16 +117,24 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const places = await Promise.all(targets.map(target => describePlace(this.config, target)));
     const lines: FoundLine[] = [];
     let error: Error | undefined;
+    const unreadable: string[] = [];
     for (const place of places) {
       const outcome = await this.search(place, signal);
       signal.throwIfAborted();
       for (const line of outcome.lines) lines.push(line);
       error ??= outcome.error;
+      for (const file of outcome.unreadable ?? []) unreadable.push(file);
     }
     const groups = groupByFile(lines);
     const { readable } = await takeReadableFiles(this.config, [...groups.keys()]);
     const shown = readable.map(file => groups.get(file) ?? []);
-    return shown.length > 0 ? this.describeMatches(shown, error) : this.describeNothing(error);
+    const result =
+      shown.length > 0 ? this.describeMatches(shown, error) : this.describeNothing(error);
+    if (unreadable.length === 0) return result;
+    const named = unreadable.slice(0, MAX_UNREADABLE).join(', ');
+    const left = unreadable.length - MAX_UNREADABLE;
+    const note = `[Could not be read: ${named}${left > 0 ? ` and ${left} more` : ''}]`;
+    return { ...result, llmContent: `${result.llmContent}\n\n${note}` };
   }
 
   buildIncompleteSearchMessage(location: string, filter: string, error?: unknown): string {
@@ -173,7 +183,11 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const location = `in ${this.target ?? 'the workspace'}`;
     const filter = glob ? ` (filter: "${glob}")` : '';
     if (!error) {
-      const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.`;
+      // Else the model takes it that the text is not there.
+      const advice = /\n|\\n/.test(pattern)
+        ? ' A pattern can only match within a single line.'
+        : '';
+      const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.${advice}`;
       return { llmContent, returnDisplay: 'No matches found.' };
     }
     const message = this.buildIncompleteSearchMessage(location, filter, error);
@@ -188,3 +202,4 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
 /** For its number. */
 const LINE_OVERHEAD = 10;
 const MAX_REASON_CHARS = 500;
+const MAX_UNREADABLE = 3;

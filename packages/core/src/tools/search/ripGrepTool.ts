@@ -86,7 +86,8 @@ export class GrepToolInvocation extends GrepInvocation {
     this.logRipgrepRuntimeRecovery(result);
 
     const lines = await this.dropIgnored(await readMatches(result.stdout), place, folder);
-    return { lines, error: result.error };
+    const unreadable = findUnreadablePaths(result.error, place.path);
+    return unreadable ? { lines, unreadable } : { lines, error: result.error };
   }
 
   /** A pattern for names makes ripgrep forget what is ignored. */
@@ -113,6 +114,20 @@ export class GrepToolInvocation extends GrepInvocation {
     return kept;
   }
 }
+
+/**
+ * Nothing when more than that went wrong. Many projects have a folder that belongs to somebody else,
+ * such as a database's: no search would ever be complete.
+ */
+function findUnreadablePaths(error: Error | undefined, searched: string): string[] | undefined {
+  if (!error) return undefined;
+  const lines = error.message.split('\n');
+  const paths = lines.flatMap(line => UNREADABLE.exec(line)?.[1] ?? []);
+  return paths.length === lines.length && !paths.includes(searched) ? paths : undefined;
+}
+
+/** Not permitted, gone, or denied, by the numbers of all platforms. */
+const UNREADABLE = /^rg: (.+): .+ \(os error (?:1|2|5|13)\)$/;
 
 /** There may be 100,000, and key presses must get through. */
 const LINES_AT_ONCE = 1_000;

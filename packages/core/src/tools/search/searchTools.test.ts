@@ -104,6 +104,23 @@ test('a folder that the user has added is searched by its own ignore files', asy
   expect(text).toBe(found);
 });
 
+test('an ignored folder that is named is searched in other projects, too', async () => {
+  const library = path.join(mkdtempSync(path.join(home, 'other-')), 'libraries', 'one');
+  const repository = path.dirname(path.dirname(library));
+  mkdirSync(path.join(repository, '.git'));
+  writeFileSync(path.join(repository, '.gitignore'), 'libraries/\n');
+  mkdirSync(library, { recursive: true });
+  const file = path.join(library, 'a.ts');
+  writeFileSync(file, 'needle');
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text } = await run(tool, { pattern: 'needle', path: library });
+    expect(text).toBe(`${file}\n1: needle`);
+    const all = await run(tool, { pattern: 'needle', path: repository });
+    expect(all.text).toContain('No matches');
+  }
+  expect((await run(new GlobTool(config), { pattern: '*', path: library })).text).toBe(file);
+});
+
 test('no answer is longer than what the model may see of it', async () => {
   const file = path.join(home, 'many.txt');
   writeFileSync(file, `needle ${'x'.repeat(400)}\n`.repeat(300));

@@ -51,10 +51,13 @@ export function getForegroundTimeout(
   asked: number | undefined,
   configured: number | undefined,
 ): number {
-  const usual = configured ?? DEFAULT_TIMEOUT_MS;
+  const isUsable = configured !== undefined && configured >= 0;
+  const usual = isUsable ? Math.min(configured, LONGEST_TIMER_MS) : DEFAULT_TIMEOUT_MS;
   if (!asked) return usual;
   return Math.min(asked, Math.max(MAX_TIMEOUT_MS, usual));
 }
 
 const DEFAULT_TIMEOUT_MS = 2 * 60_000;
+/** A timer with more than that, which is 24 days, fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 export const MAX_TIMEOUT_MS = 10 * 60_000;

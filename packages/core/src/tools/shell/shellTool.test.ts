@@ -154,6 +154,14 @@ test('a background command writes into its file, and its end is told', async () 
   expect(notices[0]).toContain('<result>&lt;out&gt;\nerr</result>');
 });
 
+test('commands run in the background also where nothing can be kept for the user', async () => {
+  home.write(`${config.getStorage().getProjectTempDir()}/tool-results`, 'a file in its place');
+  await run('echo out', { is_background: true });
+  const entry = onlyEntry();
+  await vi.waitFor(() => expect(readStatus(entry)).toContain('status: completed'));
+  expect(readFileSync(entry.outputFile, 'utf8')).toBe('out\n');
+});
+
 test('of much output the model gets both ends and the name of a file, also of a failed command', async () => {
   const { error, persistedOutputFiles } = await run('seq 1 50000; exit 2');
   const [file = ''] = persistedOutputFiles ?? [];

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   lstatSync,
   mkdtempSync,
   readdirSync,
@@ -54,6 +55,16 @@ describe.each([
     expect(statSync(file).mode & 0o777).toBe(after);
     expect(readFileSync(file, 'utf8')).toBe('new');
     expect(readdirSync(folder)).toEqual(['state.json']);
+  });
+
+  test.runIf(process.getuid?.() === 0)('what root writes still belongs to its owner', async () => {
+    writeFileSync(file, 'old', { mode: 0o664 });
+    chownSync(file, 1234, 2345);
+    await write(file, 'new', {});
+    expect(statSync(file)).toMatchObject({ uid: 1234, gid: 2345 });
+    // What is forced to be private must not end up with whoever put a file there.
+    await write(file, 'secret', { mode: 0o600, forceMode: true });
+    expect(statSync(file).uid).toBe(0);
   });
 
   test('replaces the target of a link, or refuses', async () => {

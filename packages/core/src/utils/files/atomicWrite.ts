@@ -3,6 +3,8 @@ import { randomBytes } from 'node:crypto';
 import {
   closeSync,
   fchmodSync,
+  fchownSync,
+  fstatSync,
   fsyncSync,
   lstatSync,
   openSync,
@@ -70,6 +72,7 @@ export function atomicWriteFileSync(
   try {
     try {
       writeFileSync(file, content, options.encoding);
+      if (existing && !isForced) keepOwnerSync(file, existing);
       if (mode !== undefined && (existing || isForced)) setModeSync(file, mode, isForced);
       if (options.flush) fsyncSync(file);
     } finally {
@@ -80,6 +83,11 @@ export function atomicWriteFileSync(
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+/** The folder takes no new files, or the file is mounted by itself, as in containers. */
+export function isIrreplaceable(error: unknown): boolean {
+  return isNodeError(error) && ['EACCES', 'EPERM', 'EBUSY'].includes(error.code ?? '');
 }
 
 /** Virus scanners and readers on Windows hold files for a moment, which refuses the rename. */
@@ -145,6 +153,7 @@ async function replaceFile(
   try {
     try {
       await file.writeFile(content, options.encoding);
+      if (existing && !isForced) await keepOwner(file, existing);
       if (mode !== undefined && (existing || isForced)) await setMode(file, mode, isForced);
       if (options.flush) await file.sync();
     } finally {
@@ -155,6 +164,29 @@ async function replaceFile(
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Someone at work as root, as in many containers, must not take the files of others away from them.
+ * Anybody else can at least leave a file to its group.
+ */
+export async function keepOwner(file: FileHandle, { uid, gid }: Stats): Promise<void> {
+  const own = await file.stat();
+  if (own.uid === uid && own.gid === gid) return;
+  await file.chown(uid, gid).catch(() => file.chown(own.uid, gid).catch(() => {}));
+}
+
+function keepOwnerSync(file: number, { uid, gid }: Stats): void {
+  const own = fstatSync(file);
+  if (own.uid === uid && own.gid === gid) return;
+  for (const owner of [uid, own.uid]) {
+    try {
+      fchownSync(file, owner, gid);
+      return;
+    } catch {
+      // Only root can give files away.
+    }
   }
 }
 

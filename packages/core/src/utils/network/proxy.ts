@@ -1,5 +1,3 @@
-import { setFlagsFromString } from 'node:v8';
-
 /** The proxy of the command line or the settings; both may be written as a bare host and port. */
 export function resolveProxyUrl(
   commandLineValue: string | undefined,
@@ -49,9 +47,6 @@ let resolvedProxyUrl: string | undefined;
 export async function loadHttpClient(): Promise<typeof import('undici')> {
   if (isClientPrepared) return import('undici');
   isClientPrepared = true;
-  // Its parser is WebAssembly. V8 begins to optimise it after the first answer, and a program that is
-  // done by then has to wait a whole tenth of a second for that before it may end.
-  setFlagsFromString('--wasm-tiering-budget=100000000');
   const client = await import('undici');
   const { fetch, FormData, Headers, Request, Response } = client;
   Object.assign(globalThis, { fetch, FormData, Headers, Request, Response });

@@ -43,3 +43,11 @@ test('no cut splits a character', () => {
   ]);
   expect(splitGraphemes('e\u0301👨‍👩‍👧\r\n')).toEqual(['e\u0301', '👨‍👩‍👧', '\r\n']);
 });
+
+test('a long text is split as quickly as many short ones', { timeout: 10_000 }, () => {
+  const characters = ['e\u0301', '👨‍👩‍👧', 'a', '中', '👨‍🚀', 'か\u3099', '1️⃣', '😀', '\r\n', ' '];
+  const text = characters.join('').repeat(10_000);
+  const found = splitGraphemes(text);
+  expect(found).toHaveLength(100_000);
+  expect(new Set(found)).toEqual(new Set(characters));
+});

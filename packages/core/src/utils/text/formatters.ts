@@ -21,12 +21,41 @@ export function cutTextStart(text: string, length: number): string {
 
 /** What a reader sees as single characters: an emoji made of seven code points is one. */
 export function splitGraphemes(text: string): string[] {
-  if (/^[\x20-\x7e]*$/.test(text)) return text.split('');
+  return /^[\x20-\x7e]*$/.test(text) ? text.split('') : Array.from(iterateGraphemes(text));
+}
+
+/** The same one by one, for whoever needs only the first of them. */
+export function* iterateGraphemes(text: string): Generator<string, void> {
+  // Making one takes a good part of the time to the first frame, which can do without.
   segmenter ??= new Intl.Segmenter(undefined, { granularity: 'grapheme' });
-  return Array.from(segmenter.segment(text), part => part.segment);
+  for (const piece of cutBetweenCharacters(text)) {
+    for (const { segment } of segmenter.segment(piece)) yield segment;
+  }
 }
 
 let segmenter: Intl.Segmenter | undefined;
+
+/**
+ * Pieces of a long text with no character cut in two. The platform's segmenter takes a time that
+ * grows with the square of the length: seconds for some ten thousand characters.
+ */
+export function* cutBetweenCharacters(text: string): Generator<string, void> {
+  let start = 0;
+  while (text.length - start > 2 * PIECE_LENGTH) {
+    const next = cutText(text.slice(start), 2 * PIECE_LENGTH);
+    const gap = next.slice(PIECE_LENGTH).search(SURE_START);
+    // Rather one emoji in two than a screen that stands still.
+    const piece = gap === -1 ? next : next.slice(0, PIECE_LENGTH + gap);
+    yield piece;
+    start += piece.length;
+  }
+  yield text.slice(start);
+}
+
+const PIECE_LENGTH = 500;
+/** None of these ever belongs to the character before it. */
+const SURE_START =
+  /[\x20-\x7e\u00c0-\u02ff\u0391-\u0481\u2500-\u259f\u3041-\u3096\u30a1-\u30fa\u4e00-\u9fff]|\ud83d[\ude00-\ude4f]/;
 
 /** "450ms", "3s", "1h 2m 3s"; without trailing zeros "1h" instead of "1h 0m 0s". */
 export function formatDuration(ms: number, options: { hideTrailingZeros?: boolean } = {}): string {

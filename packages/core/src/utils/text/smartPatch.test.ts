@@ -1,6 +1,6 @@
 import { applyPatch, structuredPatch } from 'diff';
 import { expect, test } from 'vitest';
-import { createPatchSmart, structuredPatchSmart } from './smartPatch.ts';
+import { countChangedLines, createPatchSmart, structuredPatchSmart } from './smartPatch.ts';
 
 const lines = Array.from({ length: 30 }, (_, index) => `line ${index}\n`);
 const long = lines.join('');
@@ -29,4 +29,13 @@ test('one changed line in a very large text is found at once', () => {
   const { hunks } = structuredPatchSmart('f', large, `${large.slice(0, 1e7)}!${large.slice(1e7)}`);
   expect(performance.now() - start).toBeLessThan(1_000);
   expect(hunks).toMatchObject([{ oldStart: 434_780, oldLines: 7 }]);
+});
+
+test('a text of which every third line changed is compared at once, and only these are shown', () => {
+  const before = Array.from({ length: 20_000 }, (_, index) => `line ${index}\n`);
+  const after = before.map((line, index) => (index % 3 === 0 ? `new ${line}` : line));
+  const start = performance.now();
+  const patch = structuredPatchSmart('f', before.join(''), after.join(''));
+  expect(performance.now() - start).toBeLessThan(1_000);
+  expect(countChangedLines(patch)).toEqual({ linesAdded: 6_667, linesRemoved: 6_667 });
 });

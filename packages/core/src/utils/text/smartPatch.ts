@@ -1,4 +1,5 @@
-import { formatPatch, type StructuredPatch, structuredPatch } from 'diff';
+import { formatPatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
+import { findLineChanges, type LineChange } from './lineChanges.ts';
 
 /**
  * Unified diff of a change that somebody is asked about. White space is never ignored: a changed
@@ -22,18 +23,13 @@ export function structuredPatchSmart(
   newHeader?: string,
 ): StructuredPatch {
   const { start, oldEnd, newEnd } = findChangedPart(oldText, newText);
-  const parts = [oldText.slice(start, oldEnd), newText.slice(start, newEnd)] as const;
-  const patch =
-    structuredPatch(fileName, fileName, ...parts, oldHeader, newHeader, {
-      context: CONTEXT_LINES,
-      timeout: TIME_LIMIT_MS,
-    }) ?? replaceAll(fileName, ...parts, oldHeader, newHeader);
+  const before = splitLines(oldText.slice(start, oldEnd));
+  const after = splitLines(newText.slice(start, newEnd));
   const linesBefore = countLineBreaks(oldText, start);
-  for (const hunk of patch.hunks) {
-    hunk.oldStart += linesBefore;
-    hunk.newStart += linesBefore;
-  }
-  return patch;
+  const hunks = groupChanges(findLineChanges(before, after, TIME_LIMIT_MS)).map(changes =>
+    createHunk(before, after, changes, linesBefore),
+  );
+  return { oldFileName: fileName, newFileName: fileName, oldHeader, newHeader, hunks };
 }
 
 export function countChangedLines({ hunks }: Pick<StructuredPatch, 'hunks'>): {
@@ -97,42 +93,54 @@ function countLineBreaks(text: string, end: number): number {
   return count;
 }
 
-/** For two texts that have too little in common to be compared in time. */
-function replaceAll(
-  fileName: string,
-  oldText: string,
-  newText: string,
-  oldHeader?: string,
-  newHeader?: string,
-): StructuredPatch {
-  const removed = toLines(oldText, '-');
-  const added = toLines(newText, '+');
-  return {
-    oldFileName: fileName,
-    newFileName: fileName,
-    oldHeader,
-    newHeader,
-    hunks: [
-      {
-        oldStart: 1,
-        oldLines: countLines(removed),
-        newStart: 1,
-        newLines: countLines(added),
-        lines: [...removed, ...added],
-      },
-    ],
+function splitLines(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+}
+
+/** Changes whose surroundings meet are shown together. */
+function groupChanges(changes: readonly LineChange[]): LineChange[][] {
+  const groups: LineChange[][] = [];
+  for (const change of changes) {
+    const last = groups.at(-1);
+    const end = last?.at(-1)?.oldEnd;
+    if (last && end !== undefined && change.oldStart - end <= 2 * CONTEXT_LINES) last.push(change);
+    else groups.push([change]);
+  }
+  return groups;
+}
+
+function createHunk(
+  before: readonly string[],
+  after: readonly string[],
+  changes: readonly LineChange[],
+  linesBefore: number,
+): StructuredPatchHunk {
+  const lines: string[] = [];
+  const add = (sign: string, source: readonly string[], from: number, to: number) => {
+    for (const line of source.slice(from, to)) {
+      lines.push(sign + line.replace(/\n$/, ''));
+      if (!line.endsWith('\n')) lines.push('\\ No newline at end of file');
+    }
   };
-}
-
-function toLines(text: string, sign: '-' | '+'): string[] {
-  if (text === '') return [];
-  const lines = text.split('\n').map(line => sign + line);
-  if (!text.endsWith('\n')) return [...lines, '\\ No newline at end of file'];
-  return lines.slice(0, -1);
-}
-
-function countLines(lines: readonly string[]): number {
-  return lines.filter(line => !line.startsWith('\\')).length;
+  const [first = { oldStart: 0, newStart: 0 }] = changes;
+  const oldStart = Math.max(0, first.oldStart - CONTEXT_LINES);
+  const newStart = first.newStart - (first.oldStart - oldStart);
+  let [oldPlace, newPlace] = [oldStart, newStart];
+  for (const change of changes) {
+    add(' ', before, oldPlace, change.oldStart);
+    add('-', before, change.oldStart, change.oldEnd);
+    add('+', after, change.newStart, change.newEnd);
+    [oldPlace, newPlace] = [change.oldEnd, change.newEnd];
+  }
+  const end = Math.min(before.length, oldPlace + CONTEXT_LINES);
+  add(' ', before, oldPlace, end);
+  return {
+    oldStart: linesBefore + oldStart + 1,
+    oldLines: end - oldStart,
+    newStart: linesBefore + newStart + 1,
+    newLines: newPlace + end - oldPlace - newStart,
+    lines,
+  };
 }
 
 const CONTEXT_LINES = 3;

@@ -61,6 +61,10 @@ const TIPS: readonly TipRow[] = [
     getText: () => t('tarn --resume lists earlier sessions to go on with.'),
   },
   {
+    id: 'type-into-shell',
+    getText: () => t('Ctrl+F lets you answer a running command that asks for something.'),
+  },
+  {
     id: 'background-shell',
     getText: () => t('Ctrl+B lets a running command go on in the background.'),
   },

@@ -80,6 +80,25 @@ test.each([3, 8, 15, 40])('%i rows are enough for any group that runs', height =
   expect(draw({ type: 'tool_group', tools }, view).length).toBeLessThanOrEqual(height);
 });
 
+test('the call that runs keeps its place and its rows among many others', () => {
+  const view = { isPending: true, availableTerminalHeight: 12 };
+  const output = Array.from({ length: 9 }, (_, index) => `line ${index}`).join('\n');
+  const running = call({ status: 'Executing', description: 'now', resultDisplay: output });
+  const others = Array.from({ length: 20 }, (_, index) =>
+    call({ callId: `later ${index}`, status: 'Pending', description: 'later' }),
+  );
+  const crowded = draw(
+    { type: 'tool_group', tools: [...others.slice(10), running, ...others.slice(0, 10)] },
+    view,
+  );
+  expect(crowded.join('\n')).toMatch(/now\n.*lines above.*\n(?:.*line \d\n)+.*later/);
+
+  const done = call({ callId: 'done', description: 'done', resultDisplay: 'Not found.' });
+  const [, ...rows] = draw({ type: 'tool_group', tools: [running, done] }, view);
+  expect(rows.slice(0, 9).join('')).toContain('line 0');
+  expect(rows.at(-1)).toContain('Not found.');
+});
+
 test.each([6, 10, 24, 60])('a conversation in progress fits into %i rows', height => {
   const long = 'Some words that go on and on. '.repeat(20);
   const lines = `${long}\n`.repeat(20);

@@ -1,5 +1,5 @@
 import { Static } from 'ink';
-import { Fragment, type ReactNode, useRef } from 'react';
+import { Fragment, type ReactNode, useEffect, useReducer, useRef } from 'react';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import {
   addSourceBlockCounts,
@@ -28,7 +28,9 @@ export function HistoryList({
   ...view
 }: HistoryListProps): ReactNode {
   const getOffsets = useSourceCopyOffsets(items);
-  const rows: Array<HistoryItem | 'header'> = ['header', ...items.slice(firstIndex)];
+  // A screen that is drawn anew needs its entries at once, to know which of them it has room for.
+  const printedCount = usePrintedCount(items.length, firstIndex > 0);
+  const rows: Array<HistoryItem | 'header'> = ['header', ...items.slice(firstIndex, printedCount)];
   return (
     <Static items={rows}>
       {row =>
@@ -46,6 +48,22 @@ export function HistoryList({
     </Static>
   );
 }
+
+/** Thousands of entries come with a resumed session, and keys want an answer meanwhile. */
+function usePrintedCount(count: number, isAtOnce: boolean): number {
+  const printed = useRef(0);
+  const [, goOn] = useReducer((step: number) => step + 1, 0);
+  const next = isAtOnce ? count : Math.min(count, printed.current + ENTRIES_AT_ONCE);
+  useEffect(() => {
+    printed.current = next;
+    if (next === count) return undefined;
+    const timer = setImmediate(goOn);
+    return () => clearImmediate(timer);
+  }, [next, count]);
+  return next;
+}
+
+const ENTRIES_AT_ONCE = 100;
 
 /**
  * For each entry, what the answers before it hold; without an entry, what all of them hold: that is

@@ -45,13 +45,15 @@ export function planPendingItems(
 ): { shown: readonly HistoryItemContent[]; growingHeight: number } {
   const textCount = items.filter(hasPlainText).length;
   const share = Math.max(1, Math.floor(height / 2 / Math.max(1, textCount)));
+  // It says the same as the hint of the failure above it.
+  const hasCountdown = items.some(({ type }) => type === 'retry_countdown');
   let rows = 0;
   const shown = items.map((item): HistoryItemContent => {
     if (!hasPlainText(item)) {
       rows += getHistoryItemMarginTop(item.type);
       return item;
     }
-    const hint = item.type === 'error' && share > 1 ? item.hint : undefined;
+    const hint = item.type === 'error' && share > 1 && !hasCountdown ? item.hint : undefined;
     const room = hint ? share - 1 : share;
     const { text, rowCount } = cutRows(item.text, room, width - SIGN_COLUMNS);
     rows += rowCount + (hint ? 1 : 0);

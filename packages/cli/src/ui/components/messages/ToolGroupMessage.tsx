@@ -13,6 +13,7 @@ import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
 import { getOverallStatus, readShellTimeout } from '../toolGroups/toolGroupStatus.ts';
+import { hasVisibleResult, planGroup } from './groupPlan.ts';
 import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
 import { ToolNameLine } from './ToolNameLine.tsx';
 import { ToolResultView } from './ToolResultView.tsx';
@@ -37,8 +38,11 @@ export function ToolGroupMessage({
   showArgs = false,
 }: ToolGroupMessageProps): ReactNode {
   const overallStatus = getOverallStatus(tools);
-  const { shown, resultHeight } = planGroup(tools, isPending ? availableHeight : undefined);
-  const hiddenCount = tools.length - shown.length;
+  const { shown, hiddenCount } = planGroup(
+    tools,
+    isPending ? availableHeight : undefined,
+    width - FRAME_COLUMNS - STATUS_COLUMNS,
+  );
   return (
     <Box
       flexDirection="column"
@@ -50,12 +54,7 @@ export function ToolGroupMessage({
       borderColor={getStatusColor(overallStatus)}
       paddingLeft={1}
     >
-      {hiddenCount > 0 && (
-        <Text color={theme.text.secondary} wrap="truncate">
-          {t('... {{count}} earlier calls', { count: String(hiddenCount) })}
-        </Text>
-      )}
-      {shown.map(tool => (
+      {shown.map(({ tool, resultHeight }) => (
         <ToolRow
           key={tool.callId}
           tool={tool}
@@ -66,6 +65,11 @@ export function ToolGroupMessage({
           showArgs={showArgs}
         />
       ))}
+      {hiddenCount > 0 && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {t('... {{count}} more calls', { count: String(hiddenCount) })}
+        </Text>
+      )}
     </Box>
   );
 }
@@ -73,29 +77,8 @@ export function ToolGroupMessage({
 /** The bar and the blank beside it. */
 const FRAME_COLUMNS = 2;
 const STATUS_COLUMNS = 2;
-/** Of a call that has ended: enough to see what happened, the rest is the model's. */
-const FINAL_RESULT_ROWS = 20;
 /** Commands can hold whole files. The question before them showed everything. */
 const DESCRIPTION_ROWS = 3;
-
-/** Shares the rows that a group may take. The newest calls are the ones that run. */
-export function planGroup(
-  tools: readonly ToolCallDisplay[],
-  height: number | undefined,
-): { shown: readonly ToolCallDisplay[]; resultHeight: number } {
-  if (height === undefined) return { shown: tools, resultHeight: FINAL_RESULT_ROWS };
-  // One row for the calls that are not shown.
-  const room = Math.max(1, height - 1);
-  const shown = tools.slice(-room);
-  const withResult = shown.filter(hasVisibleResult).length;
-  const resultHeight = Math.floor((room - shown.length) / Math.max(1, withResult));
-  return { shown, resultHeight: Math.min(FINAL_RESULT_ROWS, resultHeight) };
-}
-
-/** The box below shows what a waiting call is about. */
-function hasVisibleResult({ resultDisplay, status }: ToolCallDisplay): boolean {
-  return resultDisplay !== undefined && status !== 'Confirming';
-}
 
 /** The box below repeats the arguments word for word. */
 function isAskedBelow({ description, confirmationDetails }: ToolCallDisplay): boolean {

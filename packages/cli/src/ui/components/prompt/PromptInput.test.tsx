@@ -3,6 +3,7 @@ import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTe
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loadSettings } from '../../../config/settings/settingsLoader.ts';
 import type { SlashCommand } from '../../commands/model/slashCommand.ts';
+import { loadPromptStash, savePromptStash } from '../../prompt/promptStash.ts';
 import { showView, type TestView } from '../../testView.tsx';
 import { PromptInput, type PromptInputProps } from './PromptInput.tsx';
 
@@ -101,8 +102,8 @@ test('Tab may be quicker than the list', async () => {
   const view = show();
   view.type('see @a');
   await view.see('> a.ts');
-  for (const key of 'pp\t') view.type(key);
-  await view.see('see @apple.ts');
+  for (const key of 'pp\tand more') view.type(key);
+  await view.see('see @apple.ts and more');
   view.type('\x15');
   for (const key of '/hello\x7f\x7f\t') view.type(key);
   await view.see('/help ');
@@ -128,7 +129,7 @@ test('with vim keys the prompt keeps what only it knows', async () => {
   home.write(`${home.tarnHome}/settings.json`, { general: { vimMode: true } });
   const view = show({ earlierPrompts: ['newest', 'older'] });
   view.type(`\x1b[200~${'row\n'.repeat(20)}\x1b[201~`);
-  await view.see('[Pasted text #1, 21 lines]');
+  await view.see('[Pasted text #1, 20 lines]');
   view.type('\x7f!');
   await view.see('Type a shell command');
   view.type('\x7f');
@@ -164,13 +165,39 @@ test('earlier prompts come back, and the one being written too', async () => {
   await view.see('draft');
   view.type('\x1b[A\x1b[A\x1b[A');
   await view.see('older');
+  // What was changed on the way is still there.
+  view.type('!');
   view.type('\x1b[B\x1b[B\x1b[B');
   await view.see('draft');
+  view.type('\x1b[A\x1b[A\x1b[A');
+  await view.see('older!');
   view.type('\x15old\x12');
   await view.see('> older');
   view.type('\r');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['older']));
+});
+
+test("earlier commands don't stop the way through the others", async () => {
+  const view = show({ earlierPrompts: ['/help', 'older'] });
+  await view.see('Type a prompt');
+  view.type('\x1b[A');
+  await view.see('/help');
+  view.type('\x1b[A');
+  await view.see('older');
+});
+
+test('a draft of another session stays until somebody takes it up', async () => {
+  const view = show();
+  await view.see('Type a prompt');
+  savePromptStash(home.project, 'of another session');
+  view.type('sent\r');
+  await vi.waitFor(() => expect(submitted()).toEqual(['sent']));
+  expect(loadPromptStash(home.project)).toBe('of another session');
+  const next = show();
+  await next.see('of another session');
+  next.type('\r');
+  await vi.waitFor(() => expect(loadPromptStash(home.project)).toBeUndefined());
 });
 
 test('a click puts the cursor where it falls', async () => {
@@ -192,10 +219,51 @@ test('a whole name is sent, and not completed once more', async () => {
   await vi.waitFor(() => expect(submitted()).toEqual(['list @src/']));
 });
 
-test('Up on an empty input takes waiting prompts back', async () => {
+test('Up on an empty input takes back what waits, for the shell only what was meant for it', async () => {
   const waiting = { key: '1', text: 'wait', kind: 'prompt', deferUntilIdle: false } as const;
-  const view = show({ queuedSubmissions: [waiting], takeQueueForEditing: () => 'taken back' });
+  const texts = ['a prompt', '!ls'];
+  const view = show({
+    ...{ queuedSubmissions: [waiting], takeQueueForEditing: () => texts.shift() ?? '' },
+  });
   await view.see('wait');
-  view.type('\x1b[A');
-  await view.see('taken back');
+  for (const key of ['!', '\x1b[A', '\r', '\x1b[A', '\r']) view.type(key);
+  await vi.waitFor(() => expect(submit).toHaveBeenCalledTimes(2));
+  expect(submit.mock.calls.map(([prompt, options]) => [prompt, options.shellModeActive])).toEqual([
+    ['a prompt', false],
+    ['ls', true],
+  ]);
+});
+
+test('a file that was just made is found without another key', async () => {
+  home.write('old.ts', '');
+  const view = show();
+  view.type('@old');
+  await view.see('> old.ts');
+  view.type('\x15');
+  home.write('new.ts', '');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  view.type('@new');
+  await view.see('> new.ts');
+});
+
+test('behind a change of folder its files are offered', async () => {
+  home.write('src/app.ts', '');
+  const config = new Config({ sessionId: 's', targetDir: home.project });
+  config.factories = {};
+  const view = show({ config });
+  view.type('@app');
+  await view.see('> src/app.ts');
+  view.type('\x15');
+  vi.spyOn(config, 'getTargetDir').mockReturnValue(`${home.project}/src`);
+  view.type('@app');
+  await view.see('> app.ts');
+});
+
+test('of a long path the end is shown, which tells files apart', async () => {
+  const folder = 'packages/a-folder-with-a-rather-long-name/components';
+  home.write(`${folder}/PromptInput.tsx`, '');
+  const view = show();
+  view.type('@PromptIn');
+  await view.see('/components/PromptInput.tsx');
 });

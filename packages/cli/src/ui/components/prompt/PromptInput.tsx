@@ -27,7 +27,6 @@ import {
   type PromptList,
 } from '../../prompt/promptController.ts';
 import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
-import { clearPromptStash, loadPromptStash, savePromptStash } from '../../prompt/promptStash.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
 import { looksLikePath } from '../../textBuffer/pastedPaths.ts';
 import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';
@@ -40,7 +39,7 @@ import { useHistorySearch } from './useHistorySearch.ts';
 /** What the interface does with the input from outside. */
 export interface PromptHandle {
   getText: () => string;
-  /** False when there was nothing to clear. */
+  /** Throws text and pictures away. False when there were none. */
   clear: () => boolean;
   /** Puts a text back that could not be sent. */
   restore: (text: string) => void;
@@ -118,7 +117,8 @@ export function PromptInput(props: PromptInputProps): ReactNode {
     select: shown.select,
     close: shown.close,
     accept: () => shown.accept()?.submitOnAccept === true,
-    acceptWhenFound: submit => !state.isSearchingHistory && completion.acceptWhenFound(submit),
+    acceptWhenFound: (done, submit) =>
+      !state.isSearchingHistory && completion.acceptWhenFound(done, submit),
   };
   controller.options = { buffer, targetDir, vim, host, list };
 
@@ -136,11 +136,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   useEffect(() => onVimModeChange?.(vim.mode), [onVimModeChange, vim.mode]);
   useImperativeHandle(props.ref, () => ({
     getText: () => controller.getDraft(),
-    clear: () => {
-      const hadText = controller.getDraft() !== '';
-      controller.clear();
-      return hadText;
-    },
+    clear: controller.discard,
     restore: controller.restore,
   }));
 
@@ -162,6 +158,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
         {...props}
         buffer={buffer}
         shellModeActive={state.shellModeActive}
+        isSearchingHistory={state.isSearchingHistory}
         takesMouse={props.takesMouse === true}
       />
       <SuggestionsDisplay
@@ -196,14 +193,8 @@ const CLOSED_LIST: PromptList = {
 /** An unsent text is there again at the next start. */
 function useDraft(controller: PromptController, targetDir: string): void {
   useEffect(() => {
-    const stash = loadPromptStash(targetDir);
-    if (stash && controller.getDraft() === '') controller.restore(stash);
-    const save = () => {
-      const draft = controller.getDraft();
-      const mark = controller.state.get().shellModeActive ? '!' : '';
-      if (draft.trim()) savePromptStash(targetDir, mark + draft);
-      else clearPromptStash(targetDir);
-    };
+    controller.restoreStash(targetDir);
+    const save = () => controller.saveStash(targetDir);
     const forget = registerSyncCleanup(save);
     // The interface may be gone before the process ends.
     return () => {

@@ -34,6 +34,7 @@ interface PromptTextProps {
   onCursorPosition?: ((position: PhysicalCursorPosition | undefined) => void) | undefined;
   buffer: TextBuffer;
   shellModeActive: boolean;
+  isSearchingHistory: boolean;
   takesMouse: boolean;
 }
 
@@ -41,6 +42,7 @@ interface PromptTextProps {
 export function PromptText({
   buffer,
   shellModeActive,
+  isSearchingHistory,
   approvalMode,
   isFocused,
   slashCommands,
@@ -121,12 +123,17 @@ export function PromptText({
         </Box>
         {buffer.text === '' && (
           <Text color={theme.text.secondary} wrap="truncate">
-            {shellModeActive
-              ? t('Type a shell command')
-              : t('Type a prompt, / for commands, @ for files')}
+            {getPlaceholder(shellModeActive, isSearchingHistory)}
           </Text>
         )}
       </Box>
     </Box>
   );
+}
+
+function getPlaceholder(shellModeActive: boolean, isSearchingHistory: boolean): string {
+  if (isSearchingHistory) return t('type to search');
+  return shellModeActive
+    ? t('Type a shell command')
+    : t('Type a prompt, / for commands, @ for files');
 }

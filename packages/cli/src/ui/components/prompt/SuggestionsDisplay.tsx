@@ -6,6 +6,7 @@ import {
   type SuggestionCategory,
   suggestionWindow,
 } from '../../hooks/completion/suggestion.ts';
+import { ellipsizeMiddle } from '../../text/ellipsis.ts';
 import { stripUnsafeCharacters } from '../../text/textSanitising.ts';
 import { getCachedStringWidth, truncateToWidth } from '../../text/textWidth.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -40,9 +41,10 @@ export function SuggestionsDisplay({
     suggestions,
     activeIndex,
   );
+  const hasDetails = visible.some(row => row.sourceBadge || row.description);
   const labelWidth = Math.min(
     Math.max(...visible.map(row => getCachedStringWidth(getLabel(row)))),
-    Math.floor(width * MAX_LABEL_SHARE),
+    hasDetails ? Math.floor(width * MAX_LABEL_SHARE) : width - MARK_WIDTH,
   );
   return (
     <Box ref={container} flexDirection="column" width={width}>
@@ -100,11 +102,13 @@ interface SuggestionRowProps {
 
 function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps): ReactNode {
   const color = isActive ? theme.text.accent : theme.text.secondary;
-  const label = truncateToWidth(getLabel(row), labelWidth);
+  // The name of a file stands at the end of its path.
+  const cut = row.category === 'file' ? ellipsizeMiddle : truncateToWidth;
+  const label = cut(getLabel(row), labelWidth);
   const padding = ' '.repeat(Math.max(0, labelWidth - getCachedStringWidth(label)));
   const badge = row.sourceBadge ? `[${row.sourceBadge}] ` : '';
   const description = badge + toOneLine(row.description ?? '');
-  const rest = truncateToWidth(description, Math.max(0, width - labelWidth - 4));
+  const rest = truncateToWidth(description, Math.max(0, width - labelWidth - MARK_WIDTH - 2));
   return (
     <Text color={color} wrap="truncate">
       {isActive ? '> ' : '  '}
@@ -116,6 +120,8 @@ function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps)
 }
 
 const MAX_LABEL_SHARE = 0.6;
+/** Of what stands before each row. */
+const MARK_WIDTH = 2;
 
 function getLabel({ label, argumentHint }: Suggestion): string {
   return toOneLine(argumentHint ? `${label} ${argumentHint}` : label);

@@ -1,3 +1,4 @@
+import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { useMemo, useState } from 'react';
 import type { CommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
 import type { PromptController } from '../../prompt/promptController.ts';
@@ -18,7 +19,7 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
     return [...new Set(controller.promptHistory.getEntries())]
       .filter(entry => entry.toLowerCase().includes(needle))
       .slice(0, MAX_FOUND)
-      .map(entry => ({ label: entry, value: entry }));
+      .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
   }, [controller, isActive, text]);
   const activeIndex = selection.text === text ? selection.index : 0;
   const close = () =>
@@ -42,3 +43,5 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
 }
 
 const MAX_FOUND = 100;
+/** More than fits on a row, and quickly measured. */
+const MAX_LABEL_LENGTH = 500;

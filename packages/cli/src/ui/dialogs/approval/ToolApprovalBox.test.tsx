@@ -51,6 +51,13 @@ test.each<[string, ToolCallConfirmationDetails, string[]]>([
   expect(buildApprovalOptions(details, true).map(({ value }) => value)).toEqual(outcomes);
 });
 
+test('without trust in the folder nothing is offered that would not count', () => {
+  const read = (details: ToolCallConfirmationDetails) =>
+    buildApprovalOptions(details, false, false).map(({ value }) => value);
+  expect(read(exec('npm test'))).toEqual(['proceed_once', 'proceed_always_user', 'cancel']);
+  expect(read(edit)).toEqual(['proceed_once', 'cancel']);
+});
+
 test('keys that were meant for the prompt answer nothing', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow npm in this project');
@@ -73,6 +80,12 @@ test('all of a long command can be read, and nothing in it hides', async () => {
   await view.see('rm -rf ~ \\u001b[2K\\u202e#');
   view.type('\x1b');
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('cancel', undefined));
+});
+
+test('a low terminal has its rows for what is asked about', async () => {
+  const view = show(exec(Array.from({ length: 9 }, (_, line) => `echo ${line}`).join('\n')), 12);
+  await view.see('Lines 1 to 4 of 9');
+  expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(12);
 });
 
 test('nobody allows forever what he could not read', async () => {

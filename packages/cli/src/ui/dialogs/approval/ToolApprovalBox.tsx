@@ -24,6 +24,8 @@ interface ToolApprovalBoxProps {
   workingDir: string;
   /** Whether the user has an editor in which a change can be edited. */
   hasEditor: boolean;
+  /** Without trust, what the project's settings allow does not count. */
+  isTrusted?: boolean;
   isFocused?: boolean;
 }
 
@@ -41,13 +43,14 @@ function Question({
   availableHeight,
   workingDir,
   hasEditor,
+  isTrusted = true,
   isFocused = true,
 }: ToolApprovalBoxProps): ReactNode {
   const { details, args, asker } = approval;
   // Whoever was typing when the box appeared did not mean it.
   const takesKeys = useDelay(KEY_DELAY_MS) && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
-  const options = buildApprovalOptions(details, hasEditor);
+  const options = buildApprovalOptions(details, hasEditor, isTrusted);
   const body = useMemo(
     () => drawApprovalBody(details, args, contentWidth),
     [details, args, contentWidth],
@@ -70,6 +73,7 @@ function Question({
   );
 
   const height = availableBodyContentHeight(availableHeight, options, remarks.length);
+  const gap = isLow(availableHeight) ? 0 : 1;
   return (
     <Box
       flexDirection="column"
@@ -97,12 +101,12 @@ function Question({
         />
       ) : (
         <>
-          <Box marginBottom={1}>
+          <Box marginBottom={gap}>
             <Text bold wrap="truncate-middle">
               {describeQuestion(details, workingDir)}
             </Text>
           </Box>
-          <Box flexDirection="column" marginBottom={1}>
+          <Box flexDirection="column" marginBottom={gap}>
             <ScrolledRows
               rows={body}
               isFocused={takesKeys}
@@ -157,8 +161,17 @@ export function availableBodyContentHeight(
 ): number | undefined {
   if (options.length === 0) throw new Error('Options not provided for confirmation message');
   if (availableHeight === undefined) return undefined;
-  return Math.max(1, availableHeight - SURROUNDING_ROWS - options.length - remarkRows);
+  const surroundingRows = FRAME_ROWS + (isLow(availableHeight) ? 0 : GAP_ROWS);
+  return Math.max(1, availableHeight - surroundingRows - options.length - remarkRows);
 }
 
-/** The border, the question, and a blank line below both question and body. */
-const SURROUNDING_ROWS = 5;
+/** In the low terminal of an editor, every row is for what has to be judged. */
+function isLow(availableHeight: number | undefined): boolean {
+  return availableHeight !== undefined && availableHeight < LOW_BELOW;
+}
+
+const LOW_BELOW = 15;
+/** The border and the question. */
+const FRAME_ROWS = 3;
+/** A blank line below both question and body. */
+const GAP_ROWS = 2;

@@ -14,8 +14,12 @@ export interface ApprovalOption {
 export function buildApprovalOptions(
   details: ToolCallConfirmationDetails,
   hasEditor: boolean,
+  isTrusted = true,
 ): ApprovalOption[] {
   const mayAllowAlways = !details.hideAlwaysAllow && !details.autoModeFallback;
+  // The others need a mode or settings that don't count in such a folder.
+  const isPossible = ({ value }: ApprovalOption) =>
+    isTrusted || value === ToolConfirmationOutcome.ProceedAlwaysUser;
   return [
     ...(offersDefaultMode(details)
       ? [
@@ -26,7 +30,7 @@ export function buildApprovalOptions(
         ]
       : []),
     { label: t('Yes, allow once'), value: ToolConfirmationOutcome.ProceedOnce },
-    ...(mayAllowAlways ? buildAlwaysOptions(details) : []),
+    ...(mayAllowAlways ? buildAlwaysOptions(details).filter(isPossible) : []),
     ...(details.type === 'edit' && !details.hideModify && hasEditor
       ? [{ label: t('Modify in the editor'), value: ToolConfirmationOutcome.ModifyWithEditor }]
       : []),

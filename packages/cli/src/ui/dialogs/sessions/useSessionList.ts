@@ -15,6 +15,8 @@ interface LoadedSessions extends SessionList {
 }
 
 const PAGE_SIZE = 20;
+/** Each page costs a look at all files, so a search through thousands of sessions takes larger ones. */
+const MAX_PAGE_SIZE = 500;
 /** Who opens the list again soon finds it as it was, at once. */
 const KEPT_MS = 30_000;
 const keptLists = new WeakMap<SessionSource, { list: SessionList; time: number }>();
@@ -46,8 +48,9 @@ export function useSessionList(
     isBusy.current = true;
     setIsLoading(true);
     const { nextCursor: cursor } = list;
+    const size = Math.min(MAX_PAGE_SIZE, Math.max(PAGE_SIZE, list.sessions.length));
     source
-      .listSessions({ size: PAGE_SIZE, ...(cursor !== undefined && { cursor }) })
+      .listSessions({ size, ...(cursor !== undefined && { cursor }) })
       .then(({ items, hasMore, nextCursor }) => {
         const next: SessionList = {
           sessions: [...list.sessions, ...items],

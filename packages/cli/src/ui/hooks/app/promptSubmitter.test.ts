@@ -102,6 +102,18 @@ test('the model knows what the user ran by himself, and takes it for no request'
   expect(server.requests[0]!.bodyText).toContain('It is context, not a request.');
 });
 
+test('a prompt stays in sight on its way from the input to the model', async () => {
+  const { submitter, turns, waitForRequests } = start();
+  server.addSteps(DONE);
+  const prompt = { type: 'user', text: 'see @notes.txt' };
+  const sent = submitter.submit(prompt.text);
+  expect(submitter.state.get().pendingItem).toEqual(prompt);
+  await sent;
+  expect(submitter.state.get().pendingItem).toBeNull();
+  expect(turns.screen.state.get().pendingItems).toContainEqual(prompt);
+  await waitForRequests(1);
+});
+
 test('cancelling a command ends what it has started', async () => {
   const { submitter, history } = start();
   const end = submitter.submit('sleep 98765 & sleep 98765', { shellModeActive: true });

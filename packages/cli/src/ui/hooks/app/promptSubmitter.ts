@@ -37,7 +37,7 @@ export interface PromptSubmitterOptions {
 export interface SubmissionState {
   /** Something is under way that is no turn of the model. */
   isWorking: boolean;
-  /** What a running command shows. */
+  /** What a running command shows, or a prompt that is not with the model yet. */
   pendingItem: HistoryItemContent | null;
 }
 
@@ -104,10 +104,17 @@ export class PromptSubmitter {
     return wasRunning;
   };
 
-  /** All waiting submissions as a text for the input. */
-  readonly takeQueueForEditing = (): string => {
+  /** All waiting prompts as a text for the input. Commands and shell lines need no model. */
+  readonly takePrompts = (): string => {
     this.isHeld = false;
-    return this.queue.takeAllAsText();
+    return this.queue.takePromptsAsText();
+  };
+
+  /** The newest submission as a text for the input; what was sent before it goes on waiting. */
+  readonly takeQueueForEditing = (): string => {
+    const text = this.queue.takeLastAsText();
+    this.isHeld &&= !this.queue.isEmpty;
+    return text;
   };
 
   /** For a prompt that comes back: with its pastes, since their placeholders mean nothing now. */
@@ -204,8 +211,11 @@ export class PromptSubmitter {
   ): Promise<void> {
     const { turn, restorePrompt, addItem } = this.options;
     this.rememberSentText(submittedPrompt, text);
+    const item = { type: 'user', text: submittedPrompt } as const;
+    // It has left the input already, and what it mentions may take its time.
+    this.state.set({ isWorking: true, pendingItem: item });
     const resolved = await this.resolveMentions(text, signal);
-    const shown = [{ type: 'user', text: submittedPrompt } as const, ...resolved.items];
+    this.state.set({ isWorking: true, pendingItem: null });
     if (!resolved.parts) {
       // The prompt must not get lost, whatever became of its mentions.
       restorePrompt(text);
@@ -213,7 +223,11 @@ export class PromptSubmitter {
       return;
     }
     const { parts, record } = resolved;
-    void turn.submitTurn(parts, { submittedPrompt, items: shown, onAccepted: record });
+    void turn.submitTurn(parts, {
+      submittedPrompt,
+      items: [item, ...resolved.items],
+      onAccepted: record,
+    });
   }
 
   private rememberSentText(submittedPrompt: string, text: string): void {

@@ -1,5 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { type RefObject, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../commands/model/dialogNames.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
@@ -28,6 +28,8 @@ interface AppKeysOptions {
   suspend: () => void;
   quit: () => void;
 }
+
+const MODE_REST_MS = 1_000;
 
 interface AppKeys {
   /** Whether a key means something else than text at the moment. */
@@ -61,17 +63,19 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     },
     cancelSideQuestion: () => false,
     cancelOngoingRequest: submitter.cancel,
-    clearPrompt: () => {
-      const hasText = Boolean(prompt.current?.getText());
-      if (hasText) prompt.current?.clear();
-      return hasText;
-    },
+    clearPrompt: () => prompt.current?.clear() ?? false,
   });
 
+  const settling = useRef<NodeJS.Timeout>(undefined);
+  useEffect(() => () => clearTimeout(settling.current), []);
   const changeApprovalMode = () => {
     const { mode, refusal } = switchToNextApprovalMode(config);
     if (refusal) addItem({ type: 'warning', text: refusal });
-    void scheduler.autoApproveOnModeChange(mode);
+    clearTimeout(settling.current);
+    // The way to the next mode leads through others, where nobody wants to approve anything.
+    settling.current = setTimeout(() => {
+      if (config.getApprovalMode() === mode) void scheduler.autoApproveOnModeChange(mode);
+    }, MODE_REST_MS);
     // The mode is the config's; this draws it.
     setModeCount(count => count + 1);
   };

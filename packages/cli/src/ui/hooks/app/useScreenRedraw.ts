@@ -65,4 +65,5 @@ export function useScreenRedraw(
   return { items, printKey, firstIndex, redraw };
 }
 
-const RESIZE_REST_MS = 150;
+/** Multiplexers tell of a change no more than four times a second while an edge is dragged. */
+const RESIZE_REST_MS = 300;

@@ -46,9 +46,9 @@ export interface CommandCompletion {
   accept: (index?: number) => Suggestion | undefined;
   /**
    * For a key that comes before its rows. False when they are there already. Return gives `submit`,
-   * for when it means the prompt after all.
+   * for when it means the prompt after all. `done` is called behind either.
    */
-  acceptWhenFound: (submit?: () => void) => boolean;
+  acceptWhenFound: (done: () => void, submit?: () => void) => boolean;
   /** Hides the list until the text changes. */
   close: () => void;
 }
@@ -115,15 +115,17 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
   const takesReturn =
     suggestions.length > 0 &&
     (hasMoved || !isComplete(target, parsed, isPerfectMatch, suggestions[activeIndex]));
-  const earlyKey = useRef<{ text: string; submit: (() => void) | undefined }>(undefined);
+  const earlyKey = useRef<EarlyKey>(undefined);
   useEffect(() => {
     const key = earlyKey.current;
     // What was drawn may be older than what was typed; the next drawing has the right rows.
     if (isSearching || !key || buffer.text !== text) return;
     earlyKey.current = undefined;
-    if (key.text !== text) return;
-    if (key.submit && !takesReturn) key.submit();
-    else accept();
+    if (key.text === text) {
+      if (key.submit && !takesReturn) key.submit();
+      else accept();
+    }
+    key.done();
   });
 
   return {
@@ -140,13 +142,20 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
       setSelection({ text, index: (activeIndex + step + count) % count, hasMoved: true });
     },
     accept,
-    acceptWhenFound: submit => {
+    acceptWhenFound: (done, submit) => {
       if (buffer.text === text && !isSearching) return false;
-      earlyKey.current = { text: buffer.text, submit };
+      earlyKey.current = { text: buffer.text, submit, done };
       return true;
     },
-    close: () => setClosedText(text),
+    close: () => setClosedText(buffer.text),
   };
+}
+
+interface EarlyKey {
+  /** For which it was meant. */
+  text: string;
+  submit: (() => void) | undefined;
+  done: () => void;
 }
 
 interface Selection {

@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { useEffect, useReducer, useRef } from 'react';
+import { useEffect, useReducer, useRef, useState } from 'react';
 import { escapeMentionTarget } from '../../mentions/mentionSyntax.ts';
 import {
   type AtCompletionState,
@@ -22,11 +22,19 @@ import type { Suggestion } from './suggestion.ts';
 export function useMentionSearch(config: Config, pattern: string | null): AtCompletionState {
   const [state, dispatch] = useReducer(atCompletionReducer, INITIAL_AT_COMPLETION);
   const files = useRef<() => Promise<FileSearch>>(undefined);
+  // A command can lead into another folder.
+  const targetDir = config.getTargetDir();
+  const [listCount, setListCount] = useState(0);
+  const hasFound = useRef(false);
+  hasFound.current = state.suggestions.length > 0;
 
   useEffect(() => {
     let search: Promise<FileSearch> | undefined;
     const getSearch = () => {
-      search ??= createFileSearch(config);
+      search ??= createFileSearch(config, targetDir, () => {
+        // A file that was just made is looked for again. Rows that are there stay where they are.
+        if (!hasFound.current) setListCount(count => count + 1);
+      });
       return search;
     };
     files.current = getSearch;
@@ -40,8 +48,9 @@ export function useMentionSearch(config: Config, pattern: string | null): AtComp
       clearTimeout(timer);
       void search?.then(created => created.dispose());
     };
-  }, [config]);
+  }, [config, targetDir]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other files and folders are a reason to search again.
   useEffect(() => {
     if (pattern === null) {
       dispatch({ type: 'RESET' });
@@ -65,7 +74,7 @@ export function useMentionSearch(config: Config, pattern: string | null): AtComp
       controller.abort();
       clearTimeout(slow);
     };
-  }, [config, pattern]);
+  }, [config, targetDir, pattern, listCount]);
 
   return state;
 }
@@ -74,12 +83,16 @@ const INDEX_DELAY_MS = 50;
 const LOADING_MS = 200;
 const MAX_FILES = 50;
 
-async function createFileSearch(config: Config): Promise<FileSearch> {
+async function createFileSearch(
+  config: Config,
+  projectRoot: string,
+  onListChanged: () => void,
+): Promise<FileSearch> {
   const { FileSearch } = await import('@tarn-code/core/files/search/fileSearch');
   const { respectGitIgnore, respectTarnIgnore, customIgnoreFiles } =
     config.getFileFilteringOptions() ?? {};
   return new FileSearch({
-    projectRoot: config.getTargetDir(),
+    ...{ projectRoot, onListChanged },
     ...(respectGitIgnore !== undefined && { useGitignore: respectGitIgnore }),
     ...(respectTarnIgnore !== undefined && { useTarnignore: respectTarnIgnore }),
     ...(customIgnoreFiles && { customIgnoreFiles }),

@@ -1,5 +1,7 @@
+import { join } from 'node:path';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import { TestTool } from '@tarn-code/core/core/scheduler/testTools';
+import { Config } from '@tarn-code/core/config/config';
+import { TestTool, useTestTools } from '@tarn-code/core/core/scheduler/testTools';
 import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
 import { expect, test } from 'vitest';
 import { isDescriptionRepeatedInPrompt } from '../../components/messages/repeatedDescription.ts';
@@ -9,28 +11,39 @@ import { approveWaitingCalls, sharedGoalPermit } from './toolDisplay.ts';
 
 test.each([
   [ApprovalMode.AUTO_EDIT, ['edit']],
-  [ApprovalMode.YOLO, ['edit', 'run_shell_command']],
+  [ApprovalMode.YOLO, ['edit', 'write_file', 'run_shell_command']],
   [ApprovalMode.PLAN, []],
 ])('a change to %s answers what it allows', async (mode, expected) => {
   const approved: string[] = [];
-  const wait = (name: string, hideAlwaysAllow = false): ToolCall => {
-    const tool = new TestTool(name);
+  const config = new Config({ interactive: true, approvalMode: mode });
+  const wait = (name: string, file?: string, hideAlwaysAllow = false): ToolCall => {
+    const tool = new TestTool(name, { permission: 'ask', kind: file ? 'edit' : 'execute' });
+    config.getToolRegistry()?.registerTool(tool);
+    const args = file ? { file_path: join(config.getTargetDir(), file) } : {};
     return {
       status: 'awaiting_approval',
-      request: { callId: name, name, args: {}, isClientInitiated: false, prompt_id: '' },
+      request: { callId: name, name, args, isClientInitiated: false, prompt_id: '' },
       tool,
-      invocation: tool.build({}),
+      invocation: tool.build(args),
       confirmationDetails: {
         ...{ type: 'info', title: '', prompt: '', hideAlwaysAllow },
         onConfirm: async outcome => {
-          if (name === 'fails') throw new Error('It fails.');
+          if (name === 'notebook_edit') throw new Error('It fails.');
           approved.push(outcome === 'proceed_once' ? name : outcome);
         },
       },
     };
   };
-  const calls = [wait('fails'), wait('edit'), wait('run_shell_command'), wait('always_asks', true)];
-  await approveWaitingCalls(calls, mode);
+  useTestTools(config, {});
+  const calls = [
+    wait('notebook_edit', 'a.ipynb'),
+    wait('edit', 'a.ts'),
+    // It would change what `git` runs.
+    wait('write_file', '.git/hooks/pre-commit'),
+    wait('run_shell_command'),
+    wait('always_asks', undefined, true),
+  ];
+  await approveWaitingCalls(calls, mode, config);
   expect(approved).toEqual(expected);
 });
 

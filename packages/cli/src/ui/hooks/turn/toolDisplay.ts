@@ -1,5 +1,7 @@
 /** How calls of tools look on the screen, and what their end means for the turn. */
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import type { Config } from '@tarn-code/core/config/config';
+import { needsNoAnswer } from '@tarn-code/core/core/scheduler/callVerdict';
 import type { CompletedToolCall, ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
@@ -88,6 +90,7 @@ const OPEN_STATUSES: readonly ToolDisplayStatus[] = ['Pending', 'Confirming', 'E
 export async function approveWaitingCalls(
   calls: readonly ToolCall[],
   mode: ApprovalMode,
+  config: Config,
 ): Promise<void> {
   if (mode !== ApprovalMode.YOLO && mode !== ApprovalMode.AUTO_EDIT) return;
   for (const call of calls) {
@@ -95,6 +98,8 @@ export async function approveWaitingCalls(
     const { name, callId } = call.request;
     if (mode === ApprovalMode.AUTO_EDIT && !EDIT_TOOL_NAMES.has(name)) continue;
     try {
+      // Some edits are asked about in every mode, such as those of the agent's own settings.
+      if (!(await needsNoAnswer(config, call, new AbortController().signal))) continue;
       await call.confirmationDetails.onConfirm(ToolConfirmationOutcome.ProceedOnce);
     } catch (error) {
       logger.error(`Failed to auto-approve tool call ${callId}`, error);

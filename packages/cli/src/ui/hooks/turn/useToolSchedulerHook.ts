@@ -29,7 +29,7 @@ export function useToolSchedulerHook(options: ToolCallRunnerOptions): ToolSchedu
     return {
       runner,
       autoApproveOnModeChange: (mode: ApprovalMode) =>
-        approveWaitingCalls(runner.state.get().calls, mode),
+        approveWaitingCalls(runner.state.get().calls, mode, options.config),
       getRunningShell: () => findRunningShell(runner.state.get().calls),
     };
   });

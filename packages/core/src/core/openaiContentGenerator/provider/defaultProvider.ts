@@ -1,4 +1,4 @@
-import { OpenAI } from 'openai/client';
+import type { OpenAI } from 'openai/client';
 import type { Config } from '../../../config/config.ts';
 import {
   type ModelReasoningCapabilities,
@@ -20,7 +20,13 @@ import { wrapFetchWithSessionId } from '../../transport/outboundHeaders.ts';
 import { resolveRequestTimeout } from '../../transport/requestTimeout.ts';
 import type { RequestContext, ResponseParsingOptions } from '../requestContext.ts';
 import type { WireRequest } from '../wireTypes.ts';
-import { mirrorReasoningContentToReasoning, withoutReasoningEffort } from './messageAdaptations.ts';
+import { CompatibleClient } from './compatibleClient.ts';
+import {
+  mirrorReasoningContentToReasoning,
+  shortenToolCallIds,
+  stripReasoningContent,
+  withoutReasoningEffort,
+} from './messageAdaptations.ts';
 import { isOfficialOpenAIEndpoint, isOpenRouterHostname } from './providerHosts.ts';
 
 export type ProviderHost = Pick<
@@ -53,7 +59,7 @@ export class DefaultOpenAICompatibleProvider {
     const identity = isOfficialOpenAIEndpoint(this.contentGeneratorConfig)
       ? {}
       : { organization: null, project: null };
-    return new OpenAI({
+    return new CompatibleClient({
       ...runtime,
       ...identity,
       apiKey: this.getApiKey(),
@@ -134,8 +140,12 @@ export class DefaultOpenAICompatibleProvider {
   /** The request as it is before the user's extra fields lie over it. */
   protected adaptRequest(request: WireRequest): WireRequest {
     const clamped = this.clampEffort(request);
-    if (!isTarn3Model(request.model)) return clamped;
-    return { ...clamped, messages: clamped.messages.map(mirrorReasoningContentToReasoning) };
+    const adaptations = [
+      ...(isOfficialOpenAIEndpoint(this.contentGeneratorConfig) ? OFFICIAL_ADAPTATIONS : []),
+      ...(isTarn3Model(request.model) ? [mirrorReasoningContentToReasoning] : []),
+    ];
+    const messages = adaptations.reduce((list, adapt) => list.map(adapt), clamped.messages);
+    return { ...clamped, messages };
   }
 
   private clampEffort(request: WireRequest): WireRequest {
@@ -148,6 +158,9 @@ export class DefaultOpenAICompatibleProvider {
 
 /** Waiting and trying again is done in one place for all providers, not by their clients. */
 const DEFAULT_MAX_RETRIES = 0;
+
+/** It refuses fields that it doesn't know, such as the thoughts of another provider's model. */
+const OFFICIAL_ADAPTATIONS = [shortenToolCallIds, stripReasoningContent];
 
 const GENERIC_EFFORTS: readonly ReasoningEffort[] = ['low', 'medium', 'high'];
 

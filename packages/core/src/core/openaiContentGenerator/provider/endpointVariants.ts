@@ -12,6 +12,7 @@ import {
   ensureReasoningContentOnAssistantMessage,
   flattenContentParts,
   flattenReasoningEffort,
+  makeNineCharacterToolCallIds,
   stripReasoningContent,
   translateReasoningEffort,
 } from './messageAdaptations.ts';
@@ -69,7 +70,8 @@ export class MistralOpenAICompatibleProvider extends DefaultOpenAICompatibleProv
   }
 
   override buildRequest(request: WireRequest, userPromptId: string): WireRequest {
-    return mapMessages(super.buildRequest(request, userPromptId), stripReasoningContent);
+    const body = mapMessages(super.buildRequest(request, userPromptId), stripReasoningContent);
+    return mapMessages(body, makeNineCharacterToolCallIds);
   }
 }
 

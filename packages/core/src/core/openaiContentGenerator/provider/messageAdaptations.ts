@@ -1,5 +1,6 @@
 // leaf
 /** What single endpoints want different in messages and requests. Everything given back is a copy. */
+import { createHash } from 'node:crypto';
 import type { WireMessage, WirePart, WireRequest } from '../wireTypes.ts';
 
 /** Some models read their own thinking under another name. */
@@ -18,6 +19,29 @@ export function stripReasoningContent(message: WireMessage): WireMessage {
 export function ensureReasoningContentOnAssistantMessage(message: WireMessage): WireMessage {
   if (message.role !== 'assistant' || typeof message.reasoning_content === 'string') return message;
   return { ...message, reasoning_content: '' };
+}
+
+/** A conversation may have begun at an endpoint that gives longer ids than this one takes. */
+export function shortenToolCallIds(message: WireMessage): WireMessage {
+  return mapToolCallIds(message, id => (id.length <= 40 ? id : `call_${digest(id).slice(0, 32)}`));
+}
+
+/** One endpoint takes only ids of the form of its own: nine letters and digits. */
+export function makeNineCharacterToolCallIds(message: WireMessage): WireMessage {
+  return mapToolCallIds(message, id => (/^[a-z\d]{9}$/i.test(id) ? id : digest(id).slice(0, 9)));
+}
+
+function mapToolCallIds(message: WireMessage, change: (id: string) => string): WireMessage {
+  const { tool_calls: calls, tool_call_id: answered } = message;
+  return {
+    ...message,
+    ...(calls && { tool_calls: calls.map(call => ({ ...call, id: change(call.id) })) }),
+    ...(answered && { tool_call_id: change(answered) }),
+  };
+}
+
+function digest(id: string): string {
+  return createHash('sha256').update(id).digest('hex');
 }
 
 /** For endpoints that take nothing but a string. */

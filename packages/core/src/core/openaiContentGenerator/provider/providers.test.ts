@@ -96,9 +96,36 @@ test('messages take the form of their endpoint', () => {
     role: 'assistant',
     content: 'c',
   });
+  expect(send({ baseUrl: 'https://api.openai.com/v1' })?.[1]).not.toHaveProperty(
+    'reasoning_content',
+  );
   expect(send({ model: 'mimo-x' })?.[2]?.reasoning_content).toBe('');
-  expect(send({}, 'tarn3-max')?.[1]?.['reasoning']).toBe('t');
+  expect(send({ baseUrl: 'http://localhost/v1' }, 'tarn3-max')?.[1]?.['reasoning']).toBe('t');
   expect(send({ extra_body: { messages: [messages[2]] } })).toEqual([messages[2]]);
+});
+
+test('some endpoints take only ids of one form, which others want back as they were', () => {
+  const id = 'chatcmpl-tool-0123456789abcdef0123456789abcdef';
+  const messages: WireRequest['messages'] = [
+    {
+      role: 'assistant',
+      content: null,
+      tool_calls: [id, 'short'].map(id => ({
+        ...{ id, type: 'function', function: { name: 'read', arguments: '{}' } },
+      })),
+    },
+    { role: 'tool', tool_call_id: id, content: 'a' },
+    { role: 'tool', tool_call_id: 'short', content: 'b' },
+  ];
+  const [calls, first, second] = build({}, { messages }).messages ?? [];
+  expect(first?.tool_call_id).toMatch(/^.{1,40}$/);
+  expect(calls?.tool_calls?.map(call => call.id)).toEqual([first?.tool_call_id, 'short']);
+  expect(second?.tool_call_id).toBe('short');
+  expect(build({ baseUrl: 'http://localhost/v1' }, { messages }).messages).toEqual(messages);
+
+  const [call, answer] = build({ baseUrl: 'https://api.mistral.ai' }, { messages }).messages ?? [];
+  expect(answer?.tool_call_id).toMatch(/^[a-z\d]{9}$/i);
+  expect(call?.tool_calls?.[0]?.id).toBe(answer?.tool_call_id);
 });
 
 const LUMERI: Partial<ContentGeneratorConfig> = { authType: 'tarn-oauth' };

@@ -1,0 +1,111 @@
+// Lists of sessions look into thousands of transcripts, and only at both ends of each. They do it at
+// once: to wait for the thread pool takes several times as long as reading does.
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { isNodeError } from '../../utils/errors/errors.ts';
+import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
+
+export interface TranscriptHead {
+  /** The first one, and after it those that may tell what the session is about. */
+  records: JsonlRecord[];
+  /** Whether the file ends there. */
+  isWhole: boolean;
+}
+
+/** Fails without the file. An image in the first line is read with it, later ones only up to a limit. */
+export function readTranscriptHead(path: string, maxRecords: number): TranscriptHead {
+  const records: JsonlRecord[] = [];
+  let count = 0;
+  let length = 0;
+  for (const line of readByteLinesSync(path)) {
+    if (count >= maxRecords || length >= MAX_HEAD_BYTES) return { records, isWhole: false };
+    length += line.length;
+    if (records.length > 0 && isAnswerOrResult(line)) {
+      count++;
+      continue;
+    }
+    const text = line.toString('utf8').trim();
+    const found = text ? parseLineTolerant(text, path) : [];
+    for (const record of found) records.push(record);
+    if (found.length > 0) count++;
+  }
+  return { records, isWhole: true };
+}
+
+/** Long tool results may fill the first records. Whoever still has no prompt by then has none. */
+export const MAX_HEAD_BYTES = 1024 * 1024;
+
+/** The longest records say nothing about a session as a whole. */
+function isAnswerOrResult(line: Buffer): boolean {
+  const type = readRecordType(line);
+  return type === 'assistant' || type === 'tool_result';
+}
+
+/** Without parsing: the type stands near the start of a record, before any free text. */
+export function readRecordType(line: Buffer): string | undefined {
+  return /"type":"(\w+)"/.exec(line.toString('latin1', 0, 400))?.[1];
+}
+
+/**
+ * What is found in the last line that holds the text and tells anything. The buffer may serve for many
+ * files; its size is how far back is looked.
+ */
+export function findInLastLines<Found>(
+  path: string,
+  buffer: Buffer,
+  lineText: string,
+  find: (line: string) => Found | undefined,
+): Found | undefined {
+  let bytes = readTail(path, buffer);
+  for (;;) {
+    const index = bytes.lastIndexOf(lineText);
+    if (index < 0) return undefined;
+    const start = bytes.lastIndexOf(LINE_FEED, index) + 1;
+    const end = bytes.indexOf(LINE_FEED, index);
+    const found = find(bytes.toString('utf8', start, end < 0 ? bytes.length : end));
+    if (found !== undefined) return found;
+    bytes = bytes.subarray(0, start);
+  }
+}
+
+/** The last bytes of a file. One that can't be read has none. */
+function readTail(path: string, buffer: Buffer): Buffer {
+  let file: number | undefined;
+  try {
+    file = openSync(path, 'r');
+    const { size } = fstatSync(file);
+    const length = Math.min(size, buffer.length);
+    return buffer.subarray(0, readSync(file, buffer, 0, length, size - length));
+  } catch (error) {
+    if (isNodeError(error)) return buffer.subarray(0, 0);
+    throw error;
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
+/** The bytes of a line are valid until the next one is asked for. */
+export function* readByteLinesSync(path: string): Generator<Buffer> {
+  const file = openSync(path, 'r');
+  try {
+    const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
+    let pending: Buffer[] = [];
+    for (;;) {
+      const bytes = chunk.subarray(0, readSync(file, chunk, 0, CHUNK_BYTES, null));
+      if (bytes.length === 0) break;
+      let start = 0;
+      for (let end = bytes.indexOf(LINE_FEED); end >= 0; end = bytes.indexOf(LINE_FEED, start)) {
+        const piece = bytes.subarray(start, end);
+        yield pending.length > 0 ? Buffer.concat([...pending, piece]) : piece;
+        pending = [];
+        start = end + 1;
+      }
+      if (start < bytes.length) pending.push(Buffer.from(bytes.subarray(start)));
+    }
+    if (pending.length > 0) yield Buffer.concat(pending);
+  } finally {
+    closeSync(file);
+  }
+}
+
+const CHUNK_BYTES = 64 * 1024;
+const LINE_FEED = 0x0a;

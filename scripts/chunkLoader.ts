@@ -1,0 +1,197 @@
+// Loads the program's own files, the chunks in `dist`. Node.js would find them one after another and
+// compile each one anew at every start, which takes longer than all that a short run does. Here they
+// are plain scripts, and what V8 has made of them is kept for the next start.
+import {
+  accessSync,
+  constants as fileConstants,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { cachedDataVersionTag, setFlagsFromString } from 'node:v8';
+import { Script } from 'node:vm';
+import { crc32 } from 'node:zlib';
+import { resolveTarnHome } from '../packages/core/src/config/storage/homeFolder.ts';
+
+/** Puts together what the chunk exports. */
+type ChunkFunction = (
+  exports: object,
+  require: (name: string) => unknown,
+  module: { exports: object },
+  importChunk: (name: string) => Promise<unknown>,
+  programUrl: string,
+) => void;
+
+/** Made by `scripts/programFiles.mjs`. */
+interface ProgramFile {
+  name: string;
+  script: Script;
+  chunks: Record<string, ChunkFunction>;
+  /** How many of its chunks have run, and how many had when its compiled form was kept. */
+  used: number;
+  usedWhenKept: number;
+}
+
+/** Changes with every change of the program. */
+declare const TARN_BUILD_ID: string;
+
+// The parser of the HTTP client is WebAssembly. V8 begins to optimise it after the first answer, and a
+// program that is done by then has to wait a whole tenth of a second for that before it may end. Set
+// later, the option would make everything worthless that was kept.
+setFlagsFromString('--wasm-tiering-budget=100000000');
+
+const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
+const programPath = join(folder, 'cli.js');
+const programUrl = pathToFileURL(programPath).href;
+const requireOther = createRequire(programPath);
+
+const files = new Map<string, ProgramFile>();
+const modules = new Map<string, { exports: object }>();
+
+/** Runs a chunk, unless that has happened, and gives what it exports. Its name is "#file/chunk". */
+export function loadChunk(name: string): unknown {
+  if (!name.startsWith('#')) return requireOther(name);
+  const known = modules.get(name);
+  if (known) return known.exports;
+
+  const [fileName = '', chunkName = ''] = name.slice(1).split('/');
+  const file = files.get(fileName) ?? readProgramFile(fileName);
+  const module = { exports: {} };
+  modules.set(name, module);
+  try {
+    file.chunks[chunkName]?.(module.exports, loadChunk, module, importChunk, programUrl);
+  } catch (error) {
+    modules.delete(name);
+    throw error;
+  }
+  file.used++;
+  return module.exports;
+}
+
+/** Whatever is no chunk comes from outside of the program. */
+async function importChunk(name: string): Promise<unknown> {
+  return name.startsWith('#') ? loadChunk(name) : import(name);
+}
+
+function readProgramFile(name: string): ProgramFile {
+  const isShared = name === 'engine' || name === 'interface';
+  const path = join(folder, isShared ? `${name}-${TARN_BUILD_ID}.js` : `${name}.js`);
+  const kept = readKept(name);
+  const script = new Script(readFileSync(path, 'latin1'), {
+    filename: path,
+    cachedData: kept?.data,
+  });
+  const file = {
+    name,
+    script,
+    chunks: script.runInThisContext(),
+    used: 0,
+    usedWhenKept: script.cachedDataRejected ? 0 : (kept?.used ?? 0),
+  };
+  files.set(name, file);
+  if (unchecked.length === 0) keepSoon();
+  unchecked.push(file);
+  return file;
+}
+
+/** Loaded a short time ago. */
+let unchecked: ProgramFile[] = [];
+
+/**
+ * The compiled form holds every function that was called by then: those that a start needs, and few
+ * others. When a start needs more than the ones before, it is kept anew.
+ */
+function keepSoon(): void {
+  const timer = setTimeout(keep, 1000).unref();
+  process.once('exit', keep);
+
+  function keep(): void {
+    clearTimeout(timer);
+    process.off('exit', keep);
+    const changed = unchecked.filter(({ used, usedWhenKept }) => used > usedWhenKept);
+    unchecked = [];
+    if (changed.length === 0) return;
+    try {
+      mkdirSync(keptFolder(), { recursive: true });
+      changed.forEach(writeKept);
+      removeOld();
+    } catch {
+      // No room, or no right to write: the next start takes as long as this one.
+    }
+  }
+}
+
+interface Kept {
+  data: Buffer;
+  used: number;
+}
+
+function readKept(name: string): Kept | undefined {
+  let content: Buffer;
+  try {
+    content = readFileSync(keptPath(name));
+  } catch {
+    return undefined;
+  }
+  const length = content.length - TRAILER_LENGTH;
+  // V8 itself would crash over a file that a power failure has left incomplete.
+  if (length <= 0 || content.readUInt32LE(length + 4) !== crc32(content.subarray(0, length + 4))) {
+    return undefined;
+  }
+  return { data: content.subarray(0, length), used: content.readUInt32LE(length) };
+}
+
+function writeKept({ name, script, used }: ProgramFile): void {
+  const data = script.createCachedData();
+  const trailer = Buffer.alloc(TRAILER_LENGTH);
+  trailer.writeUInt32LE(used);
+  trailer.writeUInt32LE(crc32(trailer.subarray(0, 4), crc32(data)), 4);
+  const temporary = `${keptPath(name)}.${process.pid}`;
+  writeFileSync(temporary, Buffer.concat([data, trailer]), { mode: 0o600 });
+  renameSync(temporary, keptPath(name));
+}
+
+/** The number of chunks and a checksum. */
+const TRAILER_LENGTH = 8;
+
+/** V8 recognises a source by its length alone. Other options of Node.js need files of their own. */
+function keptPath(name: string): string {
+  versionTag ??= cachedDataVersionTag();
+  return join(keptFolder(), `${name}.${TARN_BUILD_ID}.${versionTag}`);
+}
+
+let versionTag: number | undefined;
+
+/** Only where this user could change the program itself: whoever writes there decides what runs. */
+function keptFolder(): string {
+  keptFolderPath ??= join(isWritable(folder) ? folder : resolveTarnHome(), 'compiled');
+  return keptFolderPath;
+}
+
+let keptFolderPath: string | undefined;
+
+function isWritable(path: string): boolean {
+  try {
+    accessSync(path, fileConstants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Left by earlier versions. What is still in use is made again at once. */
+function removeOld(): void {
+  for (const name of readdirSync(keptFolder())) {
+    const path = join(keptFolder(), name);
+    if (Date.now() - statSync(path).mtimeMs > MONTH_MS) rmSync(path, { force: true });
+  }
+}
+
+const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
