@@ -64,8 +64,10 @@ test('sixty prompts go on within a small window, and so does the next session', 
 });
 
 test('a single long turn is compressed between a call and its answer', async () => {
-  // The first time the model would rather go on working.
+  // The first time the model would rather go on working, the second time it comes to no end.
   server.addSteps({ ...read('f0.txt'), when: asksForSummary });
+  server.addSteps({ text: SUMMARY, when: asksForSummary });
+  server.addSteps({ text: 'Well,', finishReason: 'length', when: asksForSummary });
   summarize({ text: SUMMARY });
   for (let round = 0; round < 30; round++) {
     home.write(`f${round}.txt`, createText(round));
@@ -87,8 +89,8 @@ test('a single long turn is compressed between a call and its answer', async () 
 
   const questions = server.requests.filter(asksForSummary);
   expect(questions.map(({ body }) => Boolean(body.tools))).toEqual([
-    ...[true, false],
-    ...report!.compressed.slice(1).map(() => true),
+    ...[true, false, true, false],
+    ...report!.compressed.slice(2).map(() => true),
   ]);
   const before = server.requests[server.requests.indexOf(questions[0]!) - 1]!;
   const { length } = before.body.messages!;

@@ -184,6 +184,17 @@ test('hooks hear once of the end, and one in the background may finish', async (
   expect(home.read('shown')).toMatch(/"displayed_text":"Done\.","is_final":true}\n$/);
 });
 
+// Both processes of the program get the signal, and the one that waits passes it on as well.
+test.each(['SIGHUP', 'SIGTERM'] as const)('hooks hear of the end by %s', async signal => {
+  setHooks({ SessionEnd: [command('sleep 0.5; touch ended')] });
+  server.addSteps({ hold: 'answer', ...DONE });
+  const { child, ended } = startProgram();
+  await waitFor(() => server.requests.length === 1);
+  process.kill(-child.pid!, signal);
+  await ended;
+  expect(existsSync(join(home.project, 'ended'))).toBe(true);
+});
+
 test('a program reads in the stream what hooks have for the user', async () => {
   setHooks({ SessionStart: [command('echo "Welcome."')], SessionEnd: [command('echo "Bye."')] });
   server.addSteps(DONE);

@@ -88,6 +88,22 @@ test('an editor in a window of its own leaves the terminal to the interface', as
   }
 });
 
+test('what hooks say about an answer stands below it, and what they say at the end is shown', async () => {
+  const hook = '[ -e asked ] && echo "Good." && exit 0; touch asked; echo "Run it." >&2; exit 2';
+  const run = (command: string) => [{ hooks: [{ type: 'command', command }] }];
+  const hooks = { Stop: run(hook), SessionEnd: run('echo "Bye."') };
+  home.write(join(home.tarnHome, 'settings.json'), { hooks });
+  server.addSteps({ text: 'First answer.' }, { text: 'Second answer.' });
+  await start();
+  await terminal.type('go on\n');
+  await terminal.waitForText('Good.');
+  expect(terminal.screen().lines.join('\n')).toMatch(
+    /First answer\.[^.]*Stop hook feedback: Run it\.[^.]*Second answer\.[^.]*Good\./,
+  );
+  await terminal.type('/quit\n');
+  await terminal.waitForText('Bye.');
+});
+
 test('Escape ends a command, its processes and the turn', async () => {
   server.addSteps(call('run_shell_command', { command: 'echo started; tail -f /dev/null' }));
   await start('--approval-mode', 'yolo');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getColorCode } from '@tarn-code/cli/ui/markdown/colorCarry';
@@ -213,12 +213,15 @@ test('a terminal that changes its size keeps the conversation, and no copies of 
 });
 
 test.each([
-  ['enter', 'started'],
+  ['enter', "the project's"],
   ['escape', undefined],
 ])('after %s at the trust question the hook of the project has %s', async (key, expected) => {
   home.remove();
   home = createTestHome();
-  const command = 'echo started > hook.txt';
+  // Its variables count before those of the user, which are known when the question is asked.
+  home.write(join(home.home, '.env'), "OWNER=the user's");
+  home.write('.env', "OWNER=the project's");
+  const command = 'echo $OWNER > hook.txt';
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command }] }] };
   home.write('.tarn/settings.json', { hooks });
   const readHook = () => {
@@ -240,6 +243,24 @@ test.each([
   expect(readHook()).toBe(expected);
 });
 
+test('the answer counts in a home that can not be written, and there is no question about the home', async () => {
+  home.remove();
+  home = createTestHome();
+  // A link into nothing: also the superuser can't write there.
+  const env = { ...server.env, TARN_HOME: join(home.home, 'link') };
+  symlinkSync(join(home.home, 'gone', 'tarn'), env.TARN_HOME);
+  terminal = startTarn([], { home, env, columns: 100, rows: 30 });
+  await terminal.waitForText('Do you trust this folder?');
+  terminal.press('enter');
+  await terminal.waitForText('counts for this session only');
+  await terminal.close();
+
+  // An answer would count for every project below.
+  const atHome = { ...home, project: home.home };
+  terminal = startTarn([], { home: atHome, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText(PROMPT);
+});
+
 test('the trust question fits a light terminal, and what was typed before does not answer it', async () => {
   home.remove();
   home = createTestHome();
@@ -254,6 +275,13 @@ test('the trust question fits a light terminal, and what was typed before does n
   expect(server.requests.at(-1)?.lastMessage).toContain('hello');
 });
 
+test('a theme that does not exist is named, and the colours fit the terminal', async () => {
+  home.write('.tarn/settings.json', { ui: { theme: 'tarn dark' } });
+  await start([], { terminal: { background: '#ffffff' } });
+  await terminal.waitForText('There is no theme "tarn dark".');
+  expect(terminal.output().toString()).toContain(getColorCode(TarnLight.colors.AccentPurple));
+});
+
 test('the prompt takes text while the provider is silent', async () => {
   server.addSteps({ text: 'Never.', hold: 'silence' });
   await start(['-i', 'begin']);
@@ -262,6 +290,12 @@ test('the prompt takes text while the provider is silent', async () => {
   await terminal.waitForText('> more');
   terminal.press('escape');
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
+});
+
+test('a typed command runs in a terminal of its own', async () => {
+  await start([]);
+  await terminal.type('!tty\n');
+  await terminal.waitForText(process.platform === 'darwin' ? '/dev/ttys' : '/dev/pts/');
 });
 
 test('without a model the prompt is kept, and the user learns what is missing', async () => {
@@ -273,7 +307,16 @@ test('without a model the prompt is kept, and the user learns what is missing', 
   await terminal.waitForText('No model is set up.');
   terminal.press('escape');
   await terminal.waitForText('> hello');
-  // The first press empties the input.
-  for (const _ of ['clear', 'ask', 'leave']) terminal.press('ctrl+c');
+
+  const entry = { id: 'm', baseUrl: server.baseUrl, envKey: 'KM' };
+  const settings = { modelProviders: { openai: [entry] }, env: { KM: 'test-key' } };
+  home.write(`${home.tarnHome}/settings.json`, settings);
+  server.addSteps({ text: 'The answer is 42.' });
+  // The file is noticed a moment later. Until then the key opens the notice, or closes it.
+  while (!getText().includes('The answer is 42.')) {
+    await terminal.type('\n');
+    await wait(300);
+  }
+  for (const _ of ['ask', 'leave']) terminal.press('ctrl+c');
   expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [] });
 });

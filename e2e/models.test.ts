@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import type { ReasoningEffort } from '@tarn-code/core/models/reasoning/reasoningEffort';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   type ModelServer,
@@ -107,6 +108,42 @@ test('a changed list of models reaches the model in use', async () => {
   );
   expect(answers(reports)).toEqual(['C', 'C']);
   expect(reports.at(-1)?.listed).toEqual(['m', `other ${A.baseUrl}`]);
+});
+
+test('an edited entry that can’t be used is taken when it has been mended', async () => {
+  const moved = (envKey: string): ModelCommand => ({
+    do: 'reload',
+    models: [{ id: 'm', baseUrl: servers.C.baseUrl, envKey }],
+  });
+  const commands = [SIGN_IN, moved('KC'), ASK, moved('KX'), ASK];
+  const reports = await runSession(commands, { KX: 'key-C' });
+  expect(reports[1]?.error).toContain("'KC'");
+  expect(answers(reports)).toEqual(['A', 'C']);
+});
+
+test('thinking that the list sets for a model follows the list', async () => {
+  const listed = (effort: ReasoningEffort): ModelCommand => ({
+    do: 'reload',
+    models: [
+      {
+        id: 'm',
+        baseUrl: servers.A.baseUrl,
+        envKey: 'KA',
+        generationConfig: { reasoning: { effort } },
+      },
+    ],
+  });
+  const reports = await runSession([
+    SIGN_IN,
+    listed('low'),
+    listed('high'),
+    { do: 'effort', tier: 'medium' },
+    listed('low'),
+  ]);
+  expect(reports.map(report => report.effort)).toEqual([
+    ...[undefined, 'low', 'high'],
+    ...['medium', 'medium'],
+  ]);
 });
 
 test('an effort counts from the next request on, unless thinking is off', async () => {

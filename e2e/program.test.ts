@@ -1,4 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -10,6 +11,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { describe, expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
@@ -128,6 +130,14 @@ describe.concurrent('tarn -p', () => {
       expect(model.requests[0]?.lastMessage).toContain('a\nb\n\n- count\n- say');
     }));
 
+  test('takes only the prompt for a command, never what is piped in', () =>
+    withModel([{ text: 'ok' }], async (home, model) => {
+      await runTarn(['-p', 'why?'], { home, input: '/api returns 500\n' });
+      expect(model.requests[0]?.lastMessage).toContain('/api returns 500\n\nwhy?');
+      const about = await runTarn(['-p', '/about'], { home, input: 'a\n' });
+      expect(about.stdout).toContain('test-model');
+    }));
+
   test('does not wait for a pipe that stays open', () =>
     withModel([{ text: 'ok' }], async home => {
       const result = await runTarn(['-p', 'hi'], { home, input: null });
@@ -157,6 +167,17 @@ describe.concurrent('tarn -p', () => {
       const { stdout } = await runTarn(['-p', 'hi'], { home });
       expect(stdout === `${countTo(200_000)}\n`).toBe(true);
     }));
+
+  test.runIf(process.platform === 'linux')('says in one line that the disk is full', () =>
+    withModel([{ text: 'ok' }], async home => {
+      const command = [process.execPath, tarnProgram, '-p', 'hi'];
+      const run = promisify(execFile)('sh', ['-c', '"$@" > /dev/full', 'sh', ...command], {
+        ...{ cwd: home.project, env: home.env },
+      });
+      const stderr = expect.stringMatching(/^The output could not be written: ENOSPC[^\n]*\n$/);
+      await expect(run).rejects.toMatchObject({ code: 1, stderr });
+    }),
+  );
 
   test('ends quietly when nobody reads on', () =>
     withModel([{ text: countTo(50_000) }], async home => {
@@ -211,12 +232,30 @@ describe.concurrent('tarn -p', () => {
     }),
   );
 
+  test('tells who looks at a terminal that it tries again', () =>
+    withModel([{ status: 500, error: { message: 'boom' } }, { text: 'ok' }], async home => {
+      const terminal = startTarn(['-p', 'hi'], { home });
+      await terminal.exit();
+      const text = terminal.screen().lines.join('\n');
+      expect(text).toMatch(/boom[^\n]* Trying again in \d+s \(1\/\d\)\.\s+ok/);
+      await terminal.close();
+    }));
+
   test('says so when the model can not be reached', () =>
     withModel([], async (home, model) => {
       await model.close();
       const result = await runTarn(['-p', 'hi'], { home });
       expect(result).toMatchObject({ code: 1, stdout: '' });
       expect(result.stderr).toMatch(/^[^\n]*ECONNREFUSED[^\n]*\n$/);
+    }));
+
+  test('explains why a SOCKS proxy of the environment is of no use', () =>
+    withModel([{ text: 'ok' }], async home => {
+      const env = { HTTPS_PROXY: 'socks5h://127.0.0.1:9' };
+      expect(await runTarn(['-p', 'hi'], { home, env })).toMatchObject({ code: 0, stdout: 'ok\n' });
+      const elsewhere = { ...env, OPENAI_BASE_URL: 'https://model.invalid/v1' };
+      const { stderr } = await runTarn(['-p', 'hi'], { home, env: elsewhere });
+      expect(stderr).toContain('SOCKS proxy is not supported');
     }));
 
   test.each([
@@ -257,6 +296,18 @@ describe.concurrent('both processes', () => {
       await model.waitUntil(() => model.requests[0]?.closedEarlyAt !== undefined);
     }));
 
+  test('end with one SIGINT, also while they wait for a prompt', async () => {
+    const home = createTestHome();
+    const run = startPipedTarn(['-y', '-o', 'json'], { home, input: null });
+    // The warning about -y comes right before it waits.
+    await once(run.process.stderr, 'data');
+    run.process.kill('SIGINT');
+    const { code, stdout } = await run.ended;
+    expect(code).toBe(130);
+    expect(JSON.parse(stdout)).toMatchObject([{ error: { message: 'Operation cancelled.' } }]);
+    home.remove();
+  });
+
   test('end when the parent is killed', () =>
     withModel([SLOW], async (home, model) => {
       const run = startPipedTarn(['-p', 'hi'], { home });
@@ -281,6 +332,22 @@ describe.concurrent('both processes', () => {
       expect(terminal.screen().lines.join('\n')).toContain('Operation cancelled.');
       await terminal.close();
     }));
+
+  test('leave nothing to the shell when the interface does not start', async () => {
+    const home = createTestHome();
+    home.trustProject();
+    const script = '"$@"; stty -icanon min 0 time 5; echo "left: <$(cat | od -c)>"';
+    const command = [process.execPath, tarnProgram, '--sandbox'];
+    const terminal = startTerminal('sh', ['-c', script, 'sh', ...command], {
+      ...{ cwd: home.project, env: home.env },
+    });
+    await terminal.exit();
+    const text = terminal.screen().lines.join('\n');
+    expect(text).toContain('A sandbox was asked for');
+    expect(text).toContain('left: <0000000>');
+    await terminal.close();
+    home.remove();
+  });
 
   test.runIf(process.platform === 'linux')('end when the child is killed', () =>
     withModel([SLOW], async (home, model) => {

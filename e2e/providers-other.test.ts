@@ -156,6 +156,28 @@ test('a token that the service refuses is renewed once', async () => {
   expect(service.log.map(({ kind }) => kind)).toEqual(['refresh-asked', 'refreshed']);
 });
 
+test('Ctrl-C while a token is renewed keeps the sign-in', async () => {
+  const { service, model, env } = await startSignInService();
+  home.write(credentialsPath(), service.issueExpired());
+  service.refreshDelayMs = 1_500;
+  const run = startPipedTarn(['-p', 'hi'], { home, env });
+  await service.waitForLog('refresh-asked');
+  run.process.kill('SIGINT');
+  expect(await run.ended).toMatchObject({ code: 130 });
+  expect(await runTarn(['-p', 'hi'], { home, env })).toMatchObject({ stdout: 'Hello.\n', code: 0 });
+  expect(model.requests).toHaveLength(1);
+  expect(service.log.map(({ kind }) => kind)).toEqual(['refresh-asked', 'refreshed']);
+});
+
+test('a sign-in that the service has ended says what to do, and nothing else', async () => {
+  const { service, env } = await startSignInService();
+  home.write(credentialsPath(), { ...service.issueExpired(), refresh_token: 'ended' });
+  const { stderr } = await runTarn(['-p', 'hi'], { home, env });
+  expect(stderr).toBe(
+    '[API Error: You are not signed in, or your sign-in has ended. Please sign in again.]\n',
+  );
+});
+
 test('signing in opens the browser; signing out reaches the other sessions', async () => {
   // Two seconds remain when the last minute is not used.
   const { service, env } = await startSignInService({ tokenLife: 62 });

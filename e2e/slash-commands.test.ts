@@ -4,6 +4,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 
@@ -56,3 +57,34 @@ test.each(BUILTIN_COMMANDS.map(({ name }) => name))(
     expect(code).toBe(stderr ? 1 : 0);
   },
 );
+
+test('Return takes the marked command of the list that a slash opens', async () => {
+  home.trustProject();
+  const terminal = startTarn([], { home, env: server.env });
+  await terminal.waitForText('Type a');
+  await terminal.type('/');
+  await terminal.waitForText('> about');
+  terminal.press('enter');
+  await terminal.waitForText('> /about');
+  terminal.press('enter');
+  await terminal.waitForText(/Runtime +Node\.js/);
+  await terminal.close();
+});
+
+test('a session that has moved says where it can be continued', async () => {
+  home.trustProject();
+  home.write('sub folder/file', '');
+  server.addSteps({ text: 'One.' });
+  const terminal = startTarn([], { home, env: server.env, columns: 200 });
+  await terminal.waitForText('Type a');
+  await terminal.type('hi\n');
+  await terminal.waitForText('One.');
+  await terminal.type('/cd sub folder\n');
+  await terminal.waitForText('Now working in');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+  expect(terminal.screen().lines.join('\n')).toContain(
+    `\ncd '${home.project}/sub folder'\ntarn --resume `,
+  );
+  await terminal.close();
+});

@@ -37,7 +37,7 @@ afterEach(async () => {
 });
 
 const DONE: ModelStep = { text: 'Done.' };
-const run = (command: string): ModelStep => ({
+const run = (command: string) => ({
   toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
 });
 const isQuestion = (line: Line) => line['request']?.subtype === 'can_use_tool';
@@ -175,6 +175,23 @@ test('what an interrupted tool has done is known when the turn goes on', async (
   expect(server.requests.at(-1)!.body.messages!.at(-1)!.role).toBe('tool');
 });
 
+test('the next prompt knows which tools have ended before an interrupt', async () => {
+  const commands = ['echo moss > a; cat a', 'touch b; tail -f /dev/null'];
+  server.addSteps({ toolCalls: commands.flatMap(command => run(command).toolCalls) }, DONE);
+  const tarn = drive('-y');
+  await tarn.ask('initialize');
+  tarn.prompt('go');
+  await expect.poll(() => existsSync(join(home.project, 'b'))).toBe(true);
+  await tarn.ask('interrupt');
+  await tarn.result();
+  tarn.prompt('and now?');
+  await tarn.result();
+  const [, one, two, last] = server.requests.at(-1)!.body.messages!.slice(-4);
+  expect(JSON.stringify(one)).toContain('moss');
+  expect(JSON.stringify(two)).not.toContain('may or may not');
+  expect(last).toMatchObject({ role: 'user', content: 'and now?' });
+});
+
 test.each([
   ['SIGINT', 130],
   ['SIGTERM', 143],
@@ -263,6 +280,28 @@ test('who is told to end ends the turn and keeps what was said', async () => {
   expect(await runTarn(['-p', 'three', '--resume', id], { home })).toMatchObject({ code: 0 });
   expect(server.requests.at(-1)!.bodyText).toContain('one');
 });
+
+test('a crash in the middle of a turn still leaves its result', async () => {
+  server.addSteps(run('touch a; tail -f /dev/null'));
+  home.write('crash.mjs', CRASH_WHEN_A_IS_THERE);
+  const env = {
+    NODE_OPTIONS: `--import=${join(home.project, 'crash.mjs')}`,
+    TARN_CODE_NO_RELAUNCH: '1',
+  };
+  const tarn = new StreamDriver(home, ['-y'], env);
+  drivers.push(tarn);
+  tarn.prompt('go');
+  expect((await tarn.ended).code).toBe(1);
+  expect(tarn.lines.at(-1)).toMatchObject({ error: { message: 'Operation cancelled.' } });
+  expect(tarn.stderr).toContain('Fatal: uncaught exception');
+});
+
+const CRASH_WHEN_A_IS_THERE = `import { existsSync } from 'node:fs';
+const timer = setInterval(() => {
+  if (!existsSync('a')) return;
+  clearInterval(timer);
+  throw new Error('lost');
+}, 100);`;
 
 test('the work for a program that has died ends', async () => {
   server.addSteps(run('echo a'), { ...run('echo b'), hold: 'late' }, DONE);

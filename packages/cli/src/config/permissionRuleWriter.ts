@@ -1,6 +1,6 @@
 import type { PersistPermissionRule } from '@tarn-code/core/config/valueTypes';
 import { type LoadedSettings, SettingScope } from './settings/settings.ts';
-import { getWorkspaceSettingsPath } from './settings/settingsPaths.ts';
+import { getWorkspaceSettingsPath, hasWorkspaceSettings } from './settings/settingsPaths.ts';
 import { readSettingsFile } from './settings/settingsReader.ts';
 import { saveSettings } from './settings/settingsWriter.ts';
 
@@ -14,6 +14,9 @@ export function createPermissionRuleWriter(
 ): PersistPermissionRule {
   return async (scopeName, type, rule) => {
     const scope = scopeName === 'user' ? SettingScope.User : SettingScope.Workspace;
+    if (scope === 'Workspace' && !hasWorkspaceSettings(getProjectFolder())) {
+      throw new Error('From this folder it would count for every project.');
+    }
     const loaded = settings.forScope(scope);
     const path = scope === 'User' ? loaded.path : getWorkspaceSettingsPath(getProjectFolder());
     // Another session may have written a rule since this one read the file. Loading all of it here

@@ -1,5 +1,8 @@
 import { normalizeError } from '@tarn-code/core/utils/errors/errors';
-import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
+import {
+  StandardOutputError,
+  writeStderrLineSafe,
+} from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { resetTerminalModes } from './terminalReset.ts';
 
@@ -17,7 +20,12 @@ export function reportCrash(thrown: unknown, log: (error: Error) => boolean = ()
   process.exitCode = 1;
   resetTerminalModes();
   const details = sanitizeTerminalText(error.stack ?? error.message);
-  writeStderrLineSafe(`\nFatal: uncaught exception${logged}\n${details}`);
+  writeStderrLineSafe(
+    // A full disk is no fault of the program.
+    error instanceof StandardOutputError
+      ? error.message
+      : `\nFatal: uncaught exception${logged}\n${details}`,
+  );
   import('@tarn-code/core/runtime/exitCleanup').then(
     ({ exitAfterCleanup }) => exitAfterCleanup(1),
     () => process.exit(1),

@@ -61,11 +61,13 @@ function opensScreen(argv: readonly string[]): boolean {
     process.stdout.isTTY &&
     argvSafeForFastPath(argv) &&
     // `hasFlag` finds no option that takes a value.
-    !argv.some(token => ['--', '--prompt', '-p'].includes(token)) &&
+    !argv.some(token => SCREENLESS.has(token.replace(/=.*/s, ''))) &&
     (Boolean(process.env['SANDBOX']) ||
       !isSandboxWanted(hasFlag(argv, '--sandbox', '--sandbox') || undefined))
   );
 }
+
+const SCREENLESS = new Set(['--', '--prompt', '-p', '--input-format', '--output-format', '-o']);
 
 /** The daemon starts its agents with a heap of their own, and so does whoever starts a container. */
 function getsMemoryOtherwise(argv: readonly string[]): boolean {

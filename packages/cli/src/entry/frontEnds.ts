@@ -1,4 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
@@ -36,14 +37,13 @@ const FRONT_ENDS: readonly FrontEnd[] = [
   },
   {
     isInteractive: true,
-    fits: args =>
-      args.prompt === undefined &&
-      args.query === undefined &&
-      Boolean(process.stdin.isTTY && process.stdout.isTTY),
+    fits: args => !wantsAnswer(args) && Boolean(process.stdin.isTTY && process.stdout.isTTY),
     load: async () => {
       // The terminal answers while the interface is being loaded.
       const { askTerminal } = await import('../ui/startupSequence.ts');
       const answered = askTerminal();
+      // When no interface comes to be, the shell would take them for typed text.
+      registerCleanup(() => answered);
       const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
       return async session => {
         await answered;
@@ -60,6 +60,17 @@ const FRONT_ENDS: readonly FrontEnd[] = [
     },
   },
 ];
+
+/** Who wants JSON without a question has forgotten the question. */
+function wantsAnswer({
+  prompt,
+  query,
+  promptInteractive,
+  outputFormat = 'text',
+}: CliArgs): boolean {
+  if (promptInteractive !== undefined) return false;
+  return prompt !== undefined || query !== undefined || outputFormat !== 'text';
+}
 
 export function chooseFrontEnd(args: CliArgs): FrontEnd {
   const frontEnd = FRONT_ENDS.find(({ fits }) => fits(args));

@@ -1,4 +1,5 @@
 import { setDefaultResultOrder } from 'node:dns';
+import { homedir } from 'node:os';
 import type { Config } from '@tarn-code/core/config/config';
 import { startEarlyStartupPrefetches } from '@tarn-code/core/core/transport/preconnect';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -9,16 +10,19 @@ import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { preResolveHomeEnvOverrides } from '../config/environment/environment.ts';
+import { takeBackEnvironment } from '../config/environment/environmentFiles.ts';
 import { type CliArgs, parseArguments, UsageError } from '../config/options/parseArguments.ts';
 import { initializeLlmOutputLanguage } from '../config/settings/outputLanguageFile.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { getCorruptionHandOver, loadSettings } from '../config/settings/settingsLoader.ts';
 import type { Settings } from '../config/settingsSchema/settingsSchema.ts';
+import { arePathsEquivalent } from '../config/trust/pathComparison.ts';
 import {
   isFolderTrustEnabled,
   isWorkspaceTrusted,
   loadTrustedFolders,
 } from '../config/trust/trustedFolders.ts';
+import type { TrustLevel } from '../config/trust/trustRules.ts';
 import { setLanguageAsync } from '../i18n/translate.ts';
 import { profileCheckpoint, setStartupInteractiveMode } from '../runtime/startupProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
@@ -57,7 +61,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const args = await completeArguments(given, merged, frontEnd.isInteractive);
   if (!args) return exitAfterCleanup(0);
   const config = await createConfig(settings, args, frontEnd.isInteractive);
-  await resolveProxy(args.proxy, merged.proxy);
+  await installProxy(args.proxy, merged.proxy);
   startEarlyStartupPrefetches(config);
   setupUncaughtExceptionHandler(config);
   setupUnhandledRejectionHandler();
@@ -89,7 +93,9 @@ async function loadTrustedSettings(isInteractive: boolean): Promise<LoadedSettin
   const isUndecided =
     isFolderTrustEnabled(settings.merged) &&
     isWorkspaceTrusted(settings.merged).isTrusted === undefined;
-  if (!isInteractive || !isUndecided) return settings;
+  // The home folder brings nothing as a project, and the answer would count for every project in it.
+  const mayAsk = isInteractive && !arePathsEquivalent(process.cwd(), homedir());
+  if (!mayAsk || !isUndecided) return settings;
 
   const [{ askFolderTrust }, { prepareTheme }] = await Promise.all([
     import('../ui/dialogs/small/askFolderTrust.tsx'),
@@ -98,11 +104,27 @@ async function loadTrustedSettings(isInteractive: boolean): Promise<LoadedSettin
   await prepareTheme(settings.merged);
   const answer = await askFolderTrust(process.cwd());
   if (answer === undefined) return undefined;
-  loadTrustedFolders().setValue(process.cwd(), answer);
+  const warning = keepTrustAnswer(process.cwd(), answer);
   Object.assign(process.env, getCorruptionHandOver(settings));
+  // The project's variables count before the user's, which are in place already.
+  takeBackEnvironment();
   const trusted = load();
+  if (warning) trusted.migrationWarnings.push(warning);
   await setLanguageAsync(trusted.merged.general?.language);
   return trusted;
+}
+
+/** In a home that can't be written the answer counts for this session. Gives what to tell the user. */
+function keepTrustAnswer(folder: string, answer: TrustLevel): string | undefined {
+  const folders = loadTrustedFolders();
+  try {
+    folders.setValue(folder, answer);
+    return undefined;
+  } catch (error) {
+    if (error instanceof FatalError) throw error;
+    folders.setValueInMemory(folder, answer);
+    return `Warning: Your answer about this folder counts for this session only, because it can't be saved: ${getErrorMessage(error)}`;
+  }
 }
 
 /** Nothing when the user does not want to go on. */
@@ -144,6 +166,18 @@ async function createConfig(
   } catch (error) {
     if (error instanceof FatalError) throw error;
     throw new FatalConfigError(getErrorMessage(error), { cause: error });
+  }
+}
+
+async function installProxy(ofArguments?: string, ofSettings?: string): Promise<void> {
+  try {
+    await resolveProxy(ofArguments, ofSettings);
+  } catch (error) {
+    const source = ofArguments?.trim() ? '--proxy' : 'The setting "proxy"';
+    throw new FatalConfigError(
+      `${source} can't be used: ${getErrorMessage(error)}. Write it like http://user:password@host:port.`,
+      { cause: error },
+    );
   }
 }
 

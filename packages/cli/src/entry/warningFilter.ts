@@ -30,4 +30,6 @@ export function createWarningFilter(
 const SUPPRESSED_WARNINGS: ReadonlySet<string> = new Set([
   'DeprecationWarning',
   'ExperimentalWarning',
+  // The machine has no cloud account, which the failed request says better.
+  'MetadataLookupWarning',
 ]);

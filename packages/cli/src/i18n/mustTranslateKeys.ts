@@ -13,8 +13,9 @@ export const mustTranslateKeys: readonly string[] = [
   ...Object.values(SOURCE_NAMES),
 ];
 
-function textsOfCommand({ description, subCommands = [] }: BuiltinCommandRow): string[] {
-  return [description, ...subCommands.flatMap(textsOfCommand)];
+function textsOfCommand(command: BuiltinCommandRow): string[] {
+  const { description, argumentHint, subCommands = [] } = command;
+  return [description, argumentHint ?? [], subCommands.flatMap(textsOfCommand)].flat();
 }
 
 function labelsOfSettings(): string[] {

@@ -5,6 +5,7 @@ import {
   detectTurnInterruption,
   type TurnInterruption,
 } from '@tarn-code/core/sessions/resume/turnInterruption';
+import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import type { HeadlessPrompt } from './slashCommands.ts';
 
 /** What the conversation was in the middle of. One with gaps can't be continued. */
@@ -23,7 +24,7 @@ export function takeInterruptedTurn(
   const parts = client?.takeUnansweredInput();
   if (parts) return describe(parts);
   if (!client || classifyLastTurn(config) === 'none') {
-    throw new Error('There is no interrupted turn to continue.');
+    throw new FatalError('There is no interrupted turn to continue.');
   }
   const history = [...client.getHistoryShallow()];
   if (repairOrphanedToolUseTurns(history).injected.length > 0) client.setHistory(history);

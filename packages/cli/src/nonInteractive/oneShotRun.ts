@@ -18,6 +18,7 @@ import { getHeadlessYoloSafetyWarning } from '../entry/startupNotices.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { isSlashCommand } from '../ui/commands/model/matchSlashCommand.ts';
 import {
+  CANCELLED_MESSAGE,
   describeError,
   handleBudgetExceededError,
   handleCancellationError,
@@ -42,18 +43,27 @@ export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Pro
   return session => runOneShot(session, prompt);
 }
 
-async function readPrompt(args: CliArgs): Promise<string> {
+interface OneShotPrompt {
+  text: string;
+  /** Most commands answer by themselves, also where no model is set up. */
+  isCommand: boolean;
+}
+
+async function readPrompt(args: CliArgs): Promise<OneShotPrompt> {
   const given = args.prompt ?? args.query?.join(' ') ?? '';
   const hasPrompt = given.trim() !== '';
   const piped = await readPipedInput(process.stdin, hasPrompt ? { firstByteMs: 500 } : {});
+  const isCommand = isSlashCommand(hasPrompt ? given : piped);
   const texts = [piped.replace(/\n+$/, ''), given].filter(text => text.trim());
-  if (texts.length > 0) return texts.join('\n\n');
+  // What is piped in is for the command to work on, while a log that begins with "/api" is none.
+  if (isCommand) texts.reverse();
+  if (texts.length > 0) return { text: texts.join('\n\n'), isCommand };
   throw new FatalConfigError('There is no prompt. Give one with: tarn -p "your question"');
 }
 
 async function runOneShot(
   { config, settings }: SessionStart,
-  prompt: Promise<string>,
+  prompt: Promise<OneShotPrompt>,
 ): Promise<number> {
   const abortController = new AbortController();
   const unregister = registerSignalHandler(signal => {
@@ -71,20 +81,16 @@ async function runOneShot(
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
     if (safetyWarning) writeStderrLine(safetyWarning);
-    const input = await prompt;
-    // Most commands answer by themselves, also where no model is set up.
-    const mayNeedNoModel = isSlashCommand(input);
-    if (!mayNeedNoModel) await signIn(config);
-    await startSession(config);
-    profileCheckpoint('session_ready');
-    finalizeStartupProfile(config.getSessionId());
-
+    const { text, isCommand } = await Promise.race([
+      prepare(config, prompt),
+      rejectOnAbort(abortController.signal),
+    ]);
     const promptId = createNextPromptId(config.getSessionId(), config.getResumedSessionData());
     hasBegun = true;
-    const run = runNonInteractive(config, settings, input, promptId, {
+    const run = runNonInteractive(config, settings, text, promptId, {
       adapter,
       abortController,
-      ...(mayNeedNoModel && { signIn: () => signIn(config) }),
+      ...(isCommand ? { signIn: () => signIn(config) } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.
     registerCleanup(() => {
@@ -100,6 +106,25 @@ async function runOneShot(
   } finally {
     unregister();
   }
+}
+
+/** Waits for the prompt, and for a session that can answer it. */
+async function prepare(config: Config, prompt: Promise<OneShotPrompt>): Promise<OneShotPrompt> {
+  const given = await prompt;
+  if (!given.isCommand) await signIn(config);
+  await startSession(config);
+  profileCheckpoint('session_ready');
+  finalizeStartupProfile(config.getSessionId());
+  return given;
+}
+
+/** Nobody who cancels should have to wait for somebody else's pipe or server. */
+function rejectOnAbort(signal: AbortSignal): Promise<never> {
+  return new Promise((_resolve, reject) => {
+    const cancel = () => reject(new FatalCancellationError(CANCELLED_MESSAGE));
+    if (signal.aborted) cancel();
+    else signal.addEventListener('abort', cancel, { once: true });
+  });
 }
 
 /** Whoever reads the output gets a result in any case. */

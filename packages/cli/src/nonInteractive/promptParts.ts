@@ -8,9 +8,9 @@ export async function buildPromptParts(
   text: string,
   config: Config,
   signal: AbortSignal,
-  options: HeadlessCommandOptions,
+  { isPlainText = false, ...options }: HeadlessCommandOptions & { isPlainText?: boolean },
 ): Promise<HeadlessCommandResult> {
-  if (isSlashCommand(text)) {
+  if (!isPlainText && isSlashCommand(text)) {
     const { runHeadlessSlashCommand } = await import('./slashCommands.ts');
     const result = await runHeadlessSlashCommand(text, config, signal, options);
     // Some texts only look like a command, and come back as they were.

@@ -1,5 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
+import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
 import type { TurnOptions } from '@tarn-code/core/core/client/turnOptions';
 import type { Part } from '@tarn-code/core/core/content/contentTypes';
 import { toParts } from '@tarn-code/core/core/content/parts';
@@ -24,7 +24,9 @@ import {
   FatalError,
 } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
+import { describeSessionRefusal } from '../entry/sessionRefusal.ts';
 import { nextBackgroundPrompt, tellFinishedShells } from './backgroundWork.ts';
 import {
   CANCELLED_MESSAGE,
@@ -55,6 +57,8 @@ export interface RunOptions {
   abortController?: AbortController;
   /** Called once it is certain that the prompt needs a model, for runs that have not signed in. */
   signIn?: () => Promise<void>;
+  /** The input is no command, whatever it begins with. */
+  isPlainText?: boolean;
   /** There when a program answers the questions about tool calls. */
   controlService?: ApprovalService;
   /** A cancelled run ends with `TurnInterruptedError`, after which the session goes on. */
@@ -97,11 +101,16 @@ export async function runNonInteractive(
   const run = new HeadlessRun(config, options, promptId, signal, budget);
   let onComplete: (() => unknown) | undefined;
   try {
-    await config.assertCanStartTurn();
+    await config.assertCanStartTurn().catch(error => {
+      throw describeSessionRefusal(error, config.getSessionId());
+    });
     await describeSessionOnce(config, adapter);
     const prompt = options.continueLastTurn
       ? takeInterruptedTurn(config)
-      : await buildPromptParts(input, config, signal, { settings, promptId });
+      : await buildPromptParts(input, config, signal, {
+          ...{ settings, promptId },
+          isPlainText: options.isPlainText ?? false,
+        });
     throwIfStopped(signal);
     if (prompt.kind === 'answer') {
       const { text, isError } = prompt;
@@ -197,9 +206,10 @@ class HeadlessRun {
       await this.receiveAnswer(message, turn);
       if (this.openCalls.size > 0) {
         const calls = await this.runTools([...this.openCalls.values()]);
+        message = calls.flatMap(call => call.response.responseParts);
+        if (this.signal.aborted) this.keepResults(message);
         throwIfStopped(this.signal);
         if (await this.takeStructuredResult(calls)) return;
-        message = calls.flatMap(call => call.response.responseParts);
         turn = { ...turn, kind: 'tool_results' };
         continue;
       }
@@ -210,6 +220,11 @@ class HeadlessRun {
       const { promptId } = this;
       turn = { promptId, kind: 'automatic', displayText: next.displayText };
     }
+  }
+
+  /** What was done before the end of this prompt counts for the next one. */
+  private keepResults(parts: Part[]): void {
+    this.config.getLlmClient()?.addHistory({ role: 'user', parts });
   }
 
   /** After a failure: nothing that was begun may stay open for whoever reads along. */
@@ -276,6 +291,16 @@ class HeadlessRun {
       preserveText,
     });
     log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
+    if (info) this.tellOfWait(info);
+  }
+
+  /** Somebody who looks at a silent terminal for a minute believes that the program hangs. */
+  private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
+    if (!process.stderr.isTTY || this.config.getOutputFormat() !== 'text') return;
+    const seconds = Math.ceil(delayMs / 1_000);
+    writeStderrLine(
+      `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,
+    );
   }
 
   private async runTools(requests: ToolCallRequestInfo[]): Promise<CompletedToolCall[]> {

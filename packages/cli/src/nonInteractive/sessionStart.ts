@@ -30,6 +30,19 @@ export async function startSession(config: Config, options?: InitializeOptions):
   config.finalizeSessionRestore();
   if (config.getOutputFormat() !== 'stream-json') printHookMessages(config);
   printWarnings(config);
+  await waitForToolServers(config);
+}
+
+/** The first prompt may need their tools, and there may be no second one. */
+async function waitForToolServers(
+  config: Pick<Config, 'waitForMcpReady' | 'getFailedMcpServerNames'>,
+): Promise<void> {
+  await config.waitForMcpReady();
+  const failed = config.getFailedMcpServerNames();
+  if (failed.length === 0) return;
+  writeStderrLine(
+    `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
+  );
 }
 
 /** Each once, when it has come up. */
@@ -42,6 +55,8 @@ export async function signIn(config: Config): Promise<void> {
     await config.refreshAuth(requireAuthType(config), true);
     preloadGenerator(config);
   } catch (error) {
+    // They may say why.
+    printWarnings(config);
     if (error instanceof FatalError) throw error;
     throw new FatalConfigError(getErrorMessage(error), { cause: error });
   }

@@ -228,7 +228,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               availableHeight={dialogHeight}
               workingDir={folder}
               hasEditor={preferredEditor !== undefined}
-              isTrusted={config.isTrustedFolder() !== false}
+              isTrusted={config.isTrustedFolder() ?? 'undecided'}
             />
           ) : (
             views &&

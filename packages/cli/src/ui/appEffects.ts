@@ -90,14 +90,15 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       if (isReady) input?.setSubmitHandler(submitRemote);
     }, [isReady, input, submitRemote]),
 
-  hookMessages: ({ isReady, config, addItem, setHookStatus }) =>
+  hookMessages: ({ isReady, config, turn: { addBelowAnswer }, addItem, setHookStatus }) =>
     useEffect(() => {
       if (!isReady) return undefined;
-      return config.getHookSystem()?.onMessage(({ type, text }) => {
-        if (type === 'status') setHookStatus(text);
-        else addItem({ type: type === 'system' ? 'info' : type, text });
+      return config.getHookSystem()?.onMessage(({ type, text, event, isLate }) => {
+        if (type === 'status') return setHookStatus(text);
+        const add = event === 'Stop' && !isLate ? addBelowAnswer : addItem;
+        add({ type: type === 'system' ? 'info' : type, text });
       });
-    }, [isReady, config, addItem, setHookStatus]),
+    }, [isReady, config, addBelowAnswer, addItem, setHookStatus]),
 
   laterWarnings: ({ isReady, config, scheduler, addItem }) =>
     useEffect(() => {

@@ -3,8 +3,10 @@ import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { t } from '../i18n/translate.ts';
+import { printHookMessages } from '../nonInteractive/hookMessages.ts';
 import {
   openSideChannel,
   type SideChannel,
@@ -15,14 +17,21 @@ import { reportRenderError } from './renderer/lastRenderError.ts';
 import { openScreen } from './renderer/openScreen.tsx';
 import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
-import { applyThemeSettings } from './themes/themeManager.ts';
+import { AUTO_THEME_NAME, applyThemeSettings, themeManager } from './themes/themeManager.ts';
 
 /** Runs the full-screen interface until the user leaves it, and gives the status of the process. */
 export async function startInteractiveUI(session: StartingSession): Promise<number> {
   const { config, settings, args } = session;
-  applyThemeSettings(settings.merged);
+  if (!applyThemeSettings(settings.merged)) {
+    themeManager.setActiveTheme(AUTO_THEME_NAME);
+    const name = settings.merged.ui?.theme ?? '';
+    config.warnings.push(
+      t('There is no theme "{{name}}". The colours follow the terminal instead.', { name }),
+    );
+  }
   // The last to run: the transcript is complete by then, and the terminal as it was.
-  registerCleanup(() => sayGoodbye(config));
+  const startFolder = config.getTargetDir();
+  registerCleanup(() => sayGoodbye(config, startFolder));
 
   const sideChannel = openSideChannel(args, config, message => config.warnings.push(message));
   let redraw = () => {};
@@ -64,12 +73,17 @@ async function closeInterface(sideChannel: SideChannel, close: () => void): Prom
   }
 }
 
-function sayGoodbye(config: Config): void {
+function sayGoodbye(config: Config, startFolder: string): void {
   reportRenderError();
+  // Those for the end of the session ran when there was no interface any more.
+  printHookMessages(config);
   const sessionId = config.getSessionId();
   if (!process.stdout.isTTY || !config.getChatRecordingService()) return;
   if (!isValidSessionId(sessionId) || !hasContent(config.getTranscriptPath())) return;
-  writeStdoutLine(`\n${t('To continue this session, run')}\ntarn --resume ${sessionId}`);
+  // The shell is still where the program was started, and a session is found in its own folder.
+  const folder = config.getTargetDir();
+  const change = folder === startFolder ? '' : `cd ${quoteForShell(folder)}\n`;
+  writeStdoutLine(`\n${t('To continue this session, run')}\n${change}tarn --resume ${sessionId}`);
 }
 
 function hasContent(file: string): boolean {

@@ -1,6 +1,7 @@
 /** What happens between the start of the program and a session that answers. Free of React. */
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { requireAuthType } from '../config/credentialCheck.ts';
@@ -8,7 +9,7 @@ import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { t } from '../i18n/translate.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
-import { applyCollapsePolicyAndSummary } from './history/collapseOnResume.ts';
+import { applyCollapsePolicyAndSummary, keepNewestItems } from './history/collapseOnResume.ts';
 import type { HistoryItem, HistoryItemContent } from './history/historyItem.ts';
 import { startEarlyInputCapture } from './input/earlyInputCapture.ts';
 import { detectAndEnableKittyProtocol } from './terminal/kittyProtocol.ts';
@@ -84,13 +85,23 @@ export async function startSession(
 }
 
 /** What is missing before a model can be asked; nothing when the session is signed in. */
-export async function findCredentialsProblem(config: Config): Promise<string | undefined> {
+async function findCredentialsProblem(config: Config): Promise<string | undefined> {
   try {
     await config.refreshAuth(requireAuthType(config), true);
     return undefined;
   } catch (error) {
     return getErrorMessage(error);
   }
+}
+
+/** The model, its key or another provider may have been set up since the last look. */
+export function findRemainingProblem({
+  config,
+  args,
+}: Pick<StartingSession, 'config' | 'args'>): Promise<string | undefined> {
+  const models = config.getModelsConfig();
+  models.startWith(resolveCliGenerationConfig({ argv: args, settings: models.getModelSettings() }));
+  return findCredentialsProblem(config);
 }
 
 async function showResumedSession(
@@ -103,10 +114,12 @@ async function showResumedSession(
     const { buildResumedHistoryItems } = await import('./history/resumedHistory.ts');
     const { collapseOnResume = false, collapsePreviewCount } = merged.ui?.history ?? {};
     config.hydrateSessionRestoreFileHistory();
-    const items = applyCollapsePolicyAndSummary(
-      buildResumedHistoryItems(resumed, config),
-      collapseOnResume,
-      collapsePreviewCount,
+    const items = keepNewestItems(
+      applyCollapsePolicyAndSummary(
+        buildResumedHistoryItems(resumed, config),
+        collapseOnResume,
+        collapsePreviewCount,
+      ),
     );
     await prepareCodeColors(items);
     host.showResumedHistory(items);

@@ -1,4 +1,3 @@
-import type { ContentGeneratorConfig } from '../core/contentGenerator/contentGeneratorConfig.ts';
 import type { BaseLlmClient } from '../core/sideRequests/baseLlmClient.ts';
 import type { ExtensionRefreshState } from '../extensions/extensionRefreshState.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
@@ -8,16 +7,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { DebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { AuthType } from '../models/authType.ts';
-import type {
-  AvailableModel,
-  ModelProviders,
-  ProviderProtocol,
-  RegistryBaseUrl,
-  ResolvedModelConfig,
-} from '../models/modelRegistry.ts';
-import type { ModelSelector } from '../models/modelSelector.ts';
-import type { RuntimeModelSnapshot } from '../models/modelsConfig.ts';
-import type { ReasoningEffort } from '../models/reasoning/reasoningEffort.ts';
+import type { ModelProviders, ProviderProtocol } from '../models/modelRegistry.ts';
 import { MemoryPressureMonitor } from '../runtime/memoryPressure/memoryPressureMonitor.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
 import type { RecordingFailure } from '../sessions/recording/chatRecordingService.ts';
@@ -25,6 +15,7 @@ import type { ApprovalMode } from './approvalMode.ts';
 import { getSessionConfig } from './derivedConfig.ts';
 import type { OwnedResource, PlanExitEvent, SessionToolRegistry } from './fields.ts';
 import * as life from './lifecycle.ts';
+import { ConfigWithModels } from './modelMethods.ts';
 import * as computed from './operations/computedValues.ts';
 import * as goals from './operations/goalRuntime.ts';
 import * as lazy from './operations/lazyServices.ts';
@@ -36,7 +27,6 @@ import * as planFiles from './operations/planFiles.ts';
 import * as plans from './operations/planMode.ts';
 import * as recording from './operations/recordingFailures.ts';
 import * as views from './operations/serviceViews.ts';
-import * as modelEnv from './operations/sessionModelEnv.ts';
 import * as registration from './operations/sessionRegistration.ts';
 import * as restore from './operations/sessionRestore.ts';
 import * as modes from './operations/setApprovalMode.ts';
@@ -45,7 +35,6 @@ import * as signIn from './operations/signIn.ts';
 import * as todos from './operations/todoReminders.ts';
 import * as toolServers from './operations/toolServers.ts';
 import type { ConfigParameters } from './parameters.ts';
-import { ConfigWithPlainGetters } from './plainGetters.ts';
 import type * as services from './services.ts';
 import type { AutoModeDenialState, ShellExecutionConfig } from './valueTypes.ts';
 
@@ -54,7 +43,7 @@ import type { AutoModeDenialState, ShellExecutionConfig } from './valueTypes.ts'
  * object whose prototype is another one. So there is nothing private here, nothing bound and no
  * accessor: every method reads through `this`, and what is assigned to a derived config stays there.
  */
-export class Config extends ConfigWithPlainGetters {
+export class Config extends ConfigWithModels {
   constructor(parameters: ConfigParameters = {}) {
     super(parameters);
     if (this.memoryPressureConfig) {
@@ -214,7 +203,7 @@ export class Config extends ConfigWithPlainGetters {
     return computed.debugLogger;
   }
 
-  // Models and signing in
+  // Signing in
 
   refreshAuth(authType: AuthType, isInitial?: boolean): Promise<void> {
     return signIn.refreshAuth(this, authType, isInitial);
@@ -235,111 +224,11 @@ export class Config extends ConfigWithPlainGetters {
     return signIn.reloadModelProvidersConfig(this, modelProviders, providerProtocol);
   }
 
-  getAuthType(): AuthType | undefined {
-    return signIn.getAuthType(this);
-  }
-
-  getAvailableModels(): AvailableModel[] {
-    return signIn.getAvailableModels(this);
-  }
-
-  getAllConfiguredModels(authTypes?: readonly AuthType[]): AvailableModel[] {
-    return models.getAllConfiguredModels(this, authTypes);
-  }
-
-  getModel(): string {
-    return models.getModel(this);
-  }
-
-  getModelDisplayName(modelId = this.getModel()): string {
-    return this.getModelsConfig().getModelDisplayName(modelId);
-  }
-
-  getResolvedModelConfig(
-    authType: AuthType,
-    modelId: string,
-    baseUrl?: RegistryBaseUrl,
-  ): ResolvedModelConfig | undefined {
-    return models.getResolvedModelConfig(this, authType, modelId, baseUrl);
-  }
-
-  getCurrentModelRegistryBaseUrl(): RegistryBaseUrl {
-    return models.getCurrentModelRegistryBaseUrl(this);
-  }
-
-  getActiveRuntimeModelSnapshot(): RuntimeModelSnapshot | undefined {
-    return models.getActiveRuntimeModelSnapshot(this);
-  }
-
-  getFastModel(): string | undefined {
-    return models.getFastModel(this);
-  }
-
-  resolveFastModelSelector(): ModelSelector | undefined {
-    return models.resolveFastModelSelector(this);
-  }
-
-  getCompactionModel(): string | undefined {
-    return models.getCompactionModel(this);
-  }
-
-  resolveCompactionModelSelector(): ModelSelector | undefined {
-    return models.resolveCompactionModelSelector(this);
-  }
-
-  getReasoningEffort(): ReasoningEffort | undefined {
-    return models.getReasoningEffort(this);
-  }
-
-  setReasoningEffort(effort?: ReasoningEffort): void {
-    models.setReasoningEffort(this, effort);
-  }
-
-  getReasoningEffortOverride(): ReturnType<typeof models.getReasoningEffortOverride> {
-    return models.getReasoningEffortOverride(this);
-  }
-
-  isCurrentPrimaryModel(model: AvailableModel): boolean {
-    return models.isCurrentPrimaryModel(this, model);
-  }
-
-  getDefaultVisionBridgeModel(): models.VisionModelSelection | undefined {
-    return models.getDefaultVisionBridgeModel(this);
-  }
-
-  resolveVisionModelSelection(): models.VisionModelSelection | undefined {
-    return models.resolveVisionModelSelection(this);
-  }
-
-  isImageGenerationEnabled(): boolean {
-    return models.isImageGenerationEnabled(this);
-  }
-
-  resolveImageGenerationModel(setting?: string): models.ImageGenerationRoute | undefined {
-    return models.resolveImageGenerationModel(this, setting);
-  }
-
-  registerImageGenerationTool(registry: SessionToolRegistry): Promise<void> {
-    return models.registerImageGenerationTool(this, registry);
-  }
-
-  publishModelEnv(): void {
-    modelEnv.publishModelEnv(this);
-  }
-
-  resolvedModelIdentity(modelId?: string, generator?: ContentGeneratorConfig): string {
-    return modelEnv.resolvedModelIdentity(this, modelId, generator);
-  }
-
-  getModelRouteIdentity(modelId?: string, generator?: ContentGeneratorConfig): string {
-    return this.resolvedModelIdentity(modelId, generator);
-  }
+  // What the model reads
 
   getBaseLlmClient(): BaseLlmClient {
     return lazy.getBaseLlmClient(this);
   }
-
-  // What the model reads
 
   getAppendSystemPrompt(): string | undefined {
     return computed.getAppendSystemPrompt(this);
@@ -399,6 +288,10 @@ export class Config extends ConfigWithPlainGetters {
 
   getPermissionsDeny(): readonly string[] {
     return computed.joinRules(this.permissionsDeny, this.excludeTools);
+  }
+
+  registerImageGenerationTool(registry: SessionToolRegistry): Promise<void> {
+    return models.registerImageGenerationTool(this, registry);
   }
 
   getMcpServers(): Record<string, MCPServerConfig> {

@@ -223,6 +223,8 @@ export class ConfigValues {
 /** Everything a session holds: its values, and what comes and goes while it lives. */
 export class ConfigFields extends ConfigValues {
   factories: ServiceFactories;
+  /** The folder whose settings and hooks the session has. It may have moved to another one since. */
+  settingsDir: string;
   storage: Storage;
   workspaceContext: WorkspaceContext;
 
@@ -357,6 +359,7 @@ export class ConfigFields extends ConfigValues {
     Object.assign(this, Object.fromEntries(given));
     this.targetDir ||= process.cwd();
     this.cwd ||= this.targetDir;
+    this.settingsDir = this.targetDir;
     this.factories = { ...DEFAULT_FACTORIES, ...factories };
     this.storage = storage ?? new Storage(this.targetDir);
     this.workspaceContext = new WorkspaceContext(this.targetDir);

@@ -76,6 +76,12 @@ export class AsyncHookRegistry {
     log.debug(`Async hook failed: ${hookId} (${hook.hookName})`);
   }
 
+  /** The user has ended it together with the turn, and needs no telling. */
+  cancel(hookId: string): void {
+    const hook = this.end(hookId, 'cancel');
+    if (hook) log.debug(`Async hook cancelled: ${hookId} (${hook.hookName})`);
+  }
+
   /** Whoever runs the hook has ended its processes by now. */
   timeout(hookId: string): void {
     const hook = this.end(hookId, 'timeout');
@@ -120,7 +126,7 @@ export class AsyncHookRegistry {
     type: HookMessage['type'],
     text: string,
   ): void {
-    this.tellUser({ type, text, hookName, event: hookEvent });
+    this.tellUser({ type, text, hookName, event: hookEvent, isLate: true });
   }
 }
 

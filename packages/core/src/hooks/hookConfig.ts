@@ -25,6 +25,7 @@ export function validateHookConfig(
   hook: unknown,
   eventName: string,
   source: string,
+  warnUser: (text: string) => void = () => {},
 ): hook is HookConfig {
   const fields = isRecord(hook) ? hook : {};
   const place = `${eventName} from ${source}`;
@@ -33,8 +34,11 @@ export function validateHookConfig(
     typeof type === 'string' && Object.hasOwn(CHECKS, type)
       ? CHECKS[type as HookConfig['type']](fields, place)
       : `Invalid hook ${place} type: ${type}`;
-  if (fault) log.warn(fault);
-  return !fault;
+  if (!fault) return true;
+  log.warn(fault);
+  // It may have been meant as a guard.
+  warnUser(`${fault}. Skipping.`);
+  return false;
 }
 
 type Check = (fields: Record<string, unknown>, place: string) => string | undefined;

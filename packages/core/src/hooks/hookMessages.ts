@@ -6,6 +6,7 @@ import {
   type HookConfig,
   type HookExecutionResult,
   type HookMessage,
+  type HookOutput,
 } from './hookTypes.ts';
 import { isCancelled } from './runners/hookRunner.ts';
 
@@ -52,6 +53,11 @@ export class HookMessages {
     if (output?.systemMessage && !output.suppressOutput) {
       this.sendOf(hook, eventName, 'system', output.systemMessage);
     }
+    // Else the agent would go on after its answer, and nobody would know why.
+    if (eventName === 'Stop' && hook.type !== 'function' && output && isRefusal(output)) {
+      const reason = output.stopReason || output.reason;
+      if (reason) this.sendOf(hook, eventName, 'info', `Stop hook feedback: ${reason}`);
+    }
     // Somebody who cancelled knows it.
     if (!error || isCancelled(result)) return;
     const name = toShortName(getHookId(hook));
@@ -67,6 +73,10 @@ export class HookMessages {
   ): void {
     this.send({ type, text, hookName: getHookId(hook), event });
   }
+}
+
+function isRefusal({ decision, continue: mayGoOn }: HookOutput): boolean {
+  return (decision === 'block' || decision === 'deny') && mayGoOn !== false;
 }
 
 /** What goes wrong on a screen must not keep a hook from judging. */

@@ -56,7 +56,7 @@ export class HookRegistry {
       } else {
         const scope = agentScope === undefined ? {} : { agentScope };
         for (const definition of definitions) {
-          const entries = readDefinition(definition, name, source);
+          const entries = readDefinition(definition, name, source, this.warnUser);
           this.entries.push(...entries.map(entry => ({ ...entry, ...scope })));
         }
       }
@@ -96,14 +96,17 @@ function readDefinition(
   definition: unknown,
   eventName: HookEventName,
   source: HookSource,
+  warnUser: (text: string) => void,
 ): HookRegistryEntry[] {
   const { matcher, sequential, hooks } = isRecord(definition) ? definition : {};
   if (!Array.isArray(hooks)) {
-    log.warn(`A definition for ${eventName} from ${source} has no list of hooks. Skipping.`);
+    const fault = `A definition for ${eventName} from ${source} has no list of hooks. Skipping.`;
+    log.warn(fault);
+    warnUser(fault);
     return [];
   }
   return hooks
-    .filter(hook => validateHookConfig(hook, eventName, source))
+    .filter(hook => validateHookConfig(hook, eventName, source, warnUser))
     .map(config => ({
       ...{ config, source, eventName, enabled: true },
       ...(typeof matcher === 'string' && matcher && { matcher }),

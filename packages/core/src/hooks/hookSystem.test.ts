@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -76,6 +78,18 @@ test('a reload keeps what the user switched, and changes all or nothing', async 
   expect(readStates()).toHaveLength(2);
 });
 
+test('the private network is closed to web hooks as soon as the user says so', async () => {
+  const { config, hooks, messages, listen } = createHooks({
+    userHooks: { SessionEnd: [{ hooks: [{ type: 'http', url: 'http://10.0.0.1:9/' }] }] },
+    allowPrivateNetworkHooks: true,
+  });
+  listen();
+  config.allowPrivateNetworkHooks = false;
+  await hooks.reload();
+  await end(hooks);
+  expect(messages).toMatchObject([{ text: expect.stringContaining('private/link-local') }]);
+});
+
 test('hooks in a row see what those before them changed', async () => {
   const answer = { hookSpecificOutput: { updatedInput: { command: 'ls -l' } } };
   const { hooks } = createHooks({
@@ -97,6 +111,7 @@ test('what hooks say reaches the user, also from before anybody listened', async
   const { hooks, messages, listen } = createHooks({
     userHooks: {
       unknownEvent: [],
+      PreToolUse: [{ hooks: [{ type: 'command', cmd: 'exit 2' }] }],
       SessionStart: [
         { hooks: [command('printf "\\033[2Jhello"', { statusMessage: 'Looking' })] },
         { hooks: [command('sleep 5', { name: 'slow', timeout: 50, statusMessage: 'Waiting' })] },
@@ -107,6 +122,7 @@ test('what hooks say reaches the user, also from before anybody listened', async
   listen();
   expect(messages.map(({ type, text }) => [type, text])).toEqual([
     ['warning', 'Invalid hook event name: "unknownEvent" from user config. Skipping.'],
+    ['warning', 'Command hook PreToolUse from user missing command field. Skipping.'],
     ['system', 'hello'],
     ['error', expect.stringContaining('timed out after 50ms')],
   ]);
@@ -147,6 +163,21 @@ test('hooks in the background report later, and too many are skipped', async () 
       .map(({ text }) => text)
       .sort(),
   ).toEqual(['Async hook late failed: no', 'Async hook slow timed out after 50ms']);
+});
+
+test('who cancels a turn hears nothing of the background hooks that end with it', async () => {
+  const slow = 'trap "echo x > ended; exit" TERM; echo x > begun; sleep 600 & wait';
+  const { hooks, messages, listen } = createHooks({
+    userHooks: { Stop: [{ hooks: [command(slow, { async: true })] }] },
+  });
+  listen();
+  const turn = new AbortController();
+  await hooks.fire('Stop', {}, turn.signal);
+  await waitFor(() => existsSync(join(files.project, 'begun')));
+  turn.abort();
+  await waitFor(() => existsSync(join(files.project, 'ended')));
+  await delay(200);
+  expect(messages).toEqual([]);
 });
 
 test('functions of the program judge too, and one that never answers is left', async () => {

@@ -88,7 +88,11 @@ export class HookSystem {
   /** The user's own switches stay as they are. */
   async reload(): Promise<void> {
     await this.registry.reloadConfiguredHooks();
-    this.runner.httpRunner.updateAllowedUrls(this.config.getAllowedHttpHookUrls());
+    const { config, runner } = this;
+    runner.httpRunner.updateAllowedUrls(
+      config.getAllowedHttpHookUrls(),
+      config.getAllowPrivateNetworkHooks(),
+    );
   }
 
   onMessage(listener: HookMessageListener): () => void {

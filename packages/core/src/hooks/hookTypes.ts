@@ -164,6 +164,8 @@ export interface HookMessage {
   text: string;
   hookName?: string;
   event?: HookEventName;
+  /** From a hook that nobody has waited for: its event may be long past. */
+  isLate?: true;
 }
 
 export function isHookEventName(name: string): name is HookEventName {

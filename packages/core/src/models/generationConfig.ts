@@ -13,7 +13,11 @@ import { applyEndpoint, entrySource } from './modelEndpoint.ts';
 import { defaultModalities, type InputModalities } from './modelModalities.ts';
 import { ModelRegistry, type RegistryBaseUrl, type ResolvedModelConfig } from './modelRegistry.ts';
 import type { ModelSettings } from './modelSettings.ts';
-import { collectProviderModelsForProtocol, findProviderIdForModel } from './providerLookup.ts';
+import {
+  collectProviderModelsForProtocol,
+  findProviderIdForModel,
+  resolveProviderProtocol,
+} from './providerLookup.ts';
 import type { ReasoningEffort } from './reasoning/reasoningEffort.ts';
 import { applyPersistedReasoning } from './reasoning/reasoningSelection.ts';
 import { chooseAuthType, findStartModel } from './startModel.ts';
@@ -152,14 +156,9 @@ export function resolveCliGenerationConfig(input: CliGenerationInput): CliGenera
   const registry = new ModelRegistry(settings.modelProviders, settings.providerProtocol);
   const wishes = { argv, settings, env, registry };
   const authType = input.selectedAuthType ?? chooseAuthType(wishes);
+  const warnings = warnOfUnknownProtocols(settings);
   if (!authType) {
-    return {
-      generationConfig: {},
-      sources: {},
-      authType,
-      registryBaseUrl: undefined,
-      warnings: [],
-    };
+    return { generationConfig: {}, sources: {}, authType, registryBaseUrl: undefined, warnings };
   }
   const start = findStartModel(authType, wishes);
   const { entry, modelId } = start;
@@ -174,7 +173,7 @@ export function resolveCliGenerationConfig(input: CliGenerationInput): CliGenera
     sources,
     authType,
     registryBaseUrl: entry && (entry.registryBaseUrl ?? null),
-    warnings: entry ? warnOfIgnoredFields(entry, settings) : [],
+    warnings: [...warnings, ...(entry ? warnOfIgnoredFields(entry, settings) : [])],
   };
 }
 
@@ -222,6 +221,16 @@ function applyLogFolder(
   if (config.openAILoggingDir || !model?.openAILoggingDir) return;
   config.openAILoggingDir = model.openAILoggingDir;
   sources['openAILoggingDir'] = { kind: 'settings', detail: 'model.openAILoggingDir' };
+}
+
+/** Their models would be missing without a word. */
+function warnOfUnknownProtocols({ modelProviders, providerProtocol }: ModelSettings): string[] {
+  return Object.keys(modelProviders ?? {})
+    .filter(key => !resolveProviderProtocol(key, providerProtocol))
+    .map(
+      key =>
+        `Warning: the models in modelProviders.${key} are not used. Set providerProtocol.${key} to the protocol that this provider speaks, such as "openai".`,
+    );
 }
 
 function warnOfIgnoredFields(entry: ResolvedModelConfig, settings: ModelSettings): string[] {

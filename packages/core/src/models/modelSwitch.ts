@@ -1,11 +1,18 @@
 import { AuthType, type Environment } from './authType.ts';
-import { applyTimeoutEnvOverride, configureEntry } from './generationConfig.ts';
+import {
+  applyTimeoutEnvOverride,
+  configureEntry,
+  type GenerationConfig,
+  type ReasoningConfig,
+} from './generationConfig.ts';
 import { MODEL_GENERATION_CONFIG_FIELDS } from './generationFields.ts';
 import { applyBaseUrl, applyKey, findDefaultModel } from './modelEndpoint.ts';
 import type { RegistryBaseUrl, ResolvedModelConfig } from './modelRegistry.ts';
 import { isManualKey, ModelsConfig, type RuntimeModelSnapshot } from './modelsConfig.ts';
 import {
   applyPersistedReasoning,
+  parseReasoningSelection,
+  REASONING_EFFORT_DEFAULT,
   REASONING_EFFORT_NONE,
   type ReasoningSelection,
 } from './reasoning/reasoningSelection.ts';
@@ -16,6 +23,8 @@ export interface ModelTarget {
   /** An id of the catalogue, any other id, or the id of a runtime snapshot. */
   modelId: string;
   baseUrl?: RegistryBaseUrl;
+  /** What the catalogue said of the model in use, when that has just changed. */
+  replaced?: ResolvedModelConfig;
 }
 
 /**
@@ -23,7 +32,7 @@ export interface ModelTarget {
  * it. Nothing is sent and no generator is built yet.
  */
 export function selectModel(models: ModelsConfig, target: ModelTarget, env: Environment): void {
-  const thinking = readSessionThinking(models);
+  const thinking = readThinkingChoice(models, target.replaced ?? models.getCurrentEntry());
   const previousAuthType = models.currentAuthType;
   const runtimeId = parseRuntimeSnapshotId(target.modelId);
   const snapshot = models.getRuntimeModelSnapshot(target.modelId);
@@ -118,14 +127,29 @@ function restoreRuntimeModel(models: ModelsConfig, snapshot: RuntimeModelSnapsho
   models.hasManualCredentials = isManualKey(models);
 }
 
-/** What the user chose in this session, as opposed to what the model's configuration says. */
-function readSessionThinking(models: ModelsConfig): ReasoningSelection | undefined {
-  const entry = models.getCurrentEntry();
-  const configured = entry
-    ? entry.generationConfig.reasoning
-    : models.getModelSettings().model?.generationConfig?.reasoning;
-  const live = models.generationConfig.reasoning;
-  if (live === false) return configured === false ? undefined : REASONING_EFFORT_NONE;
-  const configuredEffort = configured ? configured.effort : undefined;
-  return live?.effort === configuredEffort ? undefined : live?.effort;
+/**
+ * How much the next model is to think: as the user said in this session, else as the settings say.
+ * What the model in use does by itself is no choice and stays with it.
+ */
+function readThinkingChoice(
+  models: ModelsConfig,
+  entry: ResolvedModelConfig | undefined,
+): ReasoningSelection | undefined {
+  const { model, thinkingMandatory, reasoning } = models.generationConfig;
+  const { generationConfig, reasoningEffort } = models.getModelSettings().model ?? {};
+  const untouched: GenerationConfig = {
+    model,
+    thinkingMandatory,
+    reasoning: (entry?.generationConfig ?? generationConfig)?.reasoning,
+  };
+  applyPersistedReasoning(untouched, reasoningEffort, entry?.capabilities.reasoning);
+  const choice = toSelection(reasoning);
+  return choice === toSelection(untouched.reasoning)
+    ? parseReasoningSelection(reasoningEffort)
+    : choice;
+}
+
+function toSelection(reasoning: ReasoningConfig | undefined): ReasoningSelection {
+  if (reasoning === false) return REASONING_EFFORT_NONE;
+  return reasoning?.effort ?? REASONING_EFFORT_DEFAULT;
 }

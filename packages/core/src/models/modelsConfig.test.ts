@@ -72,6 +72,20 @@ test('thinking chosen in the session follows to the next model that accepts it',
   expect(models.generationConfig.reasoning).toEqual({ effort: 'high' });
 });
 
+test('a model goes by the settings again after one that could not', () => {
+  const settings = { model: { reasoningEffort: 'high' } };
+  const models = new ModelsConfig({
+    initialAuthType: 'openai',
+    getModelSettings: () => settings,
+    modelProvidersConfig: { openai: [{ id: 'm' }, { id: 'kimi-k2-thinking' }] },
+  });
+  const efforts = ['m', 'kimi-k2-thinking', 'm'].map(modelId => {
+    selectModel(models, { authType: 'openai', modelId }, env);
+    return models.generationConfig.reasoning;
+  });
+  expect(efforts).toEqual([{ effort: 'high' }, undefined, { effort: 'high' }]);
+});
+
 test('the sign-in models come first, and the runtime model before its kind', () => {
   const models = createModels({ model: 'x', baseUrl: A });
   const listed = models.getAllConfiguredModels(['openai', 'tarn-oauth', 'openai']);

@@ -1,5 +1,6 @@
 import { AUTH_TYPES, AuthType } from './authType.ts';
 import type {
+  CliGeneration,
   FieldSource,
   FieldSources,
   GenerationConfig,
@@ -76,8 +77,8 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
   readonly getModelSettings: () => ModelSettings;
 
   currentAuthType: AuthType | undefined;
-  generationConfig: GenerationConfig;
-  generationConfigSources: FieldSources;
+  generationConfig: GenerationConfig = {};
+  generationConfigSources: FieldSources = {};
   strictModelProviderSelection = false;
   requireCachedTarnCredentialsOnce = false;
   hasManualCredentials = false;
@@ -93,18 +94,27 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
     this.onModelChange = options.onModelChange;
     this.getModelSettings = options.getModelSettings ?? (() => ({}));
     this.authTypeWasExplicitlyProvided = options.initialAuthType !== undefined;
-    this.currentAuthType = options.initialAuthType;
-    this.generationConfig = { ...options.generationConfig };
-    this.generationConfigSources = options.generationConfigSources ?? {};
+    this.startWith({
+      authType: options.initialAuthType,
+      generationConfig: options.generationConfig ?? {},
+      sources: options.generationConfigSources ?? {},
+      registryBaseUrl: options.initialRegistryBaseUrl,
+    });
+  }
+
+  /** The choice that a session begins with, and again while it has not reached a model yet. */
+  startWith(start: Omit<CliGeneration, 'warnings'>): void {
+    this.currentAuthType = start.authType;
+    this.generationConfig = { ...start.generationConfig };
+    this.generationConfigSources = start.sources;
     this.hasManualCredentials = isManualKey(this);
+    this.strictModelProviderSelection = false;
+    this.currentRegistryBaseUrl = undefined;
+    this.activeRuntimeModelSnapshotId = undefined;
 
     const { model } = this.generationConfig;
     if (!this.currentAuthType || !model) return;
-    const entry = this.getResolvedModel(
-      this.currentAuthType,
-      model,
-      options.initialRegistryBaseUrl,
-    );
+    const entry = this.getResolvedModel(this.currentAuthType, model, start.registryBaseUrl);
     if (entry) {
       this.currentRegistryBaseUrl = entry.registryBaseUrl ?? null;
       this.strictModelProviderSelection = Boolean(entry.envKey);

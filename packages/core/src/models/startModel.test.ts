@@ -47,3 +47,36 @@ test.each([
   const { model, baseUrl, apiKey } = start.generationConfig;
   expect([start.authType, model, baseUrl, apiKey].join(' ')).toBe(expected);
 });
+
+test('a model named for one run brings its provider, whatever the settings select', () => {
+  const settings = {
+    modelProviders: { ...local, ...claude },
+    security: { auth: { selectedType: 'anthropic' } },
+    model: { name: 'mine', baseUrl: 'http://c.test' },
+  };
+  const start = (model: string, authType?: string) => {
+    const given = { argv: { model, authType }, settings, env: { KL: 'kl', ...anthropic } };
+    const { authType: type, generationConfig } = resolveCliGenerationConfig(given);
+    return [type, generationConfig.baseUrl, generationConfig.apiKey];
+  };
+  expect(start('local')).toEqual(['openai', 'http://a.test', 'kl']);
+  expect(start('listed-nowhere')).toEqual(['anthropic', 'http://c.test', 'ka']);
+  expect(start('local', 'anthropic')).toEqual(['anthropic', 'http://c.test', 'ka']);
+});
+
+test('a provider whose protocol nobody has named is not passed over in silence', () => {
+  const settings = { modelProviders: { corp: [{ id: 'c' }] } };
+  const start = resolveCliGenerationConfig({ argv: {}, settings, env: {} });
+  expect(start.authType).toBeUndefined();
+  expect(start.warnings).toEqual([expect.stringContaining('Set providerProtocol.corp')]);
+});
+
+test('a chosen model is found at the endpoint that the list has for it now', () => {
+  const settings = {
+    modelProviders: local,
+    security: { auth: { selectedType: 'openai' } },
+    model: { name: 'local', baseUrl: 'http://before.test' },
+  };
+  const start = resolveCliGenerationConfig({ argv: {}, settings, env: { KL: 'kl', ...openai } });
+  expect(start.generationConfig).toMatchObject({ baseUrl: 'http://a.test', apiKey: 'kl' });
+});

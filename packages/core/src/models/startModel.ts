@@ -26,9 +26,14 @@ export interface StartWishes {
  * and no more, has chosen too.
  */
 export function chooseAuthType(wishes: StartWishes): AuthType | undefined {
-  const { argv, settings, env } = wishes;
-  const chosen = argv.authType || settings.security?.auth?.selectedType;
-  if (isAuthType(chosen)) return chosen;
+  const { argv, settings, env, registry } = wishes;
+  if (isAuthType(argv.authType)) return argv.authType;
+  const selected = settings.security?.auth?.selectedType;
+  if (isAuthType(selected)) {
+    // Whoever names a model of another provider's list means that provider for this run.
+    const lists = (authType: AuthType) => argv.model && registry.getModel(authType, argv.model);
+    return lists(selected) ? selected : (KEY_AUTH_TYPES.find(lists) ?? selected);
+  }
   return getAuthTypeFromEnv(env) ?? findInCatalogue(wishes) ?? findByKey(wishes);
 }
 
@@ -76,7 +81,10 @@ export function findStartModel(
   const savedId = saved.name && stripRuntimeSnapshotPrefix(saved.name);
   const find = (modelId: string, source?: FieldSource): StartModel => {
     const baseUrl = modelId === savedId ? saved.baseUrl : undefined;
-    return { modelId, source, entry: registry.getModel(authType, modelId, baseUrl) };
+    // The list may have another endpoint for the model since it was chosen.
+    const entry =
+      registry.getModel(authType, modelId, baseUrl) ?? registry.getModel(authType, modelId);
+    return { modelId, source, entry };
   };
   if (argv.model) return find(argv.model, { kind: 'cli', detail: '--model' });
   if (savedId) return find(savedId, { kind: 'settings', detail: 'model.name' });

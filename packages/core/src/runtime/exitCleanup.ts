@@ -134,7 +134,13 @@ let lastSignalAt = 0;
 let signalsSeen = 0;
 
 function onSignal(signal: EndingSignal): void {
-  lastSignalAt = Date.now();
+  const now = Date.now();
+  const sinceLast = now - lastSignalAt;
+  lastSignalAt = now;
+  // Who ends a group of processes reaches this one directly and through its parent. That a terminal
+  // goes away is told by the system, by the shell and by the parent.
+  const isRepeated = signal === 'SIGHUP' || (signal === 'SIGTERM' && sinceLast < SAME_SIGNAL_MS);
+  if (currentRun && isRepeated) return;
   signalsSeen += 1;
   // Somebody who asks a second time does not want to wait for the clean-up.
   if (currentRun && signalsSeen > 1) {

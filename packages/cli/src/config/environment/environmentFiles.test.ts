@@ -7,6 +7,15 @@ import { reloadEnvironment } from './environmentFiles.ts';
 
 const files = useTestHome();
 
+test('settings can not move the folder in which they were found', () => {
+  // The default place, which is the same one.
+  delete process.env['TARN_HOME'];
+  files.write(files.userFile, { env: { TARN_HOME: '/elsewhere', OTHER: '1' } });
+  const { migrationWarnings } = loadSettings(files.project);
+  expect([process.env['TARN_HOME'], process.env['OTHER']]).toEqual([undefined, '1']);
+  expect(migrationWarnings).toEqual([expect.stringContaining("'env.TARN_HOME'")]);
+});
+
 test('a reload takes back deleted lines and leaves everything else alone', () => {
   const userEnv = join(files.home, '.env');
   process.env['REAL'] = 'real';

@@ -36,24 +36,33 @@ export function reloadEnvironment(
   folder: string,
   isTrusted: boolean = mayRunProjectCode(isWorkspaceTrusted(merged, undefined, folder).isTrusted),
 ): void {
+  takeBackEnvironment(key => !isReloadExcludedKey(key));
+  applyEnvironment(merged, folder, isTrusted, true);
+}
+
+/** For whoever loads the settings again: values of the first time would win over the files. */
+export function takeBackEnvironment(isWanted: (key: string) => boolean = () => true): void {
   for (const [key, value] of appliedValues) {
-    if (isReloadExcludedKey(key)) continue;
+    if (!isWanted(key)) continue;
     // Whoever has changed the value since then owns it.
     if (process.env[key] === value) delete process.env[key];
     dotEnvSourcedKeys.delete(key);
     settingsEnvSourcedKeys.delete(key);
     appliedValues.delete(key);
   }
-  applyEnvironment(merged, folder, isTrusted, true);
 }
 
 /** What came from files, as it was written into the environment. */
 const appliedValues = new Map<string, string>();
 
-/** They say which files an administrator trusts, so no file may set them. */
+/**
+ * The first two say which files an administrator trusts. The last says where the user's files lie: by
+ * now some have been read, and the others would be looked for in another folder.
+ */
 const NEVER_FROM_FILES: ReadonlySet<string> = new Set([
   'TARN_SYSTEM_SETTINGS_PATH',
   'TARN_SYSTEM_DEFAULTS_PATH',
+  'TARN_HOME',
 ]);
 
 function applyEnvironment(

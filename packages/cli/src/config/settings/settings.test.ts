@@ -139,6 +139,18 @@ test('reloading several scopes changes all or none', () => {
   expect(settings.merged.ui).toEqual({ theme: 'b' });
 });
 
+test('a rule for commands keeps its variables, and one for files gets a place on the machine', () => {
+  const deny = ['Bash(rm -rf $HOME*)', 'Read($HOME/keys/**)'];
+  files.write(files.userFile, { permissions: { deny }, excludeTools: ['Bash(ls ${HOME})'] });
+  const settings = load();
+  const expected = [deny[0], `Read(/${files.home}/keys/**)`];
+  expect(settings.merged.permissions?.deny).toEqual(expected);
+  expect(settings.merged.excludeTools).toEqual(['Bash(ls ${HOME})']);
+  settings.setValue('User', 'permissions.ask', deny);
+  expect(settings.merged.permissions?.ask).toEqual(expected);
+  expect(onDisk()['permissions']).toEqual({ deny, ask: deny });
+});
+
 test('an unknown scope is refused', () => {
   expect(() => createMinimalSettings().forScope('Nobody' as never)).toThrow(
     'Invalid scope: Nobody',

@@ -1,8 +1,8 @@
 import { stripRuntimeSnapshotPrefix } from '@tarn-code/core/models/runtimeSnapshotId';
 import { applyUpdates } from '../../utils/jsoncEditor.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
-import { resolveEnvVarsInObject } from './envReferences.ts';
 import { setNestedPropertyForce } from './nestedSettings.ts';
+import { resolveSettings } from './resolvedSettings.ts';
 import { mergeSettings } from './settingsMerge.ts';
 import { readSettingsFile } from './settingsReader.ts';
 import { saveSettings } from './settingsWriter.ts';
@@ -160,7 +160,7 @@ export class LoadedSettings {
     const read = readSettingsFile(file.path);
     if (read.kind === 'broken') return false;
     file.originalSettings = read.settings;
-    file.settings = resolveEnvVarsInObject(read.settings);
+    file.settings = resolveSettings(read.settings);
     if (read.rawJson === undefined) delete file.rawJson;
     else file.rawJson = read.rawJson;
     if (read.wasMigrated) this.migratedInMemoryScopes.add(scope);
@@ -190,7 +190,7 @@ export class LoadedSettings {
   /** For a changed environment: values that refer to it were filled in with the old one. */
   refreshReferences(): void {
     for (const file of [this.system, this.systemDefaults, this.user, this.workspace]) {
-      file.settings = resolveEnvVarsInObject(file.originalSettings);
+      file.settings = resolveSettings(file.originalSettings);
     }
     this.recomputeMerged();
   }
@@ -215,7 +215,7 @@ export class LoadedSettings {
     const file = this.forScope(write.scope);
     const { updates, replacePath } = toFileUpdate([write]);
     file.originalSettings = applyUpdates(file.originalSettings, updates, replacePath);
-    file.settings = applyUpdates(file.settings, resolveEnvVarsInObject(updates), replacePath);
+    file.settings = applyUpdates(file.settings, resolveSettings(updates), replacePath);
   }
 
   private save(

@@ -62,6 +62,12 @@ describe('trust', () => {
     const settings = loadSettings(link, { workspaceTrusted: true });
     expect(settings.workspaceSettingsActive).toBe(false);
     expect(settings.workspace.settings).toEqual({});
+
+    // Nor has a project in which the user keeps everything.
+    process.env['TARN_HOME'] = join(files.project, '.tarn');
+    files.write(files.workspaceFile, { env: { KEY: 'x' } });
+    const { merged, migrationWarnings } = loadSettings(files.project, { workspaceTrusted: true });
+    expect([merged, migrationWarnings]).toEqual([{ env: { KEY: 'x' } }, []]);
   });
 });
 

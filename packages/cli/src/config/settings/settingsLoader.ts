@@ -1,5 +1,4 @@
-import { copyFileSync, realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { copyFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
@@ -7,7 +6,7 @@ import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { loadEnvironment } from '../environment/environmentFiles.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
 import { getTrustedFoldersPath, isWorkspaceTrusted } from '../trust/trustedFolders.ts';
-import { resolveEnvVarsInObject } from './envReferences.ts';
+import { resolveSettings } from './resolvedSettings.ts';
 import { LoadedSettings, SettingScope, type SettingsFile } from './settings.ts';
 import { mergeSettings } from './settingsMerge.ts';
 import {
@@ -15,12 +14,14 @@ import {
   getSystemSettingsPath,
   getUserSettingsPath,
   getWorkspaceSettingsPath,
+  hasWorkspaceSettings,
 } from './settingsPaths.ts';
 import { type BrokenSettings, readSettingsFile } from './settingsReader.ts';
 import {
   detectTarnHomeRedirectWithoutMigration,
   getDroppedWorkspaceValueWarnings,
   getModelProvidersOverrideWarnings,
+  getMovedHomeWarnings,
   getSettingsFileKeyWarnings,
   getWrongKindWarnings,
 } from './settingsWarnings.ts';
@@ -71,7 +72,7 @@ function load(workspaceDir: string, options: LoadSettingsOptions): LoadedSetting
     isWorkspaceTrusted(mergeWith({}, false), undefined, workspaceDir).isTrusted;
   const isTrusted = mayRunProjectCode(verdict);
 
-  const workspaceSettingsActive = realPathOf(workspaceDir) !== realPathOf(homedir());
+  const workspaceSettingsActive = hasWorkspaceSettings(workspaceDir);
   const workspacePath = getWorkspaceSettingsPath(workspaceDir);
   const workspace =
     options.skipWorkspaceSettings || !workspaceSettingsActive
@@ -177,6 +178,7 @@ function describeFile(
     warnings: [
       ...(read.wasMigrated ? [] : getSettingsFileKeyWarnings(read.settings, path)),
       ...getWrongKindWarnings(read.settings, path),
+      ...getMovedHomeWarnings(read.settings, path),
     ],
   };
 }
@@ -189,7 +191,7 @@ function emptyFile(path: string): LoadedFile {
 function toSettingsFile({ path, settings, rawJson }: LoadedFile): SettingsFile {
   return {
     path,
-    settings: resolveEnvVarsInObject(settings),
+    settings: resolveSettings(settings),
     originalSettings: settings,
     ...(rawJson !== undefined && { rawJson }),
   };
@@ -240,12 +242,4 @@ function unreadableFileError(path: string, { message }: BrokenSettings): FatalCo
   return new FatalConfigError(
     `Error in ${path}: ${message}\nPlease fix the configuration file and try again.`,
   );
-}
-
-function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return resolve(path);
-  }
 }

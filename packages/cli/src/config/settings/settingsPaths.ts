@@ -1,5 +1,7 @@
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { arePathsEquivalent } from '../trust/pathComparison.ts';
 
 export const SETTINGS_FILE_NAME = 'settings.json';
 
@@ -9,6 +11,14 @@ export function getUserSettingsPath(): string {
 
 export function getWorkspaceSettingsPath(workspaceDir: string): string {
   return join(workspaceDir, '.tarn', SETTINGS_FILE_NAME);
+}
+
+/** False where that file would be the user's own: at home, and with `TARN_HOME` in the project. */
+export function hasWorkspaceSettings(workspaceDir: string): boolean {
+  return (
+    !arePathsEquivalent(workspaceDir, homedir()) &&
+    !arePathsEquivalent(join(workspaceDir, '.tarn'), Storage.getGlobalTarnDir())
+  );
 }
 
 export function getSystemSettingsPath(): string {

@@ -48,7 +48,10 @@ export function readSettingsFile(path: string): ReadSettings {
     if (!(error instanceof JsoncParseError)) throw error;
     return {
       kind: 'broken',
-      message: `${error.message} (${describePosition(rawJson, error.offset)})`,
+      message:
+        rawJson.trim() === ''
+          ? 'The file is empty. Delete it, or write {} into it.'
+          : `${error.message} (${describePosition(rawJson, error.offset)})`,
       isCutOff: error.isCutOff,
       rawJson,
     };

@@ -64,6 +64,15 @@ export function getWrongKindWarnings(settings: SettingsRecord, path: string): st
   });
 }
 
+/** Where the user's files lie has to be known before this one is found. */
+export function getMovedHomeWarnings(settings: SettingsRecord, path: string): string[] {
+  return getNestedProperty(settings, 'env.TARN_HOME') === undefined
+    ? []
+    : [
+        `Warning: 'env.TARN_HOME' in ${path} will be ignored, because it comes too late. Set it in the environment or in ~/.env.`,
+      ];
+}
+
 export function getModelProvidersOverrideWarnings(settings: LoadedSettings): string[] {
   if (!settings.isTrusted) return [];
   const ofWorkspace: unknown = settings.workspace.originalSettings.modelProviders;

@@ -20,7 +20,10 @@ export type TrustConfig = Readonly<Record<string, TrustLevel>>;
 
 /** Undefined when no rule covers the path. */
 export function resolveTrustDecision(config: TrustConfig, path: string): boolean | undefined {
-  const level = getExplicitTrustLevel(config, path);
+  return toTrustDecision(getExplicitTrustLevel(config, path));
+}
+
+export function toTrustDecision(level: TrustLevel | null): boolean | undefined {
   return level === null ? undefined : level !== TrustLevel.DO_NOT_TRUST;
 }
 

@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -15,9 +15,9 @@ import { arePathsEquivalent } from './pathComparison.ts';
 import {
   getExplicitTrustLevel,
   isTrustLevel,
-  resolveTrustDecision,
   type TrustConfig,
   TrustLevel,
+  toTrustDecision,
 } from './trustRules.ts';
 
 const logger = createDebugLogger('TRUSTED_FOLDERS');
@@ -39,6 +39,8 @@ export interface TrustedFoldersError {
 export class LoadedTrustedFolders {
   readonly user: { readonly path: string; config: TrustConfig };
   readonly errors: readonly TrustedFoldersError[];
+  /** Each answer means a look at every rule's folder, and tools and key presses ask for it. */
+  private known: { config: TrustConfig; levels: Map<string, TrustLevel | null> } | undefined;
 
   constructor(
     user: { readonly path: string; config: TrustConfig },
@@ -54,7 +56,20 @@ export class LoadedTrustedFolders {
 
   /** Undefined: nothing was decided. Means something only while folder trust is on. */
   isPathTrusted(path: string): boolean | undefined {
-    return resolveTrustDecision(this.user.config, path);
+    return toTrustDecision(this.getExplicitTrustLevel(path));
+  }
+
+  /** The level of the rule that governs the path, or null. */
+  getExplicitTrustLevel(path: string): TrustLevel | null {
+    const { config } = this.user;
+    if (this.known?.config !== config) this.known = { config, levels: new Map() };
+    const { levels } = this.known;
+    const folder = resolve(path);
+    const known = levels.get(folder);
+    if (known !== undefined) return known;
+    const level = getExplicitTrustLevel(config, folder);
+    levels.set(folder, level);
+    return level;
   }
 
   /** Adds to what is on disk now, where other sessions may have written since. */
@@ -73,6 +88,12 @@ export class LoadedTrustedFolders {
       atomicWriteFileSync(path, updated, { mode: 0o600, forceMode: true, flush: true });
       return parseTrustConfig(updated);
     });
+    notifyTrustedFoldersChanged();
+  }
+
+  /** For this process alone, when the rule can't be saved. */
+  setValueInMemory(folder: string, trustLevel: TrustLevel): void {
+    this.user.config = { ...this.user.config, [folder]: trustLevel };
     notifyTrustedFoldersChanged();
   }
 }
@@ -144,7 +165,7 @@ export function getWorkspaceTrustStatus(
   if (isTrusted === undefined) return status({ state: 'unknown', source: 'none' });
   return status(
     { state: isTrusted ? 'trusted' : 'untrusted', source: 'file' },
-    getExplicitTrustLevel(folders.user.config, workspaceCwd),
+    folders.getExplicitTrustLevel(workspaceCwd),
   );
 }
 

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { isNodeError } from '@tarn-code/core/utils/errors/errors';
-import type { FSWatcher } from 'chokidar';
+import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
 
 export interface LspConfigChangeEvent {
   path: string;
@@ -33,7 +33,7 @@ export class LspConfigWatcher {
 
   private readonly workspaceRoot: string;
   private readonly configPath: string;
-  private watcher: FSWatcher | undefined;
+  private watcher: EntryWatcher | undefined;
   private listener: LspConfigChangeListener | undefined;
   private started = false;
   private refreshTimer: NodeJS.Timeout | undefined;
@@ -56,23 +56,12 @@ export class LspConfigWatcher {
     this.listener = listener;
     logger.info(`Starting LSP config watcher for ${this.configPath}`);
     try {
-      const { watch } = await import('chokidar');
-      if (!this.started) return;
-      const watcher = watch(this.workspaceRoot, {
-        ignoreInitial: true,
-        depth: 0,
-        // Must not keep the process alive.
-        persistent: false,
-        ignored: path => path !== this.workspaceRoot && basename(path) !== CONFIG_FILE,
+      this.watcher = watchEntries([this.configPath], {
+        onChange: () => this.scheduleRefresh(),
+        onError: error => {
+          logger.warn(`LSP config watcher error for ${this.workspaceRoot}:`, error);
+        },
       });
-      this.watcher = watcher;
-      watcher.on('all', (_event, path) => {
-        if (basename(path) === CONFIG_FILE) this.scheduleRefresh();
-      });
-      watcher.on('error', error => {
-        logger.warn(`LSP config watcher error for ${this.workspaceRoot}:`, error);
-      });
-      await new Promise<void>(resolve => watcher.once('ready', () => resolve()));
     } catch (error) {
       this.started = false;
       this.listener = undefined;
@@ -89,13 +78,8 @@ export class LspConfigWatcher {
     this.pending = false;
     await this.activeDrain;
     this.listener = undefined;
-    const { watcher } = this;
+    this.watcher?.close();
     this.watcher = undefined;
-    try {
-      await watcher?.close();
-    } catch (error) {
-      logger.warn('LSP config watcher close error:', error);
-    }
   }
 
   private scheduleRefresh(): void {

@@ -1,11 +1,11 @@
-import { existsSync, realpathSync, type Stats } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import type { FSWatcher } from 'chokidar';
 import { isPlainObject, type SettingsRecord } from '../settings/nestedSettings.ts';
 import type { LoadedSettings } from '../settings/settings.ts';
 import { getSettingDefinition, type Settings } from '../settingsSchema/settingsSchema.ts';
+import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
 
 const logger = createDebugLogger('SETTINGS_WATCHER');
 
@@ -23,8 +23,6 @@ export interface SettingsChangeEvent {
 
 export type SettingsChangeListener = (events: SettingsChangeEvent[]) => void | Promise<void>;
 
-type Chokidar = typeof import('chokidar');
-
 /** Keeps the settings of a running session in step with what people write into the files. */
 export class SettingsWatcher {
   /** The quiet time that ends a burst of events. */
@@ -34,12 +32,11 @@ export class SettingsWatcher {
   private readonly settings: LoadedSettings;
   private readonly listeners = new Set<SettingsChangeListener>();
   /** Events of a watcher that is no longer in here come too late. */
-  private readonly watchers = new Map<WatchedScope, FSWatcher>();
+  private readonly watchers = new Map<WatchedScope, EntryWatcher>();
   private readonly pendingScopeChanges = new Set<WatchedScope>();
   private refreshTimer: NodeJS.Timeout | undefined;
   private processing = false;
-  /** One object for each time between start and stop. */
-  private run: object | undefined;
+  private isWatching = false;
 
   constructor(settings: LoadedSettings) {
     this.settings = settings;
@@ -53,26 +50,18 @@ export class SettingsWatcher {
 
   /** Settles when changes are noticed from now on. */
   async startWatching(): Promise<void> {
-    if (this.run) return;
-    const run = {};
-    this.run = run;
-    const chokidar = await import('chokidar');
-    if (this.run !== run) return;
-
+    if (this.isWatching) return;
+    this.isWatching = true;
     const scopes: WatchedScope[] = this.settings.workspaceSettingsActive
       ? ['User', 'Workspace']
       : ['User'];
-    await Promise.all(
-      scopes
-        .filter(scope => this.pathOf(scope) !== '')
-        .map(scope => this.watchScope(chokidar, scope)),
-    );
+    for (const scope of scopes) if (this.pathOf(scope) !== '') this.watchScope(scope);
   }
 
   /** The listeners stay. */
   stopWatching(): void {
-    this.run = undefined;
-    for (const watcher of this.watchers.values()) void closeWatcher(watcher);
+    this.isWatching = false;
+    for (const watcher of this.watchers.values()) watcher.close();
     this.watchers.clear();
     clearTimeout(this.refreshTimer);
     this.pendingScopeChanges.clear();
@@ -82,58 +71,37 @@ export class SettingsWatcher {
     return this.settings.forScope(scope).path;
   }
 
-  private async watchScope(chokidar: Chokidar, scope: WatchedScope): Promise<void> {
+  private watchScope(scope: WatchedScope): void {
     const file = this.pathOf(scope);
     const places = findPlaces(file);
     const havePlacesMoved = () => !isDeepStrictEqual(findPlaces(file), places);
-    const isPlace = (path: string, candidates: readonly string[]) =>
-      // The library names paths with slashes on every system.
-      candidates.some(candidate => resolve(candidate) === resolve(path));
-
-    let watcher: FSWatcher;
+    let watcher: EntryWatcher;
+    const moveAlong = () => {
+      watcher.close();
+      this.watchScope(scope);
+    };
+    const isCurrent = () => this.watchers.get(scope) === watcher;
     try {
-      watcher = chokidar.watch(places.folders, {
-        ignoreInitial: true,
-        depth: 0,
-        followSymlinks: false,
-        // Must not keep the process alive.
-        persistent: false,
-        ignored: (path, stats) =>
-          !isPlace(path, [...places.folders, ...places.awaited]) || isDevice(stats),
+      watcher = watchEntries(places, {
+        onChange: ({ isFolder }) => {
+          if (!isCurrent()) return;
+          if (isFolder || havePlacesMoved()) moveAlong();
+          this.scheduleRefresh(scope);
+        },
+        onError: error => {
+          logger.warn(`Settings watcher error for ${dirname(file)}:`, error);
+          if (isCurrent() && havePlacesMoved()) moveAlong();
+        },
       });
     } catch (error) {
       logger.warn(`Failed to start settings watcher for ${scope} (${dirname(file)}):`, error);
       return;
     }
     this.watchers.set(scope, watcher);
-    const ready = new Promise<void>(resolve => watcher.once('ready', () => resolve()));
-
-    watcher.on('error', error => {
-      logger.warn(`Settings watcher error for ${dirname(file)}:`, error);
-    });
-    watcher.on('all', (_event, path) => {
-      if (this.watchers.get(scope) !== watcher) return;
-      const haveMoved = havePlacesMoved();
-      if (haveMoved) void this.replaceWatcher(chokidar, scope, watcher);
-      if (haveMoved || isPlace(path, places.awaited)) this.scheduleRefresh(scope);
-    });
-    await ready;
-    // Something may have moved before the watcher was ready.
-    if (this.watchers.get(scope) === watcher && havePlacesMoved()) {
-      await this.replaceWatcher(chokidar, scope, watcher);
-      this.scheduleRefresh(scope);
-    }
-  }
-
-  private async replaceWatcher(
-    chokidar: Chokidar,
-    scope: WatchedScope,
-    watcher: FSWatcher,
-  ): Promise<void> {
-    this.watchers.delete(scope);
-    const run = this.run;
-    await closeWatcher(watcher);
-    if (run !== undefined && this.run === run) await this.watchScope(chokidar, scope);
+    // Something may have moved before the watcher was there.
+    if (!havePlacesMoved()) return;
+    moveAlong();
+    this.scheduleRefresh(scope);
   }
 
   private scheduleRefresh(scope: WatchedScope): void {
@@ -238,28 +206,19 @@ async function withTimeout(work: Promise<void>, ms: number): Promise<void> {
   }
 }
 
-interface WatchedPlaces {
-  folders: string[];
-  /** The only entries of the folders that matter. */
-  awaited: string[];
-}
-
 /**
- * The settings folder, or its parent until the folder appears. The file may be a link, for example
- * into a repository of dotfiles: then changes happen where it leads.
+ * What has to be watched: the file, or its folder until that appears. The file may be a link, for
+ * example into a repository of dotfiles: then changes happen where it leads.
  */
-function findPlaces(file: string): WatchedPlaces {
+function findPlaces(file: string): string[] {
   const folder = dirname(file);
-  if (!existsSync(folder)) {
-    const parent = realPathOf(dirname(folder));
-    return { folders: [parent], awaited: [join(parent, basename(folder))] };
-  }
+  if (!existsSync(folder)) return [join(realPathOf(dirname(folder)), basename(folder))];
   const entry = join(realPathOf(folder), basename(file));
   const target = realPathOf(entry);
-  return {
-    folders: [...new Set([dirname(entry), dirname(target)])],
-    awaited: [...new Set([entry, target])],
-  };
+  // Something writes to the null device all the time.
+  return statSync(target, { throwIfNoEntry: false })?.isCharacterDevice()
+    ? [entry]
+    : [...new Set([entry, target])];
 }
 
 function realPathOf(path: string): string {
@@ -267,17 +226,5 @@ function realPathOf(path: string): string {
     return realpathSync.native(path);
   } catch {
     return path;
-  }
-}
-
-function isDevice(stats: Stats | undefined): boolean {
-  return stats !== undefined && !stats.isFile() && !stats.isDirectory() && !stats.isSymbolicLink();
-}
-
-async function closeWatcher(watcher: FSWatcher): Promise<void> {
-  try {
-    await watcher.close();
-  } catch (error) {
-    logger.warn('Settings watcher close error:', error);
   }
 }

@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
   '... {{count}} more calls': '... {{count}} crides més',
+  '<folder>': '<carpeta>',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -171,6 +172,7 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
+  'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
   Velloc: 'Velloc',
@@ -269,4 +271,6 @@ export default {
     'En espera. Amunt en una entrada buida ho recupera.',
   'Pictures of the clipboard can not be read on this machine.':
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
 };

@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
+  '<folder>': '<Ordner>',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -170,6 +171,7 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
   Velloc: 'Velloc',
@@ -267,4 +269,6 @@ export default {
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
   'Pictures of the clipboard can not be read on this machine.':
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
 };

@@ -12,6 +12,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '<folder>': '<folder>',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
@@ -193,6 +194,9 @@ export default {
     'The rest of this conversation is not saved: {{message}}',
   'The session has no model yet.': 'The session has no model yet.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
+  'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'There is no theme "{{name}}". The colours follow the terminal instead.',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',

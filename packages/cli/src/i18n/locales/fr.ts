@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
   '... {{count}} more calls': '... {{count}} autres appels',
+  '<folder>': '<dossier>',
   'A hook did not let the prompt pass: {{reason}}':
     "Un hook n'a pas laissé passer la demande : {{reason}}",
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -169,6 +170,7 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
   Velloc: 'Velloc',
@@ -267,4 +269,6 @@ export default {
     'En attente. Haut sur une saisie vide le reprend.',
   'Pictures of the clipboard can not be read on this machine.':
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
 };

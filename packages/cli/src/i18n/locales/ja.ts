@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
+  '<folder>': '<フォルダー>',
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '信頼されたプロジェクトは、このマシンでプログラムを実行する設定、フック、ツールサーバーを持ち込むことがあります。信頼しなければ、どれも実行されません。',
@@ -170,6 +171,7 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'Type / to see all available commands.': '/ を入力するとすべてのコマンドが表示されます。',
   Velloc: 'Velloc',
@@ -267,4 +269,6 @@ export default {
   'Waiting. Up on an empty input takes it back.': '待機中。入力が空のときに上キーで取り戻せます。',
   'Pictures of the clipboard can not be read on this machine.':
     'このマシンではクリップボードの画像を読み取れません。',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
 };

@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
+  '<folder>': '<pasta>',
   'A hook did not let the prompt pass: {{reason}}':
     'Um hook não deixou passar o pedido: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
@@ -170,6 +171,7 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
+  'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
   'To continue this session, run': 'Para continuar esta sessão, execute',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
   Velloc: 'Velloc',
@@ -268,4 +270,6 @@ export default {
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
   'Pictures of the clipboard can not be read on this machine.':
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'O tema "{{name}}" não existe. As cores seguem o terminal.',
 };

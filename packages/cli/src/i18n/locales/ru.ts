@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
+  '<folder>': '<папка>',
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Доверенный проект может принести настройки, хуки и серверы инструментов, которые запускают программы на вашем компьютере. Без доверия ничего из этого не запускается.',
@@ -169,6 +170,7 @@ export default {
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
+  'There is no folder {{folder}}': 'Нет папки {{folder}}',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'Type / to see all available commands.': 'Введите /, чтобы увидеть все команды.',
   Velloc: 'Velloc',
@@ -265,4 +267,6 @@ export default {
     'В очереди. Стрелка вверх при пустом вводе возвращает.',
   'Pictures of the clipboard can not be read on this machine.':
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
 };

@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
   '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
+  '<folder>': '<資料夾>',
   'A hook did not let the prompt pass: {{reason}}': '掛鉤攔截了此提示：{{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '受信任的專案可能帶來設定、掛鉤和工具伺服器，它們會在您的電腦上執行程式。不信任時，這些都不會執行。',
@@ -161,6 +162,7 @@ export default {
   'The answer broke off and begins anew.': '回答中斷，正在重新開始。',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
+  'There is no folder {{folder}}': '沒有資料夾 {{folder}}',
   'To continue this session, run': '要繼續此工作階段，請執行',
   'Type / to see all available commands.': '輸入 / 查看所有可用命令。',
   Velloc: 'Velloc',
@@ -250,4 +252,6 @@ export default {
   'Held back. Enter sends it, Up takes it back.': '已暫停傳送。按 Enter 傳送，按向上鍵取回。',
   'Waiting. Up on an empty input takes it back.': '等待中。輸入為空時按向上鍵可取回。',
   'Pictures of the clipboard can not be read on this machine.': '此電腦無法讀取剪貼簿中的圖片。',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
 };

@@ -10,6 +10,7 @@ export default {
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
   '... {{count}} more calls': '... 还有 {{count}} 次调用',
+  '<folder>': '<文件夹>',
   'A hook did not let the prompt pass: {{reason}}': '钩子拦截了该提示：{{reason}}',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '受信任的项目可能带来设置、钩子和工具服务器，它们会在您的计算机上运行程序。不信任时，这些都不会运行。',
@@ -161,6 +162,7 @@ export default {
   'The answer broke off and begins anew.': '回答中断，正在重新开始。',
   'The rest of this conversation is not saved: {{message}}':
     '此对话的其余部分不会保存：{{message}}',
+  'There is no folder {{folder}}': '没有文件夹 {{folder}}',
   'To continue this session, run': '要继续此会话，请运行',
   'Type / to see all available commands.': '输入 / 查看所有可用命令。',
   Velloc: 'Velloc',
@@ -250,4 +252,6 @@ export default {
   'Held back. Enter sends it, Up takes it back.': '已暂停发送。按 Enter 发送，按向上键取回。',
   'Waiting. Up on an empty input takes it back.': '等待中。输入为空时按向上键可取回。',
   'Pictures of the clipboard can not be read on this machine.': '此计算机无法读取剪贴板中的图片。',
+  'There is no theme "{{name}}". The colours follow the terminal instead.':
+    '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
 };

@@ -4,7 +4,7 @@ import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import type { MonitorEventMeta, MonitorRegistry } from '@tarn-code/core/config/services';
 import { wrapSystemReminder } from '@tarn-code/core/core/prompts/systemReminderTags';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
+import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
 import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -254,13 +254,13 @@ export class Session {
     const options: InitializeOptions = sendSdkMcpMessage ? { sendSdkMcpMessage } : {};
     await signIn(config);
     await startSession(config, options);
-    await config.waitForMcpReady();
-    const failed = config.getFailedMcpServerNames();
-    if (failed.length > 0) {
-      writeStderrLine(
-        `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
-      );
-    }
+    // Before the services of the session end: the running turn still needs them for its result.
+    this.releases.push(
+      registerCleanup(() => {
+        this.abort();
+        return this.drainAll();
+      }),
+    );
     profileCheckpoint('session_ready');
     finalizeStartupProfile(this.sessionId);
     this.startMonitorCallbacks(config.getMonitorRegistry());

@@ -75,6 +75,11 @@ test('a flowchart is drawn in its direction', () => {
   ]);
 });
 
+test('nodes may be called like a setting, and a title may stand above', () => {
+  const source = '---\ntitle: Clicks\n---\ngraph LR\nClick[Go] --> Style\nclass Click big';
+  expect(previewDiagram(source, 24).lines[1]).toBe(' │  Go  │────▶│ Style │');
+});
+
 test('what does not fit is shown as its source', () => {
   const children = Array.from({ length: 20 }, (_, index) => `A --> B${index}`).join('\n');
   const preview = previewDiagram(`graph TD\n${children}`, 80);
@@ -86,6 +91,7 @@ test('what does not fit is shown as its source', () => {
 
 test.each([
   ['pie title Pets\n"Dogs" : 386\nCats: 85.5', ['title Pets', '', 'Dogs: 386', 'Cats: 85.5']],
+  ['pie\n"Rock \'n\' roll" : 3\n"a:b" : 4', ["Rock 'n' roll: 3", 'a:b: 4']],
   [
     'gantt\ndateFormat YYYY-MM-DD\ntitle Plan\nsection Build\nCode :a1, 2024-01-01, 3d',
     ['Title: Plan', '', 'Section: Build', '• Code :a1, 2024-01-01, 3d'],

@@ -30,8 +30,9 @@ import {
 import { type DiagramPreview, diagramLines, previewSourceFallback } from './sourcePreview.ts';
 
 /** A diagram as text, drawn without any other program. */
-export function previewDiagram(source: string, contentWidth: number): DiagramPreview {
-  const header = diagramLines(source, NEVER).lines.find(line => !line.startsWith('---')) ?? '';
+export function previewDiagram(text: string, contentWidth: number): DiagramPreview {
+  const source = text.replace(FRONT_MATTER, '');
+  const header = diagramLines(source, NEVER).lines[0] ?? '';
   const type = /^[\w-]+/.exec(header)?.[0] ?? 'unknown';
   switch (type.toLowerCase()) {
     case 'flowchart':
@@ -57,6 +58,8 @@ export function previewDiagram(source: string, contentWidth: number): DiagramPre
 }
 
 const NEVER = /(?!)/;
+/** Title and settings may stand above the diagram itself. */
+const FRONT_MATTER = /^\s*---[ \t]*\n(?:(?!---).*\n)*---[ \t]*(?:\n|$)/;
 
 function renderFlowchart(source: string, contentWidth: number, header: string): DiagramPreview {
   const { edges, loneNodes } = readFlow(source);
@@ -96,7 +99,9 @@ function readFlow(source: string): { edges: FlowEdge[]; loneNodes: FlowNode[] } 
 }
 
 const FLOW_START = /^(?:flowchart|graph)\b/i;
-const FLOW_SETTINGS = /^\s*(?:subgraph|end|style|classDef|class|click|linkStyle|direction|---)\b/i;
+/** `Click` and `Style` are names of nodes like any other. */
+const FLOW_SETTINGS =
+  /^\s*(?:(?:subgraph|end)(?:\s|$)|(?:style|classDef|class|click|linkStyle|direction)\s)/;
 /** `A -. label .-> B` and `A == label ==> B` differ from `A -- label --> B` only in their lines. */
 const STYLED_LABEL = /-\.(?!-)([^.|]{1,100})\.->|==(?!>)([^=|]{1,100})==>/g;
 const EDGE_MARK = /--|==|-\./;
@@ -137,7 +142,11 @@ function draw(
   });
   for (const { from, to } of edges) if (from !== to) drawEdge(canvas, from, to);
   for (const { lines, x, y } of nodes) {
-    for (const [row, line] of lines.entries()) putText(canvas, x, y + row, line, true);
+    for (const [row, line] of lines.entries()) {
+      // Beside the corners of a diamond an edge may pass.
+      const blanks = line.length - line.trimStart().length;
+      putText(canvas, x + blanks, y + row, line.trim(), true);
+    }
   }
   for (const { from, to, label } of edges) {
     if (from === to) putText(canvas, from.x + from.width, from.centerY, '↩');

@@ -16,8 +16,9 @@ export function renderPieDiagram(source: string, contentWidth: number): DiagramP
   const { lines, truncated } = diagramLines(source, /^pie(?:\s+showData)?$/i);
   const titleLine = lines.find(line => /^(?:pie\s+(?:showData\s+)?)?title\b/i.test(line));
   const slices = lines.flatMap(line => {
-    const [, name, value] = /^["']?([^"':]+)["']?\s*:\s*([\d.]+)$/.exec(line) ?? [];
-    return name ? `${stripMermaidPunctuation(name)}: ${value}` : [];
+    const [, name = '', value] = /^(.+):\s*([\d.]+)$/.exec(line) ?? [];
+    const label = stripMermaidPunctuation(name);
+    return label ? `${label}: ${value}` : [];
   });
   if (slices.length === 0) {
     return previewSourceFallback(

@@ -14,9 +14,27 @@ export function applyCollapsePolicyAndSummary(
   const boundary = findBoundary(items, previewCount);
   if (boundary === 0) return items;
   // One line for each of them would still be thousands.
-  const text = t('{{count}} earlier entries are hidden.', { count: String(boundary) });
-  const id = (items.at(-1)?.id ?? 0) + 1;
-  return [...items.slice(boundary), { type: 'info', text, id }];
+  return [...items.slice(boundary), describeHidden(boundary, (items.at(-1)?.id ?? 0) + 1)];
+}
+
+/**
+ * Of a very long conversation only the end. It takes minutes to print thousands of entries, the last
+ * answer comes at the very end, and the terminal has forgotten the first ones by then.
+ */
+export function keepNewestItems(items: readonly HistoryItem[]): readonly HistoryItem[] {
+  const hidden = items.length - MAX_RESUMED_ITEMS;
+  if (hidden <= 0) return items;
+  return [describeHidden(hidden, items[hidden - 1]?.id ?? 0), ...items.slice(hidden)];
+}
+
+const MAX_RESUMED_ITEMS = 500;
+
+function describeHidden(count: number, id: number): HistoryItem {
+  return {
+    type: 'info',
+    text: t('{{count}} earlier entries are hidden.', { count: String(count) }),
+    id,
+  };
 }
 
 function findBoundary(items: readonly HistoryItem[], previewCount: number): number {

@@ -2,7 +2,7 @@ import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { expect, test } from 'vitest';
 import { SUPERSEDED_FINDINGS_NOTICE } from '../components/toolGroups/findingsCoalescing.ts';
 import { describeAtCommand } from './atCommandDisplay.ts';
-import { applyCollapsePolicyAndSummary } from './collapseOnResume.ts';
+import { applyCollapsePolicyAndSummary, keepNewestItems } from './collapseOnResume.ts';
 import { waitForGoalRuntime } from './goalStatus.ts';
 import type { HistoryItem } from './historyItem.ts';
 import { buildResumedHistoryItems, convertToHistoryItems } from './resumedHistory.ts';
@@ -110,6 +110,16 @@ test('a session looks as it did live', () => {
   ]);
 });
 
+test.each([
+  ['**Looking** at files', { subject: 'Looking', text: 'at files' }],
+  ['I see **two** ways', { text: 'I see **two** ways' }],
+])('the thought "%s" has its subject, and an answer of line breaks is none', (text, thought) => {
+  const parts = [{ text, thought: true }, { text: '\n\n' }, { functionCall: { name: 'one' } }];
+  const items = convert([record({ type: 'assistant', message: { role: 'model', parts } })]);
+  expect(items).toEqual([{ type: 'vururi_thought', ...thought }, expect.anything()]);
+  expect(items[1]?.type).toBe('tool_group');
+});
+
 test('a gap is marked before the record behind it', () => {
   const [first, second] = [prompt('one'), prompt('two')];
   const gaps = [{ childUuid: second.uuid, missingParentUuid: 'gone' }];
@@ -159,6 +169,20 @@ test.each([
   ];
   const shown = applyCollapsePolicyAndSummary(items, collapses, previewCount);
   expect(shown.map(({ id }) => id)).toEqual(ids);
+});
+
+test('a very long conversation is shown from near its end on', () => {
+  const items = Array.from(
+    { length: 1000 },
+    (_, id): HistoryItem => ({ type: 'user', text: 'x', id }),
+  );
+  const shown = keepNewestItems(items);
+  expect(shown.at(-1)).toBe(items.at(-1));
+  expect(shown.length).toBeLessThan(items.length);
+  const hidden = items.length - shown.length + 1;
+  expect(shown[0]).toMatchObject({ type: 'info', text: expect.stringContaining(`${hidden}`) });
+  expect(new Set(shown.map(({ id }) => id)).size).toBe(shown.length);
+  expect(keepNewestItems(items.slice(0, 100))).toHaveLength(100);
 });
 
 test('a goal that never becomes ready does not hold up the interface', async () => {

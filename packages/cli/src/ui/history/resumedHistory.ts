@@ -1,5 +1,6 @@
 // Builds the conversation on the screen anew from the records of a session.
 import type { Config } from '@tarn-code/core/config/config';
+import { summarizeThought } from '@tarn-code/core/core/client/answerReader';
 import type { Part } from '@tarn-code/core/core/content/contentTypes';
 import { stripSystemReminderBlocks } from '@tarn-code/core/core/prompts/systemReminderTags';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -113,10 +114,11 @@ class Conversion {
 
   #convertAssistant(record: ChatRecord): void {
     const parts = record.message?.parts ?? [];
-    const thought = joinTexts(parts.filter(part => part.thought));
+    const thought = joinTexts(parts.filter(part => part.thought)).trim();
     const answer = joinTexts(parts.filter(part => !part.thought));
-    if (thought) this.add({ type: 'vururi_thought', text: thought }, record);
-    if (answer) this.add({ type: 'vururi', text: answer }, record);
+    if (thought) this.add({ type: 'vururi_thought', ...readThought(thought) }, record);
+    // Before a call, some models write nothing but line breaks.
+    if (answer.trim()) this.add({ type: 'vururi', text: answer }, record);
 
     const calls = extractFunctionCalls(parts);
     if (calls.length === 0) return;
@@ -197,6 +199,13 @@ function readPrompt(record: ChatRecord): string {
   if (typed !== undefined) return typed;
   const { displayText, parts } = projectUserTranscriptForDisplay(record);
   return displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
+}
+
+/** A thought that begins with its subject was shown without the marks around it. */
+function readThought(text: string): { text: string; subject?: string } {
+  if (!text.startsWith('**')) return { text };
+  const { subject, description } = summarizeThought(text);
+  return { text: description.trimEnd(), ...(subject && { subject }) };
 }
 
 function joinTexts(parts: readonly Part[]): string {

@@ -7,6 +7,7 @@ import {
   findStringEnd,
   isStringIntroducer,
 } from './escapeSequences.ts';
+import { parseKittyKey } from './keyDecoding.ts';
 
 const logger = createDebugLogger('EARLY_INPUT');
 
@@ -51,7 +52,7 @@ function capture(chunk: Buffer): void {
   const bytes = Buffer.concat([pendingTerminalResponse, chunk]);
   const { filtered, trailingPartialTerminalResponse } = filterTerminalResponses(bytes);
   pendingTerminalResponse = trailingPartialTerminalResponse;
-  if (filtered.includes(CTRL_C) || filtered.includes(CTRL_C_OF_KITTY)) {
+  if (filtered.includes(CTRL_C) || holdsKittyCtrlC(filtered)) {
     // In raw mode the terminal makes no signal of it.
     stopEarlyInputCapture();
     void exitAfterCleanup(STATUS_AFTER_CTRL_C);
@@ -65,8 +66,16 @@ function capture(chunk: Buffer): void {
 }
 
 const CTRL_C = 3;
+
 /** The terminal may know the protocol already before the first frame. */
-const CTRL_C_OF_KITTY = '\x1b[99;5u';
+function holdsKittyCtrlC(bytes: Buffer): boolean {
+  const sequences = bytes.toString('latin1').match(/\x1b\[[\d:;]+u/g) ?? [];
+  return sequences.some(sequence => {
+    const key = parseKittyKey(sequence);
+    return typeof key === 'object' && key.ctrl && key.name === 'c';
+  });
+}
+
 const LINE_FEED = 10;
 const RETURN = 13;
 const STATUS_AFTER_CTRL_C = 130;

@@ -46,9 +46,17 @@ test.each([
   ['\x1b[97;5u\x1b[13;2u\x1b[27u\x1b[57414u', ['ctrl+a', 'shift+return', 'escape', 'return']],
   ['\x1b[27;2;13~\x1b[27;5;9~', ['shift+return', 'ctrl+tab']],
   ['\x1b[57400u\x1b[252u', ['1', 'ü']],
+  // Ctrl+C on a Cyrillic and a German keyboard, Alt+F on a Greek one, Ctrl+C with Num Lock.
+  [
+    '\x1b[1089::99;5u\x1b[252::91;5u\x1b[966::102;3u\x1b[99;133u',
+    ['ctrl+c', 'ctrl+ü', 'meta+f', 'ctrl+c'],
+  ],
+  ['\x1b[1089::99u\x1b[65:97;2u', ['с', 'shift+a']],
+  ['\x1b[98;9ua', ['a']],
   ['\x1b[97;1:3u\x1b[57441u\x1b[1;1:3A', []],
   ['\\\rx', ['paste:\\\rx']],
   ['\\\r', ['shift+return']],
+  ['\\\r\n', ['shift+return']],
   ['\\', ['\\']],
   ['\\a', ['\\', 'a']],
   // Answers of the terminal, and sequences of no key.

@@ -100,7 +100,10 @@ export class InputDecoder {
   #handle({ kind, bytes }: InputUnit): void {
     switch (kind) {
       case 'text':
-        for (const character of bytes.toString()) this.#emitKey(this.#keys.decode(character));
+        // Editors are often set up to send both for one key.
+        for (const character of bytes.toString().replaceAll('\r\n', '\r')) {
+          this.#emitKey(this.#keys.decode(character));
+        }
         break;
       case 'key':
         this.#forceFlushRawPaste();

@@ -67,13 +67,16 @@ function createKey(
  * A key as the kitty protocol reports it, `ESC [ code ; modifier u`, or in xterm's older way,
  * `ESC [ 27 ; modifier ; code ~`.
  */
-function parseKittyKey(sequence: string): KeypressEvent | 'no key' | undefined {
-  const kitty = /^\x1b\[(\d+)(?::\d*)*(?:;(\d*)(?::(\d+))?)?(?:;[\d:]*)?u$/.exec(sequence);
+export function parseKittyKey(sequence: string): KeypressEvent | 'no key' | undefined {
+  const kitty = KITTY_KEY.exec(sequence);
   const xterm = /^\x1b\[27;(\d+);(\d+)~$/.exec(sequence);
   if (!kitty && !xterm) return undefined;
-  const code = Number(kitty ? kitty[1] : xterm?.[2]);
-  const modifiers = readModifiers(kitty ? kitty[2] : xterm?.[1]);
-  if (kitty?.[3] === RELEASE) return 'no key';
+  const { latin, modifier = xterm?.[1], action } = kitty?.groups ?? {};
+  const modifiers = readModifiers(modifier);
+  if (action === RELEASE) return 'no key';
+  // On a Greek or Cyrillic keyboard, Ctrl+C is the key that has a C on a Latin one.
+  const isChord = modifiers.ctrl || modifiers.meta;
+  const code = Number((isChord && latin) || (kitty ? kitty[1] : xterm?.[2]));
 
   const name = KITTY_KEYS[code];
   if (name) return createKey(name, sequence, modifiers);
@@ -81,9 +84,16 @@ function parseKittyKey(sequence: string): KeypressEvent | 'no key' | undefined {
   // The private range holds keys without a text, such as those that change the volume.
   const isPrivate = code >= 0xe000 && code <= 0xf8ff;
   if (code < 32 || code > 0x10ffff || (isPrivate && !keypadText)) return 'no key';
+  // Cmd+B is for the system or the terminal, and no B.
+  if (kitty && (Number(modifier || 1) - 1) & SUPER_OR_HYPER) return 'no key';
   const character = keypadText ?? String.fromCodePoint(code);
   return createCharacterKey(character, sequence, modifiers);
 }
+
+/** Key, the same with Shift, the letter of a Latin keyboard in its place; modifiers and action; text. */
+const KITTY_KEY =
+  /^\x1b\[(\d+)(?::\d*(?::(?:(?<latin>9[7-9]|1[01]\d|12[0-2])|\d*))?)?(?:;(?<modifier>\d*)(?::(?<action>\d+))?)?(?:;[\d:]*)?u$/;
+const SUPER_OR_HYPER = 8 | 16;
 
 /** Without Ctrl and Alt it is a text, and consumers write the `sequence` of a text. */
 function createCharacterKey(

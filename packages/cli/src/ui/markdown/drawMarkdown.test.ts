@@ -97,6 +97,7 @@ test.each([
   ['see https://a.example/b_c.', 'see https://a.example/b_c.'],
   ['[a_b_c.ts](src/a.ts)', 'a_b_c.ts (src/a.ts)'],
   ['2 * 3 * 4 and src/*.ts and snake_case_name', '2 * 3 * 4 and src/*.ts and snake_case_name'],
+  ['src/**/*.ts, test/**/*.ts, __init__.py', 'src/**/*.ts, test/**/*.ts, __init__.py'],
   ['costs $5 or $6, but $x_1$', 'costs $5 or $6, but x₁'],
   ['**a *b*** ~~c~~ ``d`e`` \\*f\\*', 'a b c d`e *f*'],
 ])('%s', (markdown, text) => {

@@ -160,6 +160,22 @@ test.each([false, true])(
   },
 );
 
+test('a narrower terminal loses no row either, however it wraps the frame', async () => {
+  const { stage, show, read, resize } = openStage(100, 30);
+  const rows = Array.from({ length: 60 }, (_, row) => `row ${row}`);
+  const draw = (width: number) => ['', '─'.repeat(width), 'prompt', '─'.repeat(width)];
+  stage.setCursor({ x: 2, y: 2 });
+  await show({ printed: [rows.join('\n')], live: ['working', '', ...draw(100)] });
+  await show({ printed: [rows.join('\n')], live: draw(100) });
+  await resize(60, 30);
+  await show({ printed: [rows.join('\n')], live: draw(60) });
+  stage.startRedraw();
+  await show({ printed: ['', rows.join('\n')], live: draw(60) });
+  const { lines } = read();
+  expect([...new Set(lines)].slice(0, 60)).toEqual(rows);
+  expect(lines.length).toBeLessThan(70);
+});
+
 test('what the user did in the shell meanwhile outlives the redraw after it', async () => {
   const { stage, show, read, writeAsShell } = openStage(20, 8);
   const printed = Array.from({ length: 10 }, (_, row) => `row ${row}`).join('\n');

@@ -1,6 +1,6 @@
 /** How many rows a frame takes after the terminal has wrapped it anew. */
-import { stripVTControlCharacters } from 'node:util';
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
+import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
 import { stringWidth } from '../text/textWidth.ts';
 
 export interface ReflowModel {
@@ -11,7 +11,7 @@ export interface ReflowModel {
 }
 
 export function reflowModel({ content, trailingNewline }: ReflowModel, columns: number): number {
-  const lines = stripVTControlCharacters(content).split('\n');
+  const lines = stripTerminalControlSequences(content).split('\n');
   if (trailingNewline && lines.at(-1) === '') lines.pop();
   const rows = lines.reduce(
     (sum, line) => sum + greedyRows(lineCharWidths(line), columns).length,

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const write = vi.hoisted(() => vi.fn());
 vi.mock('./consolePatch.ts', () => ({ writeToTerminal: write }));
 
-const PUSH = '\x1b[>1u';
+const PUSH = '\x1b[>1u\x1b[=4;2u';
 const POP = '\x1b[<u';
 
 beforeEach(() => {

@@ -5,6 +5,8 @@ import { writeToTerminal } from './consolePatch.ts';
 
 export const KITTY_KEYBOARD_PUSH = '\x1b[>1u';
 export const KITTY_KEYBOARD_POP = '\x1b[<u';
+/** Adds to the pushed flags: without it, Ctrl+C is unknown on a Greek or Cyrillic keyboard. */
+const REPORT_LATIN_KEYS = '\x1b[=4;2u';
 
 const QUERY_LIMIT_MS = 200;
 
@@ -33,7 +35,7 @@ export function pushKittyProtocolFlags(): void {
   if (!protocolSupported) return;
   // Pushed twice they would still be in force in the user's shell afterwards.
   disableKittyProtocol();
-  writeToTerminal(KITTY_KEYBOARD_PUSH);
+  writeToTerminal(KITTY_KEYBOARD_PUSH + REPORT_LATIN_KEYS);
   protocolEnabled = true;
 }
 

@@ -15,10 +15,15 @@ export function osc(...parts: ReadonlyArray<string | number>): string {
  */
 export function hyperlink(label: string, url: string): string {
   const text = sanitizeOscPayload(stripTerminalControlSequences(label));
-  const target = sanitizeOscPayload(url);
+  const target = encodeAddress(sanitizeOscPayload(url));
   if (!SAFE_ADDRESS.test(target)) return text;
   // The toolkit would count each character of a link that ends with ST as a cell.
   return `${buildOsc([8, '', target], BEL)}${text}${buildOsc([8, '', ''], BEL)}`;
+}
+
+/** Terminals need not open an address with other characters than those of ASCII. */
+function encodeAddress(url: string): string {
+  return /^[\x20-\x7e]*$/.test(url) || !URL.canParse(url) ? url : new URL(url).href;
 }
 
 const SAFE_ADDRESS = /^(?:https?:\/\/|mailto:)\S+$/i;

@@ -22,6 +22,9 @@ test('a sequence ends as its terminal expects', () => {
   vi.stubEnv('TERM_PROGRAM', 'kitty');
   expect(osc(9, 'a\x07\x1b]b')).toBe('\x1b]9;a]b\x1b\\');
   // The toolkit understands links that end with BEL only.
+  expect(hyperlink('docs', 'https://ja.example/漢字')).toContain(
+    ';https://ja.example/%E6%BC%A2%E5%AD%97\x07',
+  );
   expect(hyperlink('docs', 'https://a.example/x')).toBe(
     '\x1b]8;;https://a.example/x\x07docs\x1b]8;;\x07',
   );

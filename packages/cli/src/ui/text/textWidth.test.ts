@@ -17,6 +17,7 @@ test.each([
   ['e\u0301', 1],
   ['👨‍👩‍👧', 2],
   ['漢'.repeat(2000), 4000],
+  ['\x1b]8;;https://a.example/漢字_(b),c\x07docs\x1b]8;;\x07', 4],
 ])('%s takes %i cells', (text, width) => {
   expect(getCachedStringWidth(text)).toBe(width);
 });

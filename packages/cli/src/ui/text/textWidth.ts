@@ -1,7 +1,7 @@
 // How many cells of a terminal a text takes. Everybody measures with the table that the interface's
 // toolkit lays out with: two tables would tear the frame at the first character they disagree on.
-import { stripVTControlCharacters } from 'node:util';
 import { cutBetweenCharacters, iterateGraphemes } from '@tarn-code/core/utils/text/formatters';
+import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
 import measureWidth from 'string-width';
 
 /** Escape sequences and control characters take no cell, and neither does a tab: expand it first. */
@@ -11,8 +11,8 @@ export function stringWidth(text: string): number {
 
 function measurePieces(text: string): number {
   let width = 0;
-  // A sequence must not be cut in two.
-  const plain = text.includes('\x1b') ? stripVTControlCharacters(text) : text;
+  // A sequence must not be cut in two. Node's own function leaves the links of many addresses.
+  const plain = text.includes('\x1b') ? stripTerminalControlSequences(text) : text;
   for (const piece of cutBetweenCharacters(plain)) width += measureWidth(piece);
   return width;
 }

@@ -136,8 +136,8 @@ export class ThemeManager {
 
 export const themeManager = new ThemeManager();
 
-/** For the start, and for each change of the settings. */
-export function applyThemeSettings(settings: Settings): void {
+/** For the start, and for each change of the settings. False when their theme does not exist. */
+export function applyThemeSettings(settings: Settings): boolean {
   themeManager.loadCustomThemes(settings.ui?.customThemes);
-  themeManager.setActiveTheme(settings.ui?.theme ?? AUTO_THEME_NAME);
+  return themeManager.setActiveTheme(settings.ui?.theme ?? AUTO_THEME_NAME);
 }

@@ -30,8 +30,10 @@ export function joinRules(rules: readonly string[], added: readonly string[]): r
   return added.length === 0 ? rules : [...new Set([...rules, ...added.filter(Boolean)])];
 }
 
+/** Trust in the folder that the session has moved to says nothing about the hooks it came with. */
 export function getProjectHooks(config: Config): Record<string, unknown> | undefined {
-  return mayRunProjectCode(config.isTrustedFolder()) ? config.projectHooks : undefined;
+  const isTrusted = config.readFolderTrust(config.settingsDir);
+  return mayRunProjectCode(isTrusted) ? config.projectHooks : undefined;
 }
 
 /** A pager without a value is given too: it brings back the platform's own. */

@@ -116,3 +116,9 @@ test('an effort reaches the running generator and the next one, unless thinking 
   config.setReasoningEffort('high');
   expect(config.getReasoningEffort()).toBeUndefined();
 });
+
+test('an effort that is chosen before the sign-in is in force already', () => {
+  const config = createConfig({}, false);
+  config.setReasoningEffort('high');
+  expect(config.getReasoningEffort()).toBe('high');
+});

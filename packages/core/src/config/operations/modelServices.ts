@@ -23,21 +23,31 @@ import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { Config } from '../config.ts';
 import type { SessionToolRegistry } from '../fields.ts';
+import type { ConfigWithModels } from '../modelMethods.ts';
 
 /** The model of the generator in use; before the first sign-in, the one that is chosen. */
-export function getModel(config: Config): string {
+export function getModel(config: ConfigWithModels): string {
   return config.contentGeneratorConfig?.model ?? config.getModelsConfig().getModel() ?? '';
 }
 
+export function getAvailableModels(config: ConfigWithModels): AvailableModel[] {
+  const authType = config.getAuthType();
+  return authType ? config.getAllConfiguredModels([authType]) : [];
+}
+
+export function getAuthType(config: ConfigWithModels): AuthType | undefined {
+  return config.getModelsConfig().getCurrentAuthType();
+}
+
 export function getAllConfiguredModels(
-  config: Config,
+  config: ConfigWithModels,
   authTypes?: readonly AuthType[],
 ): AvailableModel[] {
   return config.getModelsConfig().getAllConfiguredModels(authTypes);
 }
 
 export function getResolvedModelConfig(
-  config: Config,
+  config: ConfigWithModels,
   authType: AuthType,
   modelId: string,
   baseUrl?: RegistryBaseUrl,
@@ -45,26 +55,28 @@ export function getResolvedModelConfig(
   return config.getModelsConfig().getResolvedModel(authType, modelId, baseUrl);
 }
 
-export function getCurrentModelRegistryBaseUrl(config: Config): RegistryBaseUrl {
+export function getCurrentModelRegistryBaseUrl(config: ConfigWithModels): RegistryBaseUrl {
   return config.getModelsConfig().getCurrentRegistryBaseUrl();
 }
 
-export function getActiveRuntimeModelSnapshot(config: Config): RuntimeModelSnapshot | undefined {
+export function getActiveRuntimeModelSnapshot(
+  config: ConfigWithModels,
+): RuntimeModelSnapshot | undefined {
   return config.getModelsConfig().getActiveRuntimeModelSnapshot();
 }
 
 /** The model for small questions. Nothing means that the caller takes the main one. */
-export function getFastModel(config: Config): string | undefined {
+export function getFastModel(config: ConfigWithModels): string | undefined {
   const selector = config.resolveFastModelSelector();
   return selector && findSideModel(config, config.fastModel, selector, isUsableAsFastModel);
 }
 
-export function resolveFastModelSelector(config: Config): ModelSelector | undefined {
+export function resolveFastModelSelector(config: ConfigWithModels): ModelSelector | undefined {
   return resolveSideSelector(config, config.fastModel, 'fast');
 }
 
 /** The model that compresses the history: the main one unless another is set. */
-export function getCompactionModel(config: Config): string | undefined {
+export function getCompactionModel(config: ConfigWithModels): string | undefined {
   const selector = config.resolveCompactionModelSelector();
   if (!selector) return config.getModel();
   return findSideModel(
@@ -75,7 +87,9 @@ export function getCompactionModel(config: Config): string | undefined {
   );
 }
 
-export function resolveCompactionModelSelector(config: Config): ModelSelector | undefined {
+export function resolveCompactionModelSelector(
+  config: ConfigWithModels,
+): ModelSelector | undefined {
   return resolveSideSelector(config, config.compactionModel, 'compaction');
 }
 
@@ -83,7 +97,7 @@ export function resolveCompactionModelSelector(config: Config): ModelSelector | 
  * Changes how much the model thinks, from the next request on. Thinking that is switched off
  * stays off. Without a tier the override is taken back.
  */
-export function setReasoningEffort(config: Config, effort?: ReasoningEffort): void {
+export function setReasoningEffort(config: ConfigWithModels, effort?: ReasoningEffort): void {
   const targets = new Set<GenerationConfig | undefined>([
     config.getContentGeneratorConfig(),
     getRuntimeContentGenerator()?.contentGeneratorConfig,
@@ -96,14 +110,16 @@ export function setReasoningEffort(config: Config, effort?: ReasoningEffort): vo
   }
 }
 
-export function getReasoningEffort(config: Config): ReasoningEffort | undefined {
-  const reasoning = config.getContentGeneratorConfig()?.reasoning;
+export function getReasoningEffort(config: ConfigWithModels): ReasoningEffort | undefined {
+  // Before the sign-in there is only what the generator will be made from.
+  const { reasoning } =
+    config.getContentGeneratorConfig() ?? config.getModelsConfig().getGenerationConfig();
   return reasoning ? reasoning.effort : undefined;
 }
 
 /** The thinking switch in the model's own settings that wins over a requested tier. */
 export function getReasoningEffortOverride(
-  config: Config,
+  config: ConfigWithModels,
 ): { source: 'extra_body' | 'samplingParams'; field: string } | undefined {
   const generator = config.getContentGeneratorConfig();
   if (!isTarnFamilyWireModel(generator?.model) || !isLumeriBaseUrl(generator?.baseUrl)) {
@@ -117,7 +133,7 @@ export function getReasoningEffortOverride(
 }
 
 /** A model with the same id on another provider or endpoint is a different model. */
-export function isCurrentPrimaryModel(config: Config, model: AvailableModel): boolean {
+export function isCurrentPrimaryModel(config: ConfigWithModels, model: AvailableModel): boolean {
   if (model.id !== config.getModel()) return false;
   const { authType, baseUrl } = config.getContentGeneratorConfig() ?? {};
   if (!authType) return true;
@@ -134,7 +150,9 @@ export interface VisionModelSelection {
 }
 
 /** The model that describes images to a main model that takes none: the user's choice, or one nearby. */
-export function getDefaultVisionBridgeModel(config: Config): VisionModelSelection | undefined {
+export function getDefaultVisionBridgeModel(
+  config: ConfigWithModels,
+): VisionModelSelection | undefined {
   const chosen = config.resolveVisionModelSelection();
   if (chosen) return chosen;
   const { authType, baseUrl } = config.getContentGeneratorConfig() ?? {};
@@ -147,7 +165,9 @@ export function getDefaultVisionBridgeModel(config: Config): VisionModelSelectio
 }
 
 /** The vision model of the settings, when they name exactly one that isn't the main model. */
-export function resolveVisionModelSelection(config: Config): VisionModelSelection | undefined {
+export function resolveVisionModelSelection(
+  config: ConfigWithModels,
+): VisionModelSelection | undefined {
   const matches = findByPinnedSetting(config, config.visionModel).filter(
     model => !model.fastOnly && !model.voiceOnly && !model.imageOnly,
   );
@@ -164,7 +184,7 @@ export interface ImageGenerationRoute {
 }
 
 export function resolveImageGenerationModel(
-  config: Config,
+  config: ConfigWithModels,
   setting: string | undefined,
 ): ImageGenerationRoute | undefined {
   const matches = findByPinnedSetting(config, setting).filter(
@@ -178,7 +198,7 @@ export function resolveImageGenerationModel(
   return baseUrl ? { model: model.id, baseUrl, apiKeyEnv } : undefined;
 }
 
-export function isImageGenerationEnabled(config: Config): boolean {
+export function isImageGenerationEnabled(config: ConfigWithModels): boolean {
   return Boolean(config.imageGenerationModel);
 }
 
@@ -207,7 +227,7 @@ export async function registerImageGenerationTool(
 }
 
 function resolveSideSelector(
-  config: Config,
+  config: ConfigWithModels,
   setting: string | undefined,
   role: 'fast' | 'compaction',
 ): ModelSelector | undefined {
@@ -226,7 +246,7 @@ function resolveSideSelector(
 
 /** The selector as the user wrote it: a bare one stays bare, so that callers can route it. */
 function findSideModel(
-  config: Config,
+  config: ConfigWithModels,
   setting: string | undefined,
   { authType, modelId }: ModelSelector,
   isUsable: (model: AvailableModel) => boolean,
@@ -242,7 +262,10 @@ function isUsableAsFastModel(model: AvailableModel): boolean {
 }
 
 /** The models that a setting with an optional endpoint can mean. */
-function findByPinnedSetting(config: Config, setting: string | undefined): AvailableModel[] {
+function findByPinnedSetting(
+  config: ConfigWithModels,
+  setting: string | undefined,
+): AvailableModel[] {
   const pinned = parseVisionModelSetting(setting);
   if (!pinned) return [];
   let selector: ModelSelector | undefined;

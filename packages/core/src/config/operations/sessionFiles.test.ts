@@ -108,6 +108,19 @@ describe('changeWorkingDirectory', () => {
     await changeWorkingDirectory(config, files.project, { skipProcessChdir: true });
     expect(config.getApprovalMode()).toBe('default');
   });
+
+  test('brings no hook to life that came from a folder nobody trusts', async () => {
+    const config = new Config({
+      sessionId,
+      targetDir: start,
+      projectHooks: { Stop: [] },
+      readFolderTrust: folder => folder === files.project,
+    });
+    config.factories = {};
+    await changeWorkingDirectory(config, files.project, { skipProcessChdir: true });
+    expect(config.isTrustedFolder()).toBe(true);
+    expect(config.getProjectHooks()).toBeUndefined();
+  });
 });
 
 describe('moving the files', () => {

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { ContentGeneratorConfig } from '../../core/contentGenerator/contentGeneratorConfig.ts';
 import { registerSessionModel } from '../../runtime/sessionModels.ts';
-import type { Config } from '../config.ts';
+import type { ConfigWithModels } from '../modelMethods.ts';
 
 /**
  * Tells child processes which model the session uses. One process may serve several sessions, so
  * each has its entry; the process-wide variables belong to the one session that owns them.
  */
-export function publishModelEnv(config: Config): void {
+export function publishModelEnv(config: ConfigWithModels): void {
   if (typeof process === 'undefined' || !process.env) return;
   const model = config.getModel();
   if (!model) return;
@@ -23,7 +23,7 @@ export function publishModelEnv(config: Config): void {
  * without showing the endpoint, which may carry a tenant or a token.
  */
 export function resolvedModelIdentity(
-  config: Config,
+  config: ConfigWithModels,
   modelId: string = config.getModel(),
   generator: ContentGeneratorConfig | undefined = config.getContentGeneratorConfig(),
 ): string {

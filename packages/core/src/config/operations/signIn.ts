@@ -6,7 +6,6 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { parseAcpModelOption, resolveAcpModelOption } from '../../models/acpModelOptions.ts';
 import type { AuthType } from '../../models/authType.ts';
 import type {
-  AvailableModel,
   ModelProviders,
   ProviderProtocol,
   RegistryBaseUrl,
@@ -59,21 +58,12 @@ export async function setModel(config: Config, id: string): Promise<void> {
     const { authType, modelId, registryBaseUrl } = option;
     return switchModel(config, authType, modelId, { baseUrl: registryBaseUrl });
   }
-  const { modelId, authType = getAuthType(config) } = parseAcpModelOption(id);
+  const { modelId, authType = config.getAuthType() } = parseAcpModelOption(id);
   if (!authType || !modelId) throw new ModelConfigError(`No auth type is known for model '${id}'.`);
   // The name of the model in use means that one, not another endpoint of the same name.
-  const isInUse = modelId === config.getModel() && authType === getAuthType(config);
+  const isInUse = modelId === config.getModel() && authType === config.getAuthType();
   const baseUrl = isInUse ? config.getCurrentModelRegistryBaseUrl() : undefined;
   return switchModel(config, authType, modelId, { baseUrl });
-}
-
-export function getAvailableModels(config: Config): AvailableModel[] {
-  const authType = getAuthType(config);
-  return authType ? config.getAllConfiguredModels([authType]) : [];
-}
-
-export function getAuthType(config: Config): AuthType | undefined {
-  return config.getModelsConfig().getCurrentAuthType();
 }
 
 /**
@@ -95,12 +85,13 @@ export async function reloadModelProvidersConfig(
   if (after && isSameRoute(before, after)) return;
   if (!after) return keepBesideCatalogue(models);
   const { authType, id: modelId, registryBaseUrl: baseUrl = null } = after;
-  const target = { authType, modelId, baseUrl };
+  const target = { authType, modelId, baseUrl, replaced: before };
   if (!config.getContentGenerator()) return selectModel(models, target, process.env);
   try {
     await inTurn(models, () => useModel(config, target, true));
   } catch (error) {
-    if (!models.getCurrentEntry()) keepBesideCatalogue(models);
+    // The session goes on as it was, and takes the entry as soon as somebody has mended it.
+    if (!models.getCurrentEntry()) models.currentRegistryBaseUrl = baseUrl;
     throw error;
   }
 }

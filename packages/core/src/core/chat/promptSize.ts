@@ -41,8 +41,12 @@ export class PromptSize {
   ): AsyncGenerator<ChatEvent, void, void> {
     this.wasRefused = true;
     const before = this.chat.estimatePromptTokens(route.key);
-    const actualRoute =
-      trigger === 'context_length' ? withSmallerWindow(route, before, refusal) : route;
+    const { limitTokens } = getContextLengthExceededInfo(refusal);
+    // Then it is the room asked for the answer that is too much, and a summary would be for nothing.
+    if (limitTokens !== undefined && before < limitTokens / 2) throw refusal;
+    // Servers often give a model less context than it could have. This prompt was too much of it.
+    const contextWindow = Math.min(route.contextWindow, before, limitTokens ?? before);
+    const actualRoute = trigger === 'context_length' ? { ...route, contextWindow } : route;
     const outcome = yield* this.compress(trigger, actualRoute);
     if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) throw refusal;
     this.assertSendable(actualRoute, before, outcome);
@@ -71,11 +75,4 @@ export class PromptSize {
   private getThresholds({ contextWindow }: ModelRoute) {
     return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
   }
-}
-
-/** Servers often give a model less context than it could have. The refused prompt was too much of it. */
-function withSmallerWindow(route: ModelRoute, refusedTokens: number, refusal: unknown): ModelRoute {
-  const { limitTokens = refusedTokens } = getContextLengthExceededInfo(refusal);
-  const contextWindow = Math.min(route.contextWindow, refusedTokens, limitTokens);
-  return { ...route, contextWindow };
 }

@@ -138,15 +138,16 @@ test.each([
   expect(JSON.stringify(chat.getHistory()).split('image/png')).toHaveLength(restored + 1);
 });
 
-test.each<[number, string]>([
+test.each<[status: number, message: string, samplingParams?: object]>([
   [400, "This model's maximum context length is 16384 tokens. Your messages have 20000 tokens."],
-  [400, 'the request exceeds the available context size, try increasing it'],
+  [400, 'the request exceeds the available context size, try increasing it', { max_tokens: 2_000 }],
   [413, 'Request entity too large'],
-])('a server that takes less than its model could is believed: %s %s', async (status, message) => {
+])('a server that takes less than its model could is believed: %s %s', async (...refusal) => {
+  const [status, message, samplingParams] = refusal;
   server.addSteps({ status, error: { message } }, SUMMARY, { text: 'Fine.' });
   const chat = createChat([...work, user({ text: 'And?' }), model('word '.repeat(8_000))]);
   const settings = chat.config.getContentGeneratorConfig();
-  if (settings) settings.contextWindowSize = 1_000_000;
+  if (settings) Object.assign(settings, { contextWindowSize: 1_000_000, samplingParams });
   const events: string[] = [];
   for await (const event of chat.sendMessageStream('m', { message: 'And now?' }, 'p')) {
     events.push(event.type);
@@ -157,6 +158,16 @@ test.each<[number, string]>([
   const [, named] = /at most (\d+) tokens/.exec(bodyText) ?? [];
   expect(Number(named)).toBeLessThanOrEqual(Number(body['max_tokens']) / 2);
   expect(server.requests[2]?.bodyText).not.toContain('word word');
+});
+
+test('a conversation is not shortened because the answer may be too long', async () => {
+  const message =
+    "This model's maximum context length is 65536 tokens. However, you requested 100500 tokens (500 in the messages, 100000 in the completion).";
+  server.addSteps({ status: 400, error: { message } });
+  const chat = createChat([user({ text: 'Begin.' }), model('Done.')]);
+  const events = chat.sendMessageStream('m', { message: 'And now?' }, 'p');
+  await expect(events.next()).rejects.toThrow('in the completion');
+  expect(server.requests).toHaveLength(1);
 });
 
 test('without a model, old results go and their files can be read and edited again', async () => {

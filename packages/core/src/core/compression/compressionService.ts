@@ -169,11 +169,7 @@ class Compression {
     let answer: SummaryAnswer;
     try {
       const { instructions } = this.request;
-      // An answer that reaches its limit is worth nothing, and half of it may be analysis.
-      const summaryTokens = Math.min(
-        this.room * SUMMARY_SHARE,
-        getMaxSummaryTokens(this.route) / 2,
-      );
+      const summaryTokens = this.getSummaryTokens();
       answer = await requestSummary(this.chat, this.route, {
         prompt: buildCompressionSystemPrompt(instructions, hookInstructions, summaryTokens),
         mayShareCache: trigger === 'auto' || trigger === 'manual',
@@ -190,6 +186,16 @@ class Compression {
       return this.describe(CompressionStatus.COMPRESSION_FAILED_EMPTY_SUMMARY);
     }
     return this.replaceHistory(cut, answer);
+  }
+
+  /** An answer that reaches its limit is worth nothing, and half of it may be analysis. */
+  private getSummaryTokens(): number {
+    const ofUser = this.chat.config.getContentGeneratorConfig()?.samplingParams?.['max_tokens'];
+    const limits = [
+      getMaxSummaryTokens(this.route),
+      ...(typeof ofUser === 'number' ? [ofUser] : []),
+    ];
+    return Math.min(this.room * SUMMARY_SHARE, Math.min(...limits) / 2);
   }
 
   private cut(): HistoryCut | undefined {

@@ -35,6 +35,7 @@ const SUMMARY: Content[] = [
 
 test.each<[what: string, history: Content[], kept: number | undefined, request?: string]>([
   ['the first prompt', write('su'), undefined],
+  ['a prompt after one that was too long', write('sUu'), 1],
   ['a short conversation', write('sumumu'), undefined],
   ['a long turn before a short one', write('sUmumu'), 3],
   ['long turns only', write('sUMUMu'), 1],

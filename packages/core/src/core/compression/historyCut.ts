@@ -41,10 +41,13 @@ export function cutHistory(
   }
 
   const older = history.slice(start, cut);
-  if (!older.some(entry => entry.role === 'model')) return undefined;
   const kept = history.slice(cut);
+  const isAnswering = kept[0]?.role === 'model';
+  // A prompt that was too long to be sent has no answer, and would keep all others from being sent.
+  const isUnsent = (entry: Content) => !isAnswering && isApiUserPrompt(entry);
+  if (!older.some(entry => entry.role === 'model' || isUnsent(entry))) return undefined;
   // The calls that are just being answered stay without the prompt that led to them.
-  const request = kept[0]?.role === 'model' ? findRequest(history, older, start) : undefined;
+  const request = isAnswering ? findRequest(history, older, start) : undefined;
   return { older, kept, ...(request && { request }) };
 }
 

@@ -139,7 +139,10 @@ export function getMaxSummaryTokens({ contextWindow }: ModelRoute): number {
 
 type Ask = (request: Omit<GenerateContentRequest, 'model'>) => Promise<GenerateContentResponse>;
 
-/** Nothing when the model would rather call a tool, or can't take that much. */
+/**
+ * Nothing when the model would rather call a tool, can't take that much, or came to no end: here it
+ * thinks as much as it does in the conversation, and thoughts count.
+ */
 async function askInConversation(
   chat: LlmChat,
   prompt: string,
@@ -151,7 +154,7 @@ async function askInConversation(
   ]);
   try {
     const answer = await ask({ contents, config: chat.generationConfig });
-    return getFunctionCalls(answer) ? undefined : answer;
+    return getFunctionCalls(answer) || isCut(answer) ? undefined : answer;
   } catch (error) {
     if (isTooLong(error)) return undefined;
     throw error;
@@ -206,13 +209,17 @@ function readAnswer(
   const usage = answer.usageMetadata;
   return {
     text,
-    isCut: answer.candidates?.[0]?.finishReason === FinishReason.MAX_TOKENS,
+    isCut: isCut(answer),
     inputTokens: usage?.promptTokenCount,
     outputTokens:
       usage?.candidatesTokenCount ??
       estimateSummaryOutputTokens(text, DEFAULT_IMAGE_TOKEN_ESTIMATE),
     cacheSharing,
   };
+}
+
+function isCut({ candidates }: GenerateContentResponse): boolean {
+  return candidates?.[0]?.finishReason === FinishReason.MAX_TOKENS;
 }
 
 function isTooLong(error: unknown): boolean {

@@ -38,6 +38,10 @@ const CASES: Case[] = [
   ['anthropic', {}, false, ['No model is configured', '\n', '(unknown)', 'ANTHROPIC_API_KEY']],
   ['openai', { model: 'm', apiKeyEnvKey: 'KC' }, true, ["envKey: 'KC'", 'openai[].envKey']],
   ['vertex-ai', { model: 'm', apiKeyEnvKey: 'KC' }, true, ['KC', 'default credentials']],
+  // As pages of providers show a key that was made earlier.
+  ['openai', { model: 'm', apiKey: 'sk-1…9' }, false, ['Copy the whole key again']],
+  ['openai', { model: 'm', apiKey: 'sk-1\r\n' }, false, []],
+  ['openai', { model: 'm', apiKey: 'k', baseUrl: 'localhost:1/v1' }, false, ["'localhost:1/v1'"]],
   ['vertex-ai', { model: 'm' }, false, []],
   ['tarn-oauth', { model: 'm' }, false, []],
 ];

@@ -1,6 +1,7 @@
 import { AuthType } from '../../models/authType.ts';
 import { MODEL_VARIABLES } from '../../models/modelEndpoint.ts';
 import { DEFAULT_ENV_KEYS } from '../../models/providerLookup.ts';
+import { sanitizeProviderBaseUrl } from '../../models/providerUrl.ts';
 import type { ContentGeneratorConfig } from './contentGeneratorConfig.ts';
 
 /** The user has to mend the choice of a model, its endpoint or its key. */
@@ -68,8 +69,27 @@ export function validateModelConfig(
         : new MissingApiKeyError(authType, model, baseUrl, variable, apiKeyEnvKey),
     );
   }
+  if (apiKey && NOT_FOR_HEADERS.test(apiKey.trim())) {
+    const place = apiKeyEnvKey ? ` in ${apiKeyEnvKey}` : '';
+    errors.push(
+      new ModelConfigError(
+        `The API key for ${authType} auth${place} holds a line break or a character that no key has, such as "…". Copy the whole key again.`,
+      ),
+    );
+  }
+  if (baseUrl && !(WEB_ADDRESS.test(baseUrl) && URL.canParse(baseUrl))) {
+    errors.push(
+      new ModelConfigError(
+        `The base URL '${sanitizeProviderBaseUrl(baseUrl)}' of model '${model || '(unknown)'}' is no web address. It has to begin with http:// or https://.`,
+      ),
+    );
+  }
   return { valid: errors.length === 0, errors };
 }
+
+const WEB_ADDRESS = /^\s*https?:\/\//i;
+/** The failure of the request would be a riddle, and show the key. */
+const NOT_FOR_HEADERS = /[^\t\x20-\x7e\x80-\xff]/;
 
 function needsKey(authType: AuthType, explicitEnvKey: string | undefined): boolean {
   if (authType === AuthType.TARN_OAUTH) return false;

@@ -41,7 +41,7 @@ export class TarnOAuth2Client {
     if (ok) return toCredentials(body, credentials);
     const code = readText(body['error']);
     if (code === 'invalid_grant') throw new SignInRequiredError();
-    const message = `The sign-in service refused to renew the session: ${code ?? 'unknown error'}`;
+    const message = `The sign-in could not be renewed${code ? `: ${code}` : ''}`;
     throw Object.assign(new Error(message), { status });
   }
 }

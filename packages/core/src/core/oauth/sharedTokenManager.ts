@@ -5,7 +5,7 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { registerSyncCleanup } from '../../runtime/exitCleanup.ts';
+import { registerCleanup, registerSyncCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { removeOwnLockSync, withFileLock } from '../../utils/files/fileLock.ts';
@@ -218,12 +218,29 @@ export class SharedTokenManager {
       if (isUsable(credentials)) return credentials;
       logger.debug('Refreshing the access token', this.getDebugInfo());
       try {
-        return await this.replace(credentials, await client.refresh(credentials), client);
+        return await this.renew(credentials, client);
       } catch (error) {
         if (error instanceof SignInRequiredError) await this.forget(credentials);
         throw error;
       }
     });
+  }
+
+  /**
+   * The token is spent as soon as it is sent. A process that ended before the answer is stored would
+   * sign the user out everywhere, so its end waits for that.
+   */
+  private async renew(
+    spent: OAuthCredentials,
+    client: TarnOAuth2Client,
+  ): Promise<OAuthCredentials> {
+    const renewal = client.refresh(spent).then(fresh => this.replace(spent, fresh, client));
+    const isOver = registerCleanup(() => renewal);
+    try {
+      return await renewal;
+    } finally {
+      isOver();
+    }
   }
 
   /** Signing out, or in again, doesn't wait for the answer of the service. It counts more. */

@@ -205,13 +205,15 @@ export class ContentGenerationPipeline {
 
   /** The raw answer: the client would turn a page of a proxy into an empty one without an error. */
   private async send(wireRequest: WireRequest, abort: LinkedAbort): Promise<Response> {
+    const options = { body: wireRequest, signal: abort.signal };
     try {
-      return await this.client
-        .post('/chat/completions', { body: wireRequest, signal: abort.signal })
-        .asResponse();
+      // The client asks for a token first, which may have to be renewed, and takes no signal there.
+      return await abort.wait(this.client.post('/chat/completions', options).asResponse());
     } catch (error) {
-      if (!(error instanceof OpenAI.APIConnectionTimeoutError)) throw error;
-      throw new RequestTimeoutError(this.client.timeout);
+      if (error instanceof OpenAI.APIConnectionTimeoutError) {
+        throw new RequestTimeoutError(this.client.timeout);
+      }
+      throw findTokenFailure(error) ?? error;
     }
   }
 
@@ -249,6 +251,12 @@ export class ContentGenerationPipeline {
 }
 
 const debugLogger = createDebugLogger('OPENAI_PIPELINE');
+
+/** The client hides why there is no token, and with it whether another attempt could help. */
+function findTokenFailure(error: unknown): unknown {
+  const isPlain = error instanceof OpenAI.OpenAIError && !(error instanceof OpenAI.APIError);
+  return isPlain ? error.cause : undefined;
+}
 
 type Refusal = 'thinkingOff' | 'thoughts' | 'media';
 

@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import type { OutputStyle } from '../outputStyles/outputStyle.ts';
 import { getCoreSystemPrompt } from './coreSystemPrompt.ts';
 import { resolveCoreIdentityOverride, resolvePathFromEnv } from './environmentPaths.ts';
@@ -44,6 +45,7 @@ test('the instructions follow the session and stay small', () => {
 test('files of the user replace the identity, or all of it', () => {
   process.env['TARN_SYSTEM_IDENTITY_MD'] = '~/id.md';
   const file = join(home.home, 'id.md');
+  expect(resolveCoreIdentityOverride).toThrow(FatalConfigError);
   expect(resolveCoreIdentityOverride).toThrow(`missing system identity file '${file}'`);
   home.write(file, ' \n');
   expect(resolveCoreIdentityOverride).toThrow(`empty system identity file '${file}'`);

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 
 /** What a variable says that may hold a switch or a path. */
 export interface EnvPath {
@@ -35,7 +36,7 @@ export function isSystemMdActive(): boolean {
 export function readSystemMd(): string | undefined {
   const path = getSystemMdPath();
   if (path === undefined) return undefined;
-  if (!existsSync(path)) throw new Error(`missing system prompt file '${path}'`);
+  if (!existsSync(path)) throw new FatalConfigError(`missing system prompt file '${path}'`);
   return readFileSync(path, 'utf8');
 }
 
@@ -45,10 +46,10 @@ export function resolveCoreIdentityOverride(): string | undefined {
   if (!raw?.trim()) return undefined;
   const { isSwitch, value: path } = resolvePathFromEnv(raw);
   if (isSwitch) return undefined;
-  if (!path) throw new Error(`failed to resolve system identity path '${raw.trim()}'`);
-  if (!existsSync(path)) throw new Error(`missing system identity file '${path}'`);
+  if (!path) throw new FatalConfigError(`failed to resolve system identity path '${raw.trim()}'`);
+  if (!existsSync(path)) throw new FatalConfigError(`missing system identity file '${path}'`);
   const text = readFileSync(path, 'utf8').trimEnd();
-  if (!text) throw new Error(`empty system identity file '${path}'`);
+  if (!text) throw new FatalConfigError(`empty system identity file '${path}'`);
   return text;
 }
 

@@ -109,6 +109,17 @@ describe('which calls run together', () => {
   });
 });
 
+test('a call that somebody still judges says what it is about', async () => {
+  const shown: Array<string | undefined> = [];
+  const { scheduler } = startScheduler(createTestSession({ look: {} }), {
+    onToolCallsUpdate: ([call]) => {
+      if (call?.status === 'validating') shown.push(call.invocation?.getDescription());
+    },
+  });
+  await scheduler.schedule(makeRequest('look', { id: 'a' }), never);
+  expect(shown.at(-1)).toBe('{"id":"a"}');
+});
+
 describe('answers to a question', () => {
   const asking = (more: TestToolBehaviour = {}): TestToolBehaviour => ({
     kind: 'edit',

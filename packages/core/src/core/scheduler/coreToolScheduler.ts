@@ -167,7 +167,10 @@ export class CoreToolScheduler {
     const { request } = entry;
     try {
       if (signal.aborted) return this.cancel(entry);
-      const taken = await takeInRequest(this.config, request, signal, this.retries);
+      // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
+      const show = (tool: DeclarativeTool, invocation: ToolInvocation) =>
+        this.change(entry, { status: 'validating', request, tool, invocation });
+      const taken = await takeInRequest(this.config, request, signal, this.retries, show);
       if (signal.aborted) return this.cancel(entry);
       if (taken.kind === 'answered') {
         return this.finish(entry, 'error', taken.response, taken.tool);

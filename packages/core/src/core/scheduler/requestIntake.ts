@@ -30,6 +30,7 @@ export async function takeInRequest(
   request: ToolCallRequestInfo,
   signal: AbortSignal,
   retries: RetryCounts,
+  onBuilt: (tool: DeclarativeTool, invocation: ToolInvocation) => void,
 ): Promise<IntakeResult> {
   const { name, args, callId } = request;
   if (request.isReplay) {
@@ -62,6 +63,7 @@ export async function takeInRequest(
   if (invocation instanceof Error) {
     return { ...answerBadArguments(request, invocation.message, retries), tool };
   }
+  onBuilt(tool, invocation);
   return { kind: 'built', tool, ...(await decideCall(config, tool, request, invocation, signal)) };
 }
 

@@ -1,6 +1,12 @@
 /** Pools of connections, one for each way into the network, kept until the process ends. */
 import type { RequestInit as ClientRequestInit, Dispatcher, EnvHttpProxyAgent } from 'undici';
-import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
+import { isAbortError } from '../../utils/errors/errors.ts';
+import {
+  getResolvedProxyUrl,
+  loadHttpClient,
+  normalizeProxyUrl,
+} from '../../utils/network/proxy.ts';
+import { getTransportCode } from '../retry/errorClassification.ts';
 import { replaceHalfCharacters } from './halfCharacters.ts';
 
 export type RuntimeFetch = typeof globalThis.fetch;
@@ -11,12 +17,29 @@ export type RuntimeFetch = typeof globalThis.fetch;
  * stream guards have their own.
  */
 export function buildRuntimeFetchOptions(proxyUrl: string | undefined): { fetch: RuntimeFetch } {
-  const fetch = createDispatcherFetch(() => getModelDispatcher(proxyUrl));
+  const send = createDispatcherFetch(() => getModelDispatcher(proxyUrl));
+  const fetch = proxyUrl ? send : explainSocksFailures(send);
   return {
     fetch: (target, init) =>
       typeof init?.body === 'string'
         ? fetch(target, { ...init, body: replaceHalfCharacters(init.body) })
         : fetch(target, init),
+  };
+}
+
+/** The variables of the environment are made for all programs, and may name a proxy of another kind. */
+function explainSocksFailures(fetch: RuntimeFetch): RuntimeFetch {
+  return async (target, init) => {
+    try {
+      return await fetch(target, init);
+    } catch (error) {
+      const { protocol } = new URL(target instanceof Request ? target.url : target);
+      const { httpProxy, httpsProxy = httpProxy } = readEnvironmentProxies();
+      const hasOwnReason = isAbortError(error) || getTransportCode(error) !== undefined;
+      // Fails with the explanation.
+      if (!hasOwnReason) normalizeProxyUrl(protocol === 'https:' ? httpsProxy : httpProxy);
+      throw error;
+    }
   };
 }
 
@@ -62,16 +85,22 @@ export function getOrCreateSharedDispatcher(
 }
 
 function getEnvironmentDispatcher(insecure = isInsecureMode()): Promise<Dispatcher> {
+  return getOrCreate('__env_proxy__', insecure, readEnvironmentProxies());
+}
+
+function readEnvironmentProxies(): EnvHttpProxyAgent.Options {
   const { env } = process;
-  return getOrCreate('__env_proxy__', insecure, {
+  return {
     httpProxy: completeProxyUrl(env['http_proxy'] ?? env['HTTP_PROXY']),
     httpsProxy: completeProxyUrl(env['https_proxy'] ?? env['HTTPS_PROXY']),
-  });
+  };
 }
 
 /** Other programs accept a bare host and port in these variables, the HTTP client doesn't. */
 function completeProxyUrl(value: string | undefined): string | undefined {
-  return value && !value.includes('://') ? `http://${value}` : value;
+  if (value && !value.includes('://')) return `http://${value}`;
+  // Of this kind it knows only one name. With any other even requests past the proxy would fail.
+  return value?.replace(/^socks\w*:/i, 'socks5:');
 }
 
 async function getOrCreate(

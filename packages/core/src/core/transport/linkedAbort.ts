@@ -34,6 +34,22 @@ export class LinkedAbort {
     this.controller.abort();
   }
 
+  /** For work that knows no signal. After an abort it runs on, but nobody waits for it any more. */
+  async wait<T>(work: Promise<T>): Promise<T> {
+    const { signal } = this.controller;
+    let onAbort = (): void => {};
+    const aborted = new Promise<never>((_, reject) => {
+      onAbort = () => reject(new DOMException('The request was cancelled.', 'AbortError'));
+    });
+    if (signal.aborted) onAbort();
+    else signal.addEventListener('abort', onAbort, { once: true });
+    try {
+      return await Promise.race([work, aborted]);
+    } finally {
+      signal.removeEventListener('abort', onAbort);
+    }
+  }
+
   unlink(): void {
     this.parent?.removeEventListener('abort', this.onParentAbort);
   }

@@ -1,12 +1,19 @@
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+
 /** Tokens of the machine's own cloud account, for those who use no key. */
 export function createApplicationTokenSource(): () => Promise<string> {
   let auth: Promise<TokenSource> | undefined;
   return async () => {
     auth ??= loadAuth();
-    // Renews it when needed.
-    const token = await (await auth).getAccessToken();
-    if (!token) throw new Error(NO_TOKEN);
-    return token;
+    try {
+      // Renews it when needed.
+      const token = await (await auth).getAccessToken();
+      if (token) return token;
+    } catch (error) {
+      // The library sends the user to a page for programmers.
+      if (!getErrorMessage(error).startsWith('Could not load the default credentials')) throw error;
+    }
+    throw new Error(NO_TOKEN);
   };
 }
 

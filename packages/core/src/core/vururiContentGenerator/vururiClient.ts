@@ -95,7 +95,7 @@ export class VururiClient {
     const baseUrl = config?.httpOptions?.baseUrl ?? httpOptions.baseUrl ?? '';
     const headers = new Headers({
       'content-type': 'application/json',
-      ...(await this.authorize()),
+      ...(await abort.wait(this.authorize())),
       ...httpOptions.headers,
     });
     for (const [name, value] of Object.entries(config?.httpOptions?.headers ?? {})) {

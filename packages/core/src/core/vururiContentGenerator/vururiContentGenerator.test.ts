@@ -3,14 +3,18 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Content } from '../content/contentTypes.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import { createApplicationTokenSource } from './applicationCredentials.ts';
 import { buildVururiClientOptions } from './clientOptions.ts';
 import { LlmContentGenerator, observeLlmStream } from './vururiContentGenerator.ts';
 
 let server: ModelServer;
-afterEach(() => server?.close());
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await server?.close();
+});
 
 async function connect(
   steps: ModelStep[],
@@ -132,4 +136,11 @@ test('whoever stops reading closes the stream', async () => {
   })();
   for await (const _ of observeLlmStream(source, undefined)) break;
   expect(isClosed).toBe(true);
+});
+
+test('a machine without a cloud account says how to get one', async () => {
+  vi.stubEnv('METADATA_SERVER_DETECTION', 'none');
+  vi.stubEnv('GOOGLE_APPLICATION_CREDENTIALS', undefined);
+  for (const home of ['HOME', 'APPDATA']) vi.stubEnv(home, '/nowhere');
+  await expect(createApplicationTokenSource()()).rejects.toThrow('gcloud auth');
 });

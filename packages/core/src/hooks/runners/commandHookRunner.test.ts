@@ -1,4 +1,5 @@
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ShellConfiguration } from '../../shell/execution/shellConfiguration.ts';
 import type { CommandHookConfig, HookEventName, HookInput } from '../hookTypes.ts';
@@ -58,6 +59,11 @@ test('text alone answers no question in the place of the user', async () => {
   const { output } = await run('echo seen', {}, {}, 'PermissionRequest');
   expect(output).toMatchObject({ systemMessage: 'seen' });
   expect(output?.decision).toBeUndefined();
+});
+
+test('a guard still judges when the folder of the session is gone', async () => {
+  const cwd = join(tmpdir(), 'removed', 'project');
+  expect(await run('echo no >&2; exit 2', {}, { cwd })).toMatchObject(denied('no'));
 });
 
 test('characters may come in halves, and floods are cut', async () => {

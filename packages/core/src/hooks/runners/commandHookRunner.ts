@@ -1,5 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { Socket } from 'node:net';
+import { dirname } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
@@ -120,7 +122,7 @@ function startHook(
   const record = `${JSON.stringify(input)}\n`;
   const { executable, args, isVerbatim } = getHookStart(hook);
   const options = {
-    cwd: input.cwd,
+    cwd: findExistingFolder(input.cwd),
     // The hook's own variables can't bring back what no child may have.
     env: scrubChildEnvironment(buildShellEnvironment({}, session), hook.env),
     detached: process.platform !== 'win32',
@@ -146,6 +148,13 @@ function startHook(
       return hasGroup && pid !== undefined ? unregisterActivePosixHookProcess(pid) : true;
     },
   };
+}
+
+/** A command may have removed the session's folder, and must not get rid of the guards with it. */
+function findExistingFolder(path: string): string {
+  let folder = path;
+  while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder);
+  return folder;
 }
 
 function getHookStart(hook: CommandHookConfig) {

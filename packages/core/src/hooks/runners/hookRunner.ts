@@ -164,6 +164,8 @@ export class HookRunner {
       registry.complete(hookId, output);
     } else if (error instanceof HookTimeoutError) {
       registry.timeout(hookId);
+    } else if (isCancelled(result)) {
+      registry.cancel(hookId);
     } else {
       // It comes too late to block anything, but what it says may matter.
       registry.fail(hookId, error ?? new Error(output?.reason || 'Unknown error'));

@@ -20,7 +20,7 @@ import { UrlValidator } from './urlValidator.ts';
 
 /** Sends events to web addresses that the user has set up, and takes the response as the answer. */
 export class HttpHookRunner {
-  private readonly allowPrivateNetwork: boolean;
+  private allowPrivateNetwork: boolean;
   private readonly resolve: ResolveHost | undefined;
   private validator: UrlValidator;
   private readonly onceDone = new Set<string>();
@@ -32,8 +32,12 @@ export class HttpHookRunner {
     this.resolve = resolve;
   }
 
-  updateAllowedUrls(allowedUrls: readonly string[]): void {
+  updateAllowedUrls(
+    allowedUrls: readonly string[],
+    allowPrivateNetwork = this.allowPrivateNetwork,
+  ): void {
     this.validator = new UrlValidator(allowedUrls);
+    this.allowPrivateNetwork = allowPrivateNetwork;
   }
 
   resetOnceHooks(): void {

@@ -62,6 +62,7 @@ test('a persisted tier is clamped for a GPT model, and dropped where the entry d
     enabled: true,
     effort: 'high',
   });
+  expect(resolvePersistedReasoningConfigState('claude-sonnet-4-5', 'max').effort).toBe('high');
   expect(resolvePersistedReasoningConfigState('m', 'max', false, TIERS)).toEqual({
     thinkingMandatory: false,
   });

@@ -15,11 +15,7 @@ import {
   REASONING_EFFORTS,
   type ReasoningEffort,
 } from './reasoningEffort.ts';
-import {
-  getGptReasoningCapabilities,
-  isGptReasoningModel,
-  isTarnFamilyWireModel,
-} from './reasoningModelTables.ts';
+import { isGptReasoningModel, isTarnFamilyWireModel } from './reasoningModelTables.ts';
 
 /** Thinking off. */
 export const REASONING_EFFORT_NONE = 'none' as const;
@@ -106,9 +102,10 @@ export function resolvePersistedReasoningConfigState(
   let selection = parseReasoningSelection(persisted);
   if (!selection || selection === REASONING_EFFORT_DEFAULT) return state;
 
-  const gpt = getGptReasoningCapabilities(modelId);
-  if (gpt && selection !== REASONING_EFFORT_NONE && !parseModelReasoningCapabilities(configured)) {
-    selection = clampReasoningEffort(selection, gpt.efforts);
+  // Who wants all the thinking there is gets what this model has, not none.
+  const known = parseModelReasoningCapabilities(configured) ? undefined : capabilities?.efforts;
+  if (known && selection !== REASONING_EFFORT_NONE) {
+    selection = clampReasoningEffort(selection, known);
   }
   if (!isReasoningSelectionSupported(modelId, selection, mandatory, configured)) return state;
   return selection === REASONING_EFFORT_NONE

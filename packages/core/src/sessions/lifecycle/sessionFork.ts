@@ -260,7 +260,7 @@ async function writeTranscript(path: string, records: readonly ChatRecord[]): Pr
   const file = await open(temporary, 'wx', 0o600);
   try {
     try {
-      for (const record of records) await file.write(`${JSON.stringify(record)}\n`);
+      for (const piece of toPieces(records)) await file.writeFile(piece);
       await file.sync();
     } finally {
       await file.close();
@@ -272,3 +272,17 @@ async function writeTranscript(path: string, records: readonly ChatRecord[]): Pr
     await rm(temporary, { force: true });
   }
 }
+
+/** Not line by line: a long session has tens of thousands of them. */
+function* toPieces(records: readonly ChatRecord[]): Generator<string> {
+  let piece = '';
+  for (const record of records) {
+    piece += `${JSON.stringify(record)}\n`;
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield piece;
+}
+
+const PIECE_LENGTH = 1024 * 1024;

@@ -19,7 +19,11 @@ interface ReadContext {
   scheduler: CooperativeReadScheduler;
   /** Lines that hold more than one record. */
   lineCache: Map<number, ChatRecord[]>;
+  /** What was read last. Most records are wanted together with those behind them. */
+  window: { offset: number; bytes: Buffer };
 }
+
+const WINDOW_BYTES = 256 * 1024;
 
 export async function readAggregatedRecords(
   index: TranscriptIndex,
@@ -63,7 +67,12 @@ async function withAggregatedRecordReadContext(
     throw new SessionTranscriptSnapshotUnavailableError(basename(filePath, '.jsonl'));
   }
   try {
-    await callback({ handle, scheduler: new CooperativeReadScheduler(), lineCache: new Map() });
+    await callback({
+      handle,
+      scheduler: new CooperativeReadScheduler(),
+      lineCache: new Map(),
+      window: { offset: 0, bytes: Buffer.alloc(0) },
+    });
   } finally {
     await handle.close();
   }
@@ -71,16 +80,32 @@ async function withAggregatedRecordReadContext(
 
 async function readSegmentRecords(
   { filePath }: TranscriptIndex,
-  { handle, lineCache }: ReadContext,
+  context: ReadContext,
   segment: Segment,
   uuid: string,
 ): Promise<ChatRecord[]> {
+  const { lineCache } = context;
   let records = lineCache.get(segment.offset);
   if (!records) {
-    records = parseSegment(await readSegment(handle, segment), filePath);
+    records = parseSegment(await readThroughWindow(context, segment), filePath);
     if (records.length > 1) lineCache.set(segment.offset, records);
   }
   return records.filter(record => record.uuid === uuid);
+}
+
+async function readThroughWindow(
+  context: ReadContext,
+  { offset, length }: Segment,
+): Promise<Buffer> {
+  const { window } = context;
+  const isInside =
+    offset >= window.offset && offset + length <= window.offset + window.bytes.length;
+  if (!isInside) {
+    const wanted = { offset, length: Math.max(length, WINDOW_BYTES) };
+    context.window = { offset, bytes: await readSegment(context.handle, wanted) };
+  }
+  const start = offset - context.window.offset;
+  return context.window.bytes.subarray(start, start + length);
 }
 
 /** Nothing when there is no such file. */

@@ -5,6 +5,7 @@ import { parseLineTolerant } from '../../utils/files/jsonl.ts';
 import type { ChatRecord, HistoryGap, RecordType } from '../records/chatRecord.ts';
 import { isTranscriptConversationRecord } from '../records/recordKinds.ts';
 import { validateTranscriptRecord, walkTranscriptUuidChain } from '../replay/transcriptChain.ts';
+import { readByteLines } from './byteLines.ts';
 import { CooperativeReadScheduler } from './cooperativeReads.ts';
 import type { TranscriptVersion } from './transcriptCursor.ts';
 
@@ -47,19 +48,14 @@ export type IndexedFile = Pick<
 export async function buildTranscriptIndex(indexed: IndexedFile): Promise<TranscriptIndex> {
   const entries = new Map<string, BuiltEntry>();
   let leafUuid: string | null = null;
-  const file = await open(indexed.filePath, 'r');
-  try {
-    const scheduler = new CooperativeReadScheduler();
-    for await (const line of readByteLines(file, indexed.snapshotSize)) {
-      for (const record of parseSegment(line.bytes, indexed.filePath)) {
-        if (!isTranscriptConversationRecord(record)) continue;
-        addToIndex(entries, record, { offset: line.offset, length: line.bytes.length });
-        leafUuid = record.uuid;
-      }
-      await scheduler.afterUnit(line.bytes.length);
+  const scheduler = new CooperativeReadScheduler();
+  for (const { offset, bytes } of readByteLines(indexed.filePath, indexed.snapshotSize)) {
+    for (const record of parseSegment(bytes, indexed.filePath)) {
+      if (!isTranscriptConversationRecord(record)) continue;
+      addToIndex(entries, record, { offset, length: bytes.length });
+      leafUuid = record.uuid;
     }
-  } finally {
-    await file.close();
+    await scheduler.afterUnit(bytes.length);
   }
 
   const { uuids, gaps } =
@@ -153,37 +149,3 @@ export async function readSegment(file: FileHandle, { offset, length }: Segment)
   }
   return bytes.subarray(0, filled);
 }
-
-/** The lines without their ends. Their bytes are valid until the next line is asked for. */
-async function* readByteLines(
-  file: FileHandle,
-  size: number,
-): AsyncGenerator<{ offset: number; bytes: Buffer }> {
-  const buffer = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size));
-  let pending: Buffer[] = [];
-  let lineStart = 0;
-  for (let position = 0; position < size; ) {
-    const length = Math.min(buffer.length, size - position);
-    const { bytesRead } = await file.read(buffer, 0, length, position);
-    if (bytesRead === 0) break;
-    let start = 0;
-    for (;;) {
-      const end = buffer.subarray(0, bytesRead).indexOf(LINE_FEED, start);
-      if (end < 0) break;
-      const piece = buffer.subarray(start, end);
-      yield {
-        offset: lineStart,
-        bytes: pending.length > 0 ? Buffer.concat([...pending, piece]) : piece,
-      };
-      pending = [];
-      start = end + 1;
-      lineStart = position + start;
-    }
-    if (start < bytesRead) pending.push(Buffer.from(buffer.subarray(start, bytesRead)));
-    position += bytesRead;
-  }
-  if (pending.length > 0) yield { offset: lineStart, bytes: Buffer.concat(pending) };
-}
-
-const CHUNK_BYTES = 1024 * 1024;
-const LINE_FEED = 0x0a;

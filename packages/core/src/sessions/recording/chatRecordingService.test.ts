@@ -79,6 +79,24 @@ test('records follow one another in the order of the calls, across sessions', as
   });
 });
 
+test('commands alone leave no session, but are kept when a conversation follows', async () => {
+  const first = await open();
+  first.recordSlashCommand({ phase: 'result', rawCommand: '/help' });
+  await first.close();
+  expect((await store.listSessions()).items).toEqual([]);
+
+  const second = await open();
+  for (const rawCommand of ['/about', '/help']) {
+    second.recordSlashCommand({ phase: 'result', rawCommand });
+  }
+  second.recordUserMessage('one');
+  await second.close();
+  const data = await store.loadSession(SESSION_ID);
+  expect(getTexts(data?.conversation.messages ?? [])).toEqual([
+    ...['slash_command', 'slash_command', 'one'],
+  ]);
+});
+
 test('after a failed write nothing more is written, and everybody learns why', async () => {
   const onWriteFailure = vi.fn(() => Promise.reject(new Error('ignored')));
   const options = { onWriteFailure, writerLeaseRequired: false };

@@ -3,7 +3,11 @@ import type { Part } from '../../core/content/contentTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import type { ChatRecord, ResumedSessionData } from '../records/chatRecord.ts';
-import type { SessionModelPayload, TitleSource } from '../records/recordKinds.ts';
+import type {
+  SessionModelPayload,
+  SlashCommandPayload,
+  TitleSource,
+} from '../records/recordKinds.ts';
 import type { SessionTitleInfo } from '../store/titleTail.ts';
 import { ActiveBranch } from './activeBranch.ts';
 import { type AppendOptions, type RecordingSession, RecordWriters } from './recordWriters.ts';
@@ -77,6 +81,8 @@ export class ChatRecordingService extends RecordWriters {
   private readonly proposeTitle: TitleProposer | undefined;
   /** While the conversation is being rewound, new records wait here for their parent. */
   private topologyFence: HeldAppend[] | undefined;
+  /** Commands before anything else: alone they make no session that somebody would look for. */
+  private earlyCommands: ChatRecord[] = [];
   /** Settles when nothing waits there any more. */
   private rewinding: Promise<unknown> = Promise.resolve();
   private autoTitleController: AbortController | undefined;
@@ -190,6 +196,12 @@ export class ChatRecordingService extends RecordWriters {
   }
 
   private append(record: ChatRecord, { updateActiveTail = true }: AppendOptions): Promise<void> {
+    const early = this.earlyCommands;
+    if (early.length > 0) {
+      this.earlyCommands = [];
+      for (const command of early) this.appendRecord({ ...command, parentUuid: this.getHead() });
+      return this.append({ ...record, parentUuid: this.getHead() }, { updateActiveTail });
+    }
     this.queue.ensureFile();
     // Now and not when it is written: the parts belong to a history that may change.
     const json = JSON.stringify(record);
@@ -271,6 +283,11 @@ export class ChatRecordingService extends RecordWriters {
     const turn = this.branch.findCompletedTurn();
     if (!turn) return;
     this.recordEvent('branch_checkpoint', { v: 1, ...turn }, 'Error saving branch checkpoint:');
+  }
+
+  override recordSlashCommand(payload: SlashCommandPayload): void {
+    if (this.getHead() || !this.queue.canWrite()) super.recordSlashCommand(payload);
+    else this.earlyCommands.push(this.createSystemRecord('slash_command', payload));
   }
 
   // Prompts and answers

@@ -1,5 +1,6 @@
 // Looks for a text in what user and model have said to each other, as a reader of the conversation
 // sees it.
+import { readByteLines } from '../reader/byteLines.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import { parseSegment } from '../reader/transcriptIndex.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
@@ -8,7 +9,7 @@ import { joinTextParts } from './sessionLabels.ts';
 import { describeTranscript, listTranscriptsByTime, type SessionListItem } from './sessionList.ts';
 import { isMissing, MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
 import type { ProjectStore } from './sessionPaths.ts';
-import { readByteLinesSync, readRecordType } from './transcriptEnds.ts';
+import { readRecordType } from './transcriptEnds.ts';
 
 export interface ContentSearchOptions {
   /** Enough is found with so many sessions. */
@@ -55,7 +56,7 @@ async function findInTranscript(
   scheduler: CooperativeReadScheduler,
   signal: AbortSignal | undefined,
 ): Promise<string | undefined> {
-  for (const line of readByteLinesSync(path)) {
+  for (const { bytes: line } of readByteLines(path)) {
     await scheduler.afterUnit(line.length);
     signal?.throwIfAborted();
     if (!maySpeak(line)) continue;

@@ -206,8 +206,12 @@ function readFileTime(
   state: ArchiveState,
 ): StoredTranscript | undefined {
   const path = join(folder, name);
-  const status = statSync(path, { throwIfNoEntry: false });
-  return status?.isFile()
-    ? { sessionId: getSessionIdOfFile(name), state, path, mtime: status.mtimeMs }
-    : undefined;
+  try {
+    const status = statSync(path);
+    if (!status.isFile()) return undefined;
+    return { sessionId: getSessionIdOfFile(name), state, path, mtime: status.mtimeMs };
+  } catch {
+    // Gone meanwhile, or a link that leads nowhere: the others are still there.
+    return undefined;
+  }
 }

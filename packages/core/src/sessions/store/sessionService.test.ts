@@ -37,6 +37,8 @@ test('all pages together give each session once, the newest first', async () => 
   }
   create('/elsewhere').turn('x', 'y').write(store);
   writeFileSync(getSessionFilePath(store.storage, create().sessionId), '');
+  const loop = getSessionFilePath(store.storage, create().sessionId);
+  symlinkSync(loop, loop);
 
   const pages: string[][] = [];
   let cursor: number | undefined;
@@ -96,6 +98,21 @@ test.each([
       return it.note('goal_state', goal('win'));
     },
     { goalObjective: 'win' },
+  ],
+  [
+    'no goal that was ended behind long first records',
+    (it: TestTranscript) =>
+      it
+        .note('goal_state', goal('win'))
+        .note('at_command', { message: 'x'.repeat(2 ** 21) })
+        .note('goal_state', goal(null)),
+    { goalObjective: undefined },
+  ],
+  [
+    'the first prompt behind long answers',
+    (it: TestTranscript) =>
+      it.answer({ text: 'x' }).useTool('1', 'x'.repeat(90_000)).turn('a', 'b'),
+    { prompt: 'a' },
   ],
 ])('a session is labelled with %s', async (_name, fill, expected) => {
   const transcript = fill(create());

@@ -3,6 +3,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { isNodeError } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
+import { readByteLines } from '../reader/byteLines.ts';
 
 export interface TranscriptHead {
   /** The first one, and after it those that may tell what the session is about. */
@@ -16,7 +17,7 @@ export function readTranscriptHead(path: string, maxRecords: number): Transcript
   const records: JsonlRecord[] = [];
   let count = 0;
   let length = 0;
-  for (const line of readByteLinesSync(path)) {
+  for (const { bytes: line } of readByteLines(path)) {
     if (count >= maxRecords || length >= MAX_HEAD_BYTES) return { records, isWhole: false };
     length += line.length;
     if (records.length > 0 && isAnswerOrResult(line)) {
@@ -83,29 +84,4 @@ function readTail(path: string, buffer: Buffer): Buffer {
   }
 }
 
-/** The bytes of a line are valid until the next one is asked for. */
-export function* readByteLinesSync(path: string): Generator<Buffer> {
-  const file = openSync(path, 'r');
-  try {
-    const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
-    let pending: Buffer[] = [];
-    for (;;) {
-      const bytes = chunk.subarray(0, readSync(file, chunk, 0, CHUNK_BYTES, null));
-      if (bytes.length === 0) break;
-      let start = 0;
-      for (let end = bytes.indexOf(LINE_FEED); end >= 0; end = bytes.indexOf(LINE_FEED, start)) {
-        const piece = bytes.subarray(start, end);
-        yield pending.length > 0 ? Buffer.concat([...pending, piece]) : piece;
-        pending = [];
-        start = end + 1;
-      }
-      if (start < bytes.length) pending.push(Buffer.from(bytes.subarray(start)));
-    }
-    if (pending.length > 0) yield Buffer.concat(pending);
-  } finally {
-    closeSync(file);
-  }
-}
-
-const CHUNK_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;

@@ -8,7 +8,7 @@ import { type CalculatedEdit, calculateEdit, type EditParams } from './calculate
 import { createFailure, describeChange, describePath } from './fileChange.ts';
 import { FileChangeInvocation } from './fileChangeInvocation.ts';
 import { reportFileOperation } from './fileReport.ts';
-import { createModifyContext } from './modifyContext.ts';
+import { createModifyContext, findChangedPart } from './modifyContext.ts';
 
 const DESCRIPTION = `Replaces a piece of text in a file. This is the tool for every change to an existing file; use ${ToolNames.WRITE_FILE} to create a file or to replace all of its text, and ${ToolNames.NOTEBOOK_EDIT} for Jupyter notebooks.
 
@@ -51,11 +51,10 @@ export class EditTool extends BaseDeclarativeTool<EditParams> {
     return createModifyContext(
       signal,
       params => new EditToolInvocation(this.config, params),
-      (oldContent, editedContent, { file_path }) => ({
-        file_path,
-        old_string: oldContent,
-        new_string: editedContent,
-      }),
+      (oldContent, editedContent, { file_path }) => {
+        const { before, after } = findChangedPart(oldContent, editedContent);
+        return { file_path, old_string: before, new_string: after };
+      },
     );
   }
 

@@ -183,6 +183,19 @@ test.each([
   }
 });
 
+test('what the user makes of one proposal outlasts the other calls for the same file', async () => {
+  write('a.txt', 'one\n}\ntwo\n}\nthree\n');
+  const tool = new EditTool(config);
+  const context = tool.getModifyContext(signal);
+  const args = { file_path: 'a.txt', old_string: 'three', new_string: '3' };
+  const current = await context.getCurrentContent(args);
+  const mine = current.replace('two\n}\nthree', 'two\n} // mine\n3');
+  const updated = context.createUpdatedParams(current, mine, args);
+  await edit('one', '1');
+  await run(tool.build({ ...updated }));
+  expect(read('a.txt')).toBe('1\n}\ntwo\n} // mine\n3\n');
+});
+
 test('writing keeps the form of the old file, and does nothing for the same text', async () => {
   write('a.txt', UTF16);
   const tool = new WriteFileTool(config);

@@ -140,6 +140,18 @@ test('a search that fails is never taken for one without matches', async () => {
   }
 });
 
+// Root may read everything.
+test.skipIf(process.getuid?.() === 0)('one unreadable folder spoils no search', async () => {
+  const project = mkdtempSync(path.join(home, 'mixed-'));
+  const closed = path.join(project, 'database');
+  mkdirSync(closed, { mode: 0o000 });
+  const search = new RipGrepTool(config);
+  const around = await run(search, { pattern: 'nothing', path: project });
+  expect(around).toEqual({ isError: false, text: expect.stringContaining('No matches') });
+  expect(around.text).toContain(`[Could not be read: ${closed}]`);
+  expect((await run(search, { pattern: 'nothing', path: closed })).isError).toBe(true);
+});
+
 test('a pattern that would take for ever ends with the call', async () => {
   writeFileSync(path.join(home, 'long.txt'), `${'a'.repeat(60)}!`);
   const args = { pattern: '^(a+)+$', path: path.join(home, 'long.txt') };

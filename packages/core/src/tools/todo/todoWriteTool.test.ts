@@ -36,8 +36,10 @@ test.each([
   expect(() => new TodoWriteTool(config).build({ todos })).toThrow();
 });
 
-test('a list that a model sent as text is read', () => {
-  const todos = JSON.stringify([item('1')]);
+test.each([
+  ['as text', JSON.stringify([item('1')])],
+  ['with numbers and empty places', [{ ...item('1'), id: 1, blockedBy: null }]],
+])('a list that a model sent %s is read', (_name, todos) => {
   expect(new TodoWriteTool(config).build({ todos }).params).toEqual({ todos: [item('1')] });
 });
 

@@ -49,6 +49,11 @@ describe('arguments against a tool schema', () => {
       { count: 1, lines: ['1', '2'] },
       { count: 1, lines: [1, 2] },
     ],
+    [{ count: 1, on: null, files: null }, { count: 1 }],
+    [
+      { count: 1, files: [7] },
+      { count: 1, files: ['7'] },
+    ],
   ])('%j passes as %j', (args, mended) => {
     expect(SchemaValidator.validate(schema, args)).toBeNull();
     expect(args).toEqual(mended);
@@ -58,6 +63,8 @@ describe('arguments against a tool schema', () => {
     [{}, /required property 'count'/],
     [{ count: '3.5' }, /params\.count must be integer/],
     [{ count: '1e3' }, /params\.count must be integer/],
+    [{ count: null }, /params\.count must be integer/],
+    [{ count: 1, lines: [null] }, /params\.lines\.0 must be integer/],
     [{ count: 1, extra: 1 }, /additional properties: extra/],
     [{ count: '9007199254740993' }, /too large to be sent as a number/],
   ])('%j is refused', (args, message) => {

@@ -17,7 +17,8 @@ import {
 export const SchemaValidator = {
   /**
    * Gives a message, or nothing when the data passes. First mends in place what models get wrong
-   * about types: numbers, booleans, lists and objects sent as text.
+   * about types: numbers, booleans, lists and objects sent as text, numbers in the place of text,
+   * and null for nothing.
    */
   validate(schema: JsonSchema | undefined, data: unknown): string | null {
     if (!schema) return null;
@@ -86,9 +87,31 @@ function fixTextualValues(data: unknown, schema: JsonSchema, root: JsonSchema): 
       : resolvePropSchema(ownSchema(properties, name), root);
     if (!memberSchema) continue;
     const value = members[name];
+    if (value === null && mayBeLeftOut(schema, name) && refusesNull(memberSchema, root)) {
+      delete members[name];
+      continue;
+    }
     if (typeof value === 'string') members[name] = readText(value, memberSchema, root);
+    // An id, mostly: `1` where text is wanted.
+    else if (Number.isSafeInteger(value) && isForText(memberSchema, root)) {
+      members[name] = String(value);
+    }
     fixTextualValues(members[name], memberSchema, root);
   }
+}
+
+/** Models write null for what they don't want to set. */
+function refusesNull(schema: JsonSchema, root: JsonSchema): boolean {
+  return getAcceptedTypes(schema, root)?.has('null') === false;
+}
+
+function isForText(schema: JsonSchema, root: JsonSchema): boolean {
+  const types = getAcceptedTypes(schema, root);
+  return types !== undefined && [...types].every(type => type === 'string' || type === 'null');
+}
+
+function mayBeLeftOut({ type, required }: JsonSchema, name: string): boolean {
+  return type === 'object' && !(Array.isArray(required) && required.includes(name));
 }
 
 function ownSchema(

@@ -56,6 +56,6 @@ async function ask(program: string, args: string[]): Promise<string> {
   return code === 0 ? stdout.trim() : '';
 }
 
-function quoteForShell(text: string): string {
+export function quoteForShell(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
 }

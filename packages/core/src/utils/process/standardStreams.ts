@@ -37,8 +37,19 @@ function watch(stream: NodeJS.WriteStream): void {
   stream.on('error', (error: NodeJS.ErrnoException) => {
     closedStreams.add(stream);
     // A full disk behind `tarn … > file` has to be noticed. Errors of stderr have no place to go.
-    if (stream === process.stdout && !READER_GONE.has(error.code ?? '')) throw error;
+    if (stream === process.stdout && !READER_GONE.has(error.code ?? '')) {
+      throw new StandardOutputError(error);
+    }
   });
+}
+
+/** Nobody can catch it, so it ends the process. */
+export class StandardOutputError extends Error {
+  override name = 'StandardOutputError';
+
+  constructor(cause: Error) {
+    super(`The output could not be written: ${cause.message}`, { cause });
+  }
 }
 
 const watchedStreams = new WeakSet<NodeJS.WriteStream>();

@@ -11,7 +11,7 @@ import { ALL_MODES } from '../model/supportedModes.ts';
 export interface BuiltinCommandRow {
   name: string;
   altNames?: readonly string[];
-  /** In English; it is translated whenever the list is made. */
+  /** In English, like the next one; they are translated whenever the list is made. */
   description: string;
   argumentHint?: string;
   hidden?: boolean;
@@ -73,12 +73,14 @@ function toCommand({
   loadCompletion,
   subCommands,
   description,
+  argumentHint,
   ...row
 }: BuiltinCommandRow): SlashCommand {
   return {
     ...row,
     kind: 'built-in',
     description: t(description),
+    ...(argumentHint && { argumentHint: t(argumentHint) }),
     ...(subCommands && { subCommands: subCommands.map(toCommand) }),
     ...(load && { action: async (context, args) => (await load())(context, args) }),
     ...(loadCompletion && {

@@ -1,4 +1,6 @@
+import { statSync } from 'node:fs';
 import { changeWorkingDirectory } from '@tarn-code/core/config/operations/sessionFiles';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../../i18n/translate.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
@@ -15,6 +17,11 @@ export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
   }
   const mode = config.getApprovalMode();
   try {
+    const path = Storage.resolvePath(folder, config.getTargetDir());
+    if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+      const content = t('There is no folder {{folder}}', { folder: path });
+      return { type: 'message', messageType: 'error', content };
+    }
     const directory = await changeWorkingDirectory(config, folder);
     const lines = [t('Now working in {{folder}}', { folder: directory })];
     if (config.getApprovalMode() !== mode) {

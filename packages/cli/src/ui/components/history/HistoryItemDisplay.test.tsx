@@ -30,7 +30,7 @@ const call = (rest: Partial<ToolCallDisplay>): ToolCallDisplay => {
 };
 
 test('an answer that was drawn in parts looks like a whole one', () => {
-  const whole = draw({ type: 'vururi', text: 'One.\n\nTwo.' });
+  const whole = draw({ type: 'vururi', text: '\n\nOne.\n\nTwo.' });
   const parts = [
     ...draw({ type: 'vururi', text: 'One.' }),
     ...draw({ type: 'vururi_content', text: '\n\nTwo.' }),
@@ -175,6 +175,19 @@ test('an unknown entry is mentioned, and a broken one stays alone', () => {
   );
   expect(consumeLastRenderError()?.message).toBe('Oh no.');
   expect(consumeLastRenderError()).toBeUndefined();
+});
+
+test('of a progress that was written over itself, its last state is shown', () => {
+  const resultDisplay = ' 10%\r 55%\r100%\r\r\ndone\r\n';
+  expect(draw({ type: 'tool_group', tools: [call({ resultDisplay })] })).toEqual([
+    ...['│ ✓ Edit a.txt', '│   100%', '│   done'],
+  ]);
+});
+
+test('the subjects of a thought stand without their marks', () => {
+  const text = 'I look.\n\n**Then**\n\n2**3';
+  const lines = draw({ type: 'vururi_thought', subject: 'First', text });
+  expect(lines).toEqual(['', '∴ First', '  I look.', '', '  Then', '', '  2**3']);
 });
 
 test('what is left out is said', () => {

@@ -82,7 +82,8 @@ type DisplayTable = {
 /** A new kind of entry is a new row here. */
 const DISPLAYS: DisplayTable = {
   user: ({ text }) => <NoticeMessage sign=">" text={text} color={theme.text.secondary} />,
-  vururi: ({ text }, view) => <Answer text={text} sign="✦" view={view} />,
+  // Many models begin with line breaks, and the sign would stand above the answer.
+  vururi: ({ text }, view) => <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />,
   vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,
   vururi_thought: (item, { width }) => <Thought {...item} sign="∴" width={width} />,
   vururi_thought_content: (item, { width }) => <Thought {...item} sign=" " width={width} />,
@@ -188,7 +189,8 @@ function Thought({
   sign: string;
   width: number;
 }): ReactNode {
-  const shown = sanitizeMultilineForDisplay([subject, text].filter(Boolean).join('\n'));
+  const plain = text.replace(/^\*\*([^*\n]+)\*\*$/gm, '$1');
+  const shown = sanitizeMultilineForDisplay([subject, plain].filter(Boolean).join('\n'));
   return (
     <Box>
       <Box width={SIGN_COLUMNS} flexShrink={0}>

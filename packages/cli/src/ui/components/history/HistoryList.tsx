@@ -49,7 +49,7 @@ export function HistoryList({
   );
 }
 
-/** Thousands of entries come with a resumed session, and keys want an answer meanwhile. */
+/** Hundreds of entries come with a resumed session, and keys want an answer meanwhile. */
 function usePrintedCount(count: number, isAtOnce: boolean): number {
   const printed = useRef(0);
   const [, goOn] = useReducer((step: number) => step + 1, 0);
@@ -63,7 +63,7 @@ function usePrintedCount(count: number, isAtOnce: boolean): number {
   return next;
 }
 
-const ENTRIES_AT_ONCE = 100;
+const ENTRIES_AT_ONCE = 25;
 
 /**
  * For each entry, what the answers before it hold; without an entry, what all of them hold: that is

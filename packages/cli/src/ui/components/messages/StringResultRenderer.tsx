@@ -29,7 +29,7 @@ export function StringResultRenderer({
 }: StringResultRendererProps): ReactNode {
   const shown = cutResult(data);
   const sliced = useMemo(() => {
-    const text = expandTabs(sanitizeTerminalText(shown)).trimEnd();
+    const text = expandTabs(sanitizeTerminalText(keepLastRewrites(shown))).trimEnd();
     return sliceTextForMaxHeight(text, availableHeight, childWidth);
   }, [shown, availableHeight, childWidth]);
   if (renderAsMarkdown) {
@@ -51,6 +51,15 @@ export function StringResultRenderer({
       <Text color={theme.text.primary}>{sliced.text}</Text>
     </MaxSizedBox>
   );
+}
+
+/** Progress is written over itself. All its states in one line would be a heap of numbers. */
+function keepLastRewrites(text: string): string {
+  if (!text.includes('\r')) return text;
+  return text
+    .split('\n')
+    .map(line => line.split('\r').findLast(state => state !== '') ?? '')
+    .join('\n');
 }
 
 export function cutResult(data: string): string {

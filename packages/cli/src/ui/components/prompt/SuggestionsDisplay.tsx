@@ -1,3 +1,4 @@
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -7,7 +8,6 @@ import {
   suggestionWindow,
 } from '../../hooks/completion/suggestion.ts';
 import { ellipsizeMiddle } from '../../text/ellipsis.ts';
-import { stripUnsafeCharacters } from '../../text/textSanitising.ts';
 import { getCachedStringWidth, truncateToWidth } from '../../text/textWidth.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { CompletionCategoryMouseController } from './CompletionCategoryMouseController.tsx';
@@ -107,7 +107,7 @@ function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps)
   const label = cut(getLabel(row), labelWidth);
   const padding = ' '.repeat(Math.max(0, labelWidth - getCachedStringWidth(label)));
   const badge = row.sourceBadge ? `[${row.sourceBadge}] ` : '';
-  const description = badge + toOneLine(row.description ?? '');
+  const description = badge + sanitizeLine(row.description ?? '');
   const rest = truncateToWidth(description, Math.max(0, width - labelWidth - MARK_WIDTH - 2));
   return (
     <Text color={color} wrap="truncate">
@@ -124,12 +124,8 @@ const MAX_LABEL_SHARE = 0.6;
 const MARK_WIDTH = 2;
 
 function getLabel({ label, argumentHint }: Suggestion): string {
-  return toOneLine(argumentHint ? `${label} ${argumentHint}` : label);
-}
-
-/** File names and titles come from anywhere. */
-function toOneLine(text: string): string {
-  return stripUnsafeCharacters(text).replace(/\s+/g, ' ');
+  // File names and titles come from anywhere.
+  return sanitizeLine(argumentHint ? `${label} ${argumentHint}` : label);
 }
 
 export function getCategoryName(category: SuggestionCategory): string {

@@ -2,7 +2,7 @@ import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/too
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test, vi } from 'vitest';
 import { showView } from '../../testView.tsx';
-import { buildApprovalOptions } from './approvalOptions.ts';
+import { buildApprovalOptions, type FolderTrust } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
 
 const onConfirm = vi.fn(async () => {});
@@ -52,10 +52,14 @@ test.each<[string, ToolCallConfirmationDetails, string[]]>([
 });
 
 test('without trust in the folder nothing is offered that would not count', () => {
-  const read = (details: ToolCallConfirmationDetails) =>
-    buildApprovalOptions(details, false, false).map(({ value }) => value);
-  expect(read(exec('npm test'))).toEqual(['proceed_once', 'proceed_always_user', 'cancel']);
-  expect(read(edit)).toEqual(['proceed_once', 'cancel']);
+  const read = (details: ToolCallConfirmationDetails, trust: FolderTrust) =>
+    buildApprovalOptions(details, false, trust).map(({ value }) => value);
+  for (const trust of [false, 'undecided'] as const) {
+    const outcomes = read(exec('npm test'), trust);
+    expect(outcomes).toEqual(['proceed_once', 'proceed_always_user', 'cancel']);
+  }
+  expect(read(edit, false)).toEqual(['proceed_once', 'cancel']);
+  expect(read(edit, 'undecided')).toEqual(['proceed_once', 'proceed_always', 'cancel']);
 });
 
 test('keys that were meant for the prompt answer nothing', async () => {
@@ -68,6 +72,10 @@ test('keys that were meant for the prompt answer nothing', async () => {
   await vi.waitFor(() =>
     expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', undefined),
   );
+});
+
+test('a question about a plain call says which tool it is', async () => {
+  await show({ type: 'info', title: '', prompt: "'*.ts'", onConfirm }).see("Bash '*.ts'");
 });
 
 test('all of a long command can be read, and nothing in it hides', async () => {

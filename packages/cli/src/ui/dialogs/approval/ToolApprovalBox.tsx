@@ -11,7 +11,12 @@ import { makeVisible } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
-import { type ApprovalOption, buildApprovalOptions, describeCutScope } from './approvalOptions.ts';
+import {
+  type ApprovalOption,
+  buildApprovalOptions,
+  describeCutScope,
+  type FolderTrust,
+} from './approvalOptions.ts';
 import { ScrolledRows } from './ScrolledRows.tsx';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
@@ -25,7 +30,7 @@ interface ToolApprovalBoxProps {
   /** Whether the user has an editor in which a change can be edited. */
   hasEditor: boolean;
   /** Without trust, what the project's settings allow does not count. */
-  isTrusted?: boolean;
+  isTrusted?: FolderTrust;
   isFocused?: boolean;
 }
 
@@ -46,15 +51,12 @@ function Question({
   isTrusted = true,
   isFocused = true,
 }: ToolApprovalBoxProps): ReactNode {
-  const { details, args, asker } = approval;
+  const { details, asker } = approval;
   // Whoever was typing when the box appeared did not mean it.
   const takesKeys = useDelay(KEY_DELAY_MS) && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const options = buildApprovalOptions(details, hasEditor, isTrusted);
-  const body = useMemo(
-    () => drawApprovalBody(details, args, contentWidth),
-    [details, args, contentWidth],
-  );
+  const body = useMemo(() => drawApprovalBody(approval, contentWidth), [approval, contentWidth]);
   const scope = describeCutScope(details, options, contentWidth - LIST_MARK_COLUMNS);
   const remarks = useMemo(
     () => getRemarks(approval, scope, contentWidth),

@@ -7,6 +7,7 @@ import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
 import { expandTabs } from '../../text/textWidth.ts';
 import { makeVisible } from '../../text/visibleText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
+import type { WaitingApproval } from './waitingApprovals.ts';
 
 /** Without a trailing blank, and with everything in it that a terminal would hide. */
 export function describeQuestion(details: ToolCallConfirmationDetails, folder: string): string {
@@ -31,8 +32,7 @@ export function describeQuestion(details: ToolCallConfirmationDetails, folder: s
 
 /** All of what is to be approved, row by row. */
 export function drawApprovalBody(
-  details: ToolCallConfirmationDetails,
-  args: Record<string, unknown>,
+  { details, toolName, args }: Pick<WaitingApproval, 'details' | 'toolName' | 'args'>,
   width: number,
 ): DrawnRow[] {
   switch (details.type) {
@@ -43,7 +43,10 @@ export function drawApprovalBody(
     case 'mcp':
       return drawText(JSON.stringify(args, undefined, 2), width, 'json');
     case 'info':
-      return [details.prompt, ...(details.urls ?? [])].flatMap(text => drawText(text, width));
+      // The prompt alone, a pattern perhaps, doesn't tell what is going to happen with it.
+      return [`${toolName} ${details.prompt}`, ...(details.urls ?? [])].flatMap(text =>
+        drawText(text, width),
+      );
     case 'plan':
       return drawMarkdown(details.plan, {
         contentWidth: width,

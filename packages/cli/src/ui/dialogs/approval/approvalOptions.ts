@@ -10,16 +10,20 @@ export interface ApprovalOption {
   value: ToolConfirmationOutcome;
 }
 
+export type FolderTrust = boolean | 'undecided';
+
 /** The answers that a waiting call allows. */
 export function buildApprovalOptions(
   details: ToolCallConfirmationDetails,
   hasEditor: boolean,
-  isTrusted = true,
+  isTrusted: FolderTrust = true,
 ): ApprovalOption[] {
   const mayAllowAlways = !details.hideAlwaysAllow && !details.autoModeFallback;
-  // The others need a mode or settings that don't count in such a folder.
-  const isPossible = ({ value }: ApprovalOption) =>
-    isTrusted || value === ToolConfirmationOutcome.ProceedAlwaysUser;
+  const isPossible = ({ value }: ApprovalOption) => {
+    if (value === ToolConfirmationOutcome.ProceedAlwaysUser) return true;
+    // The settings of a project count only with trust, a mode counts until trust is refused.
+    return value === ToolConfirmationOutcome.ProceedAlwaysProject ? isTrusted === true : isTrusted;
+  };
   return [
     ...(offersDefaultMode(details)
       ? [

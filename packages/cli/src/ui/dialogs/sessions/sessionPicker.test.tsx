@@ -41,6 +41,25 @@ test('a part of the title and Return pick a session', async () => {
   expect(onCancel).not.toHaveBeenCalled();
 });
 
+test('a search through thousands of sessions takes few pages', async () => {
+  const sessions = Array.from({ length: 3000 }, (_, n) => ({
+    ...{ sessionId: `${n}`, prompt: `Task ${n}`, mtime: 1 },
+  }));
+  const listSessions = vi.fn(async ({ size, cursor = 0 }: { size: number; cursor?: number }) => ({
+    items: sessions.slice(cursor, cursor + size),
+    hasMore: cursor + size < sessions.length,
+    nextCursor: cursor + size,
+  }));
+  const source: SessionSource = { listSessions, loadSession: async () => undefined };
+  const view = showView(
+    <SessionPicker sessionService={source} onSelect={() => {}} onCancel={() => {}} />,
+  );
+  await view.see('Task 0');
+  view.type('2999');
+  await view.see('Task 2999');
+  expect(listSessions.mock.calls.length).toBeLessThan(20);
+});
+
 test('arrow keys move, Escape first ends the search', async () => {
   const onSelect = vi.fn();
   const onCancel = vi.fn();

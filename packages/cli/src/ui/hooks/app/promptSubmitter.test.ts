@@ -131,14 +131,17 @@ test('a waiting prompt joins the running turn, one that was told to wait opens t
   await waitForRequests(1);
   await submitter.submit('later', { deferUntilIdle: true });
   await submitter.submit('and see @notes.txt');
-  expect(submitter.queue.state.get()).toHaveLength(2);
+  await submitter.submit('/tmp is full');
+  expect(submitter.queue.state.get()).toHaveLength(3);
+  expect(submitter.state.get().isWorking).toBe(false);
   await waitForRequests(3);
   const [, second, third] = server.requests;
   expect(second!.bodyText).toMatch(/and see @notes\.txt[\s\S]*NOTED/);
+  expect(second!.bodyText).toContain('/tmp is full');
   expect(second!.bodyText).not.toContain('later');
   expect(third!.lastMessage).toContain('later');
   // A prompt is final when it is answered.
-  await vi.waitFor(() => expect(getTypes().filter(type => type === 'user')).toHaveLength(3));
+  await vi.waitFor(() => expect(getTypes().filter(type => type === 'user')).toHaveLength(4));
 });
 
 test('hooks judge what is typed while the agent works, too', async () => {

@@ -74,7 +74,9 @@ export class PromptSubmitter {
     if (submission.text.trim() === '') return;
     if (this.isFree() && this.queue.isEmpty) return await this.process(submission);
     if (submission.kind === 'command' && (await this.mayRunNow(submission.text))) {
-      return await this.runCommand(submission, new AbortController().signal);
+      if (await this.runCommand(submission, new AbortController().signal)) return;
+      // It only begins with a path, and waits or joins the turn like every other prompt.
+      submission.kind = 'prompt';
     }
     this.queue.add(submission);
     this.release();
@@ -146,8 +148,9 @@ export class PromptSubmitter {
     this.state.set({ isWorking: true, pendingItem: null });
     try {
       if (submission.kind === 'shell') await this.options.runShellCommand(submission.text, signal);
-      else if (submission.kind === 'command') await this.runCommand(submission, signal);
-      else await this.sendPrompt(submission, signal);
+      else if (submission.kind === 'prompt' || !(await this.runCommand(submission, signal))) {
+        await this.sendPrompt(submission, signal);
+      }
     } catch (error) {
       logger.error('A submission has failed:', error);
       this.options.addItem({ type: 'error', text: getErrorMessage(error) });
@@ -158,14 +161,16 @@ export class PromptSubmitter {
     this.drain();
   }
 
-  private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<void> {
+  /** False for a text that only looks like a command. */
+  private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<boolean> {
     const { text } = submission;
     const { runSlashCommand } = await loadSlashCommands();
     const outcome = await runSlashCommand(text, this.createHost(), signal);
-    if (outcome.kind === 'not_a_command') return await this.sendPrompt(submission, signal);
+    if (outcome.kind === 'not_a_command') return false;
     const name = /^\s*\/(\S+)/.exec(text)?.[1];
     if (name) this.options.onCommandUsed?.(name);
     this.carryOut(outcome, submission);
+    return true;
   }
 
   private createHost(): SlashCommandHost {

@@ -2,7 +2,7 @@ import type { Logger } from '@tarn-code/core/sessions/messageLog';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { HistoryItem } from '../../history/historyItem.ts';
 import {
-  findCredentialsProblem,
+  findRemainingProblem,
   type StartingSession,
   type StartupHost,
   type StartupState,
@@ -70,7 +70,7 @@ export function useSessionStart(session: StartingSession, host: SessionStartHost
       return false;
     }
     if (known === undefined) return true;
-    const problem = await findCredentialsProblem(session.config);
+    const problem = await findRemainingProblem(session);
     store.change({ credentialsProblem: problem });
     if (problem !== undefined) latest.current.openCredentials();
     return problem === undefined;

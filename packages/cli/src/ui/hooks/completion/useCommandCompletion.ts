@@ -188,7 +188,9 @@ function isComplete(
     const typed = target.pattern.replace(/\/$/, '');
     return typed === '' || names.some(name => name.replace(/\/$/, '') === typed);
   }
-  return isPerfectMatch || parsed.partial === '' || active?.value === parsed.partial;
+  // Without an argument a command may be whole, while "/" alone is none.
+  const needsNoMore = parsed.partial === '' && parsed.leafCommand !== undefined;
+  return isPerfectMatch || needsNoMore || active?.value === parsed.partial;
 }
 
 function suggestCommands(

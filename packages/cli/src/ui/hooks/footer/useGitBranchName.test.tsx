@@ -16,6 +16,11 @@ test('shows each branch that is checked out', async () => {
   await view.see('on main');
   home.git('checkout', '--quiet', '-b', 'topic');
   await view.see('on topic');
+  home.git('commit', '--quiet', '--allow-empty', '-m', 'first');
+  home.git('checkout', '--quiet', '--detach');
+  await view.see('on nothing');
+  home.git('checkout', '--quiet', 'topic');
+  await view.see('on topic');
   view.update(<Branch folder="/" />);
   await view.see('on nothing');
 });

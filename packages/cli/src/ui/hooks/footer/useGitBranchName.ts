@@ -4,14 +4,13 @@ import { useEffect, useState } from 'react';
 /** For repositories that appear later, and file systems that report no changes. */
 const BRANCH_POLL_INTERVAL_MS = 5000;
 
-/** The branch that is checked out in a folder, as it changes. The last known one stays. */
+/** The branch that is checked out in a folder, as it changes. Nothing while it is a mere commit. */
 export function useGitBranchName(folder: string): string | undefined {
-  const [branch, setBranch] = useState<{ folder: string; name: string }>();
+  const [branch, setBranch] = useState<{ folder: string; name: string | undefined }>();
 
   useEffect(() => {
     const refresh = () => {
       const name = getCachedGitBranch(folder);
-      if (!name) return;
       setBranch(shown =>
         shown?.folder === folder && shown.name === name ? shown : { folder, name },
       );

@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
@@ -85,6 +86,22 @@ test('a prompt, a call that is approved, and the answer', async () => {
     ...['user', 'vururi', 'tool_group', 'vururi'],
   ]);
   expect(runner.isIdle()).toBe(true);
+});
+
+test('a session that can not be saved any more says how to go on, and keeps the prompt', async () => {
+  server.addSteps({ text: 'ONE' });
+  const restorePrompt = vi.fn();
+  const { history, submit } = start({ restorePrompt });
+  await submit('first');
+  appendFileSync(config.getTranscriptPath(), '{}\n');
+  await submit('second');
+  expect(history.items.get().at(-1)).toMatchObject({
+    type: 'error',
+    text: 'The session transcript changed outside its active writer.',
+    hint: expect.stringContaining(`tarn --resume ${config.getSessionId()}`),
+  });
+  expect(restorePrompt).toHaveBeenCalledWith('second');
+  expect(server.requests).toHaveLength(1);
 });
 
 test('a cancel while a command runs ends everything, once', async () => {

@@ -267,7 +267,12 @@ export class TurnRunner {
     firstOptions: Omit<TurnOptions, 'promptId'>,
   ): Promise<void> {
     // Without its transcript the session could not be resumed, so it does not go on.
-    await this.options.config.assertCanStartTurn();
+    try {
+      await this.options.config.assertCanStartTurn();
+    } catch (error) {
+      this.refuseUnsavedTurn(turn, error);
+      return;
+    }
     let parts: Part[] | undefined = firstParts;
     let options = firstOptions;
     while (parts) {
@@ -295,7 +300,10 @@ export class TurnRunner {
     for await (const event of events) {
       handleTurnEvent(event, turn);
       if (event.type === 'turn_end' && event.reason === 'blocked' && !turn.isCancelled) {
-        this.showRefusal(turn, event.message ?? '');
+        this.showRefusal(turn, {
+          type: 'user_prompt_submit_blocked',
+          reason: event.message ?? '',
+        });
       }
     }
   }
@@ -389,12 +397,23 @@ export class TurnRunner {
     return [...parts, { text: buildWorkflowSteeringNotice() }];
   }
 
-  private showRefusal(turn: RunningTurn, reason: string): void {
+  private refuseUnsavedTurn(turn: RunningTurn, error: unknown): void {
+    // The writer may only say that it can't write any more.
+    const cause = error instanceof Error && error.cause ? error.cause : error;
+    const command = `tarn --resume ${this.options.config.getSessionId()}`;
+    this.showRefusal(turn, {
+      type: 'error',
+      text: getErrorMessage(cause),
+      hint: `${t('To continue this session, run')} ${command}`,
+    });
+  }
+
+  private showRefusal(turn: RunningTurn, refusal: HistoryItemContent): void {
     const { screen } = this;
     if (turn.submission.submittedPrompt !== undefined && screen.takePromptBack()) {
       this.givePromptBack(turn);
     }
-    screen.addItem({ type: 'user_prompt_submit_blocked', reason });
+    screen.addItem(refusal);
   }
 
   private givePromptBack(turn: RunningTurn): void {

@@ -1,5 +1,6 @@
 import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { HistoryItemContent } from '../../history/historyItem.ts';
 import type { HistoryManager } from '../../history/useHistoryManager.ts';
 import type { BackgroundNotification } from './notificationQueue.ts';
 import { TurnRunner, type TurnRunnerOptions } from './turnRunner.ts';
@@ -25,6 +26,8 @@ export interface TurnStream extends TurnState {
   /** For commands that ask for a call of a tool. */
   runClientTool: (name: string, args: Record<string, unknown>) => Promise<void>;
   admitBackgroundNotification: (notification: BackgroundNotification) => boolean;
+  /** For what is said about an answer that is complete, while its turn still goes on. */
+  addBelowAnswer: (item: HistoryItemContent) => void;
   /** For code that runs between two drawings. */
   isIdleRef: { readonly current: boolean };
 }
@@ -70,6 +73,7 @@ function bindActions(runner: TurnRunner): Omit<TurnStream, keyof TurnState> {
     retryLastPrompt: () => runner.retryLastPrompt(),
     runClientTool: (name, args) => runner.runClientTool(name, args),
     admitBackgroundNotification: notification => runner.admitBackgroundNotification(notification),
+    addBelowAnswer: item => runner.screen.addItem(item),
     isIdleRef: {
       get current() {
         return runner.isIdle();
