@@ -1,5 +1,3 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep, WireMessage } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -12,7 +10,7 @@ import {
 } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AnswerReport } from './support/chat.ts';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 
 let server: ModelServer;
 let home: TestHome;
@@ -136,18 +134,12 @@ function isRunning(pid: number): boolean {
   }
 }
 
-async function ask(...options: string[]): Promise<AnswerReport[]> {
-  const driver = await buildScript('e2e/support/chat.ts');
-  const env = { ...home.env, ...server.env, PATH: programs.path };
-  const { stdout } = await promisify(execFile)(process.execPath, [driver, '--report', ...options], {
+function ask(...options: string[]): Promise<AnswerReport[]> {
+  return runForReports('e2e/support/chat.ts', ['--report', ...options], {
     cwd: home.project,
-    env,
+    env: { ...home.env, ...server.env, PATH: programs.path },
     timeout: 30_000,
   });
-  return stdout
-    .trimEnd()
-    .split('\n')
-    .map(line => JSON.parse(line));
 }
 
 function countLines(from: number, to: number): string[] {

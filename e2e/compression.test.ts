@@ -1,6 +1,4 @@
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -9,7 +7,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { LongSessionPlan, PlannedPrompt, PromptReport } from './support/longSession.ts';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
 
 let server: ModelServer;
@@ -224,18 +222,13 @@ async function ask(prompt: string, ...options: string[]): Promise<void> {
   expect(result).toMatchObject({ code: 0, stderr: '' });
 }
 
-async function work(
+function work(
   plan: Omit<LongSessionPlan, 'sessionId'>,
   env: NodeJS.ProcessEnv = {},
 ): Promise<PromptReport[]> {
-  const script = await buildScript('e2e/support/longSession.ts');
-  const { stdout } = await promisify(execFile)(
-    process.execPath,
-    [script, JSON.stringify({ sessionId, ...plan })],
-    { cwd: home.project, env: { ...home.env, ...server.env, ...env } },
-  );
-  return stdout
-    .split('\n')
-    .filter(Boolean)
-    .map(line => JSON.parse(line));
+  const whole = JSON.stringify({ sessionId, ...plan });
+  return runForReports('e2e/support/longSession.ts', [whole], {
+    cwd: home.project,
+    env: { ...home.env, ...server.env, ...env },
+  });
 }

@@ -19,7 +19,7 @@ import {
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FileReport, FileStep } from './support/files.ts';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 
 let home: TestHome;
 let server: ModelServer | undefined;
@@ -233,18 +233,13 @@ function edit(file_path: string, old_string: string, new_string: string) {
   return { tool: 'edit', args: { file_path, old_string, new_string } };
 }
 
-async function work(steps: FileStep[], snapshots?: string): Promise<FileReport[]> {
-  const script = await buildScript('e2e/support/files.ts');
-  const args = [script, JSON.stringify(steps), ...(snapshots ? [snapshots] : [])];
-  const { stdout } = await promisify(execFile)(process.execPath, args, {
+function work(steps: FileStep[], snapshots?: string): Promise<FileReport[]> {
+  const args = [JSON.stringify(steps), ...(snapshots ? [snapshots] : [])];
+  return runForReports('e2e/support/files.ts', args, {
     cwd: home.project,
     env: home.env,
     timeout: 50_000,
   });
-  return stdout
-    .split('\n')
-    .filter(Boolean)
-    .map(line => JSON.parse(line));
 }
 
 function readProject(): Record<string, Buffer> {

@@ -1,10 +1,9 @@
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -13,7 +12,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 
 let server: ModelServer;
 let home: TestHome;
@@ -248,14 +247,9 @@ test('who deletes a session and ends leaves its hook the time to finish, but not
 });
 
 /** Runs a small program around the engine and gives what it reports. */
-async function runScript(name: string, ...options: string[]): Promise<unknown[]> {
-  const script = await buildScript(`e2e/support/${name}.ts`);
+function runScript(name: string, ...options: string[]): Promise<unknown[]> {
   const env = { ...home.env, ...server.env };
-  const running = promisify(execFile)(process.execPath, [script, ...options], {
-    ...{ cwd: home.project, env },
-  });
-  const lines = (await running).stdout.split('\n').filter(Boolean);
-  return lines.map(line => JSON.parse(line));
+  return runForReports(`e2e/support/${name}.ts`, options, { cwd: home.project, env });
 }
 
 function setHooks(hooks: object): void {

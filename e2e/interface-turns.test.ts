@@ -104,6 +104,20 @@ test('what hooks say about an answer stands below it, and what they say at the e
   await terminal.waitForText('Bye.');
 });
 
+test('a prompt that still waits when the user leaves is in the input at the next start', async () => {
+  server.addSteps({ text: 'Never said.', hold: 'forever' });
+  await start();
+  await terminal.type('first one\n');
+  await server.waitForRequest(1);
+  await terminal.type('second one\n');
+  await terminal.waitForText('Waiting.');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+  await terminal.close();
+  terminal = startTarn([], { home, env, columns: 100, rows: 30 });
+  await terminal.waitForText('> second one');
+});
+
 test('Escape ends a command, its processes and the turn', async () => {
   server.addSteps(call('run_shell_command', { command: 'echo started; tail -f /dev/null' }));
   await start('--approval-mode', 'yolo');

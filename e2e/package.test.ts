@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -30,6 +30,15 @@ test('the packed program needs nothing from this workspace', () => {
   }
   expect(run('--help')).toBe(help);
   expect(files().some(file => readFileSync(file).includes(Buffer.alloc(4096)))).toBe(false);
+
+  // Nor may each start leave another piece where that fails.
+  const names = files();
+  for (const file of names) {
+    rmSync(file);
+    mkdirSync(file);
+  }
+  expect(run('--help')).toBe(help);
+  expect(files()).toEqual(names);
 });
 
 test('npm start works in the folder of its caller, and npm leaves no traces there', async () => {

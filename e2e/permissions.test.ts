@@ -11,7 +11,7 @@ import {
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { CallReport, PermissionPlan } from './support/permissions.ts';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 
 let server: ModelServer;
 let home: TestHome;
@@ -165,15 +165,7 @@ async function runProgram(...options: string[]): Promise<string> {
   return (await running).stdout;
 }
 
-async function work(plan: PermissionPlan): Promise<CallReport[]> {
-  const script = await buildScript('e2e/support/permissions.ts');
+function work(plan: PermissionPlan): Promise<CallReport[]> {
   const env = { ...home.env, ...server.env };
-  const { stdout } = await promisify(execFile)(process.execPath, [script, JSON.stringify(plan)], {
-    cwd: project,
-    env,
-  });
-  return stdout
-    .split('\n')
-    .filter(Boolean)
-    .map(line => JSON.parse(line));
+  return runForReports('e2e/support/permissions.ts', [JSON.stringify(plan)], { cwd: project, env });
 }

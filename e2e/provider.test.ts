@@ -1,11 +1,9 @@
-import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
   type ModelServer,
@@ -13,7 +11,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AskReport } from './support/ask.ts';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 
 let home: string;
 let server: ModelServer;
@@ -28,15 +26,10 @@ afterEach(async () => {
 
 async function ask(steps: ModelStep[], env: Record<string, string> = {}): Promise<AskReport[]> {
   server = await startModelServer(steps);
-  const script = await buildScript('e2e/support/ask.ts');
-  const { stdout } = await promisify(execFile)(process.execPath, [script, 'Hello'], {
+  return runForReports('e2e/support/ask.ts', ['Hello'], {
     cwd: home,
     env: { PATH: process.env['PATH'], HOME: home, TARN_HOME: home, ...server.env, ...env },
   });
-  return stdout
-    .trim()
-    .split('\n')
-    .map(line => JSON.parse(line));
 }
 
 const part = (text: string): AskReport => ({ part: { text } });

@@ -1,5 +1,3 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -11,7 +9,7 @@ import {
   type FakePrograms,
 } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 import type { BatchReport } from './support/tools.ts';
 
 let home: TestHome;
@@ -85,16 +83,11 @@ test('an abort during the question ends the batch, and the next prompt is served
 
 async function work(steps: ModelStep[], args: string[]) {
   server = await startModelServer({ steps });
-  const script = await buildScript('e2e/support/tools.ts');
-  const { stdout } = await promisify(execFile)(process.execPath, [script, ...args], {
+  const reports = await runForReports<BatchReport>('e2e/support/tools.ts', args, {
     cwd: home.project,
     env: { ...home.env, ...server.env, PATH: programs.path },
     timeout: 30_000,
   });
-  const reports: BatchReport[] = stdout
-    .split('\n')
-    .filter(Boolean)
-    .map(line => JSON.parse(line));
   return { reports, requests: server.requests };
 }
 

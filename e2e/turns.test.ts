@@ -1,6 +1,4 @@
-import { execFile } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
-import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -8,7 +6,7 @@ import {
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { buildScript } from './support/runScript.ts';
+import { runForReports } from './support/runScript.ts';
 import type { TurnCommand, TurnPlan, TurnReport } from './support/turns.ts';
 
 let server: ModelServer;
@@ -298,20 +296,13 @@ test('side questions go to the endpoint in use and leave no trace', async () => 
   }
 });
 
-async function work(
+function work(
   commands: TurnCommand[],
   plan: Omit<TurnPlan, 'commands'> = {},
 ): Promise<TurnReport[]> {
-  const script = await buildScript('e2e/support/turns.ts');
-  const { stdout } = await promisify(execFile)(
-    process.execPath,
-    [script, JSON.stringify({ ...plan, commands })],
-    { cwd: home.project, env: { ...home.env, ...server.env, OTHER_KEY: 'other-key' } },
-  );
-  return stdout
-    .split('\n')
-    .filter(Boolean)
-    .map(line => JSON.parse(line));
+  const env = { ...home.env, ...server.env, OTHER_KEY: 'other-key' };
+  const whole = JSON.stringify({ ...plan, commands });
+  return runForReports('e2e/support/turns.ts', [whole], { cwd: home.project, env });
 }
 
 function count(text: ModelRequest['bodyText'], part: string): number {

@@ -35,6 +35,12 @@ writeFileSync(
 const env = { ...process.env, HOME: home, TARN_HOME: join(home, '.tarn'), ...modelServer.env };
 
 try {
+  // A new build is compiled by its first start, which keeps the result after a second.
+  for (const { command, until } of runs) {
+    if (until) await measureInTerminal(command, until, 1500);
+    else measure(command);
+  }
+
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
@@ -67,8 +73,9 @@ function measure(command) {
 /**
  * @param {string[]} command
  * @param {string} text
+ * @param {number} stayMs
  */
-async function measureInTerminal(command, text) {
+async function measureInTerminal(command, text, stayMs = 0) {
   const startedAt = performance.now();
   const terminal = pty.spawn(process.execPath, command, { cols: 100, rows: 30, env });
   const ended = new Promise(resolve => terminal.onExit(resolve));
@@ -84,6 +91,7 @@ async function measureInTerminal(command, text) {
     ended.then(() => reject(new Error(`Failed: node ${command.join(' ')}\n${output}`)));
   });
   const duration = performance.now() - startedAt;
+  await new Promise(resolve => setTimeout(resolve, stayMs));
   terminal.kill('SIGTERM');
   await ended;
   return duration;

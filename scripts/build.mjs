@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { build } from 'esbuild';
+import { build, initialize } from 'esbuild';
 import {
   bundleOptions,
   bundleScript,
@@ -61,8 +61,16 @@ export async function buildWhenNeeded() {
     TARN_BUILD_COMMIT: JSON.stringify(commit),
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
+  await startBundler();
   const lazyLibraries = await bundleLazyLibraries(join(packageFolder, 'dist'));
-  const [threads, chunks] = await Promise.all([
+  const [start, threads, chunks] = await Promise.all([
+    build({
+      ...common,
+      entryPoints: bootstrap,
+      format: 'cjs',
+      banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
+      define: { ...define, 'import.meta.url': 'scriptUrl' },
+    }),
     build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
     build({
       ...common,
@@ -73,19 +81,11 @@ export async function buildWhenNeeded() {
       plugins: [lazyLibraries.plugin, lighterInterface, lighterLibraries, commonJsNames],
     }),
   ]);
-  const { id, files: programFiles } = await makeProgramFiles(chunks);
-  const start = await build({
-    ...common,
-    entryPoints: bootstrap,
-    format: 'cjs',
-    banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
-    define: { ...define, TARN_BUILD_ID: JSON.stringify(id), 'import.meta.url': 'scriptUrl' },
-  });
   const outputs = [
     lazyLibraries.file,
     ...(await readShippedFiles()),
     ...threads.outputFiles,
-    ...programFiles,
+    ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
   writePackage(version, outputs);
@@ -95,6 +95,17 @@ export async function buildWhenNeeded() {
   const inputs = [start, threads, chunks].flatMap(({ metafile }) => filesBehind(metafile));
   const files = [...new Set([...inputs, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
+}
+
+/**
+ * Tidying its memory less often saves a tenth of the time. The setting is for the bundler alone, not
+ * for what `npm start` runs afterwards.
+ */
+async function startBundler() {
+  if (process.env.GOGC) return;
+  process.env.GOGC = '400';
+  await initialize({});
+  delete process.env.GOGC;
 }
 
 /**

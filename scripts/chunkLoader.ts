@@ -3,6 +3,7 @@
 // are plain scripts, and what V8 has made of them is kept for the next start.
 import {
   accessSync,
+  existsSync,
   constants as fileConstants,
   mkdirSync,
   readdirSync,
@@ -39,9 +40,6 @@ interface ProgramFile {
   usedWhenKept: number;
 }
 
-/** Changes with every change of the program. */
-declare const TARN_BUILD_ID: string;
-
 // The parser of the HTTP client is WebAssembly. V8 begins to optimise it after the first answer, and a
 // program that is done by then has to wait a whole tenth of a second for that before it may end. Set
 // later, the option would make everything worthless that was kept.
@@ -51,6 +49,9 @@ const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
 const programPath = join(folder, 'cli.js');
 const programUrl = pathToFileURL(programPath).href;
 const requireOther = createRequire(programPath);
+
+/** Stands at the head of the first file, and in the names of those that it loads. */
+let buildId = '';
 
 const files = new Map<string, ProgramFile>();
 const modules = new Map<string, { exports: object }>();
@@ -63,10 +64,12 @@ export function loadChunk(name: string): unknown {
 
   const [fileName = '', chunkName = ''] = name.slice(1).split('/');
   const file = files.get(fileName) ?? readProgramFile(fileName);
+  const run = file.chunks[chunkName];
+  if (!run) throw new Error(`${fileName} has no ${chunkName}: tarn was replaced while it ran.`);
   const module = { exports: {} };
   modules.set(name, module);
   try {
-    file.chunks[chunkName]?.(module.exports, loadChunk, module, importChunk, programUrl);
+    run(module.exports, loadChunk, module, importChunk, programUrl);
   } catch (error) {
     modules.delete(name);
     throw error;
@@ -82,9 +85,11 @@ async function importChunk(name: string): Promise<unknown> {
 
 function readProgramFile(name: string): ProgramFile {
   const isShared = name === 'engine' || name === 'interface';
-  const path = join(folder, isShared ? `${name}-${TARN_BUILD_ID}.js` : `${name}.js`);
+  const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
+  const source = readFileSync(path, 'latin1');
+  buildId ||= source.slice('/*'.length, source.indexOf('*/'));
   const kept = readKept(name);
-  const script = new Script(readFileSync(path, 'latin1'), {
+  const script = new Script(source, {
     filename: path,
     cachedData: kept?.data,
   });
@@ -119,9 +124,9 @@ function keepSoon(): void {
     unchecked = [];
     if (changed.length === 0) return;
     try {
-      mkdirSync(keptFolder(), { recursive: true });
-      changed.forEach(writeKept);
+      mkdirSync(keptFolder(), { recursive: true, mode: 0o755 });
       removeOld();
+      changed.forEach(writeKept);
     } catch {
       // No room, or no right to write: the next start takes as long as this one.
     }
@@ -154,24 +159,40 @@ function writeKept({ name, script, used }: ProgramFile): void {
   trailer.writeUInt32LE(used);
   trailer.writeUInt32LE(crc32(trailer.subarray(0, 4), crc32(data)), 4);
   const temporary = `${keptPath(name)}.${process.pid}`;
-  writeFileSync(temporary, Buffer.concat([data, trailer]), { mode: 0o600 });
-  renameSync(temporary, keptPath(name));
+  try {
+    writeFileSync(temporary, Buffer.concat([data, trailer]), { mode: 0o600 });
+    renameSync(temporary, keptPath(name));
+  } catch (error) {
+    // On a full disk every start would leave another piece.
+    rmSync(temporary, { force: true });
+    throw error;
+  }
 }
 
 /** The number of chunks and a checksum. */
 const TRAILER_LENGTH = 8;
 
-/** V8 recognises a source by its length alone. Other options of Node.js need files of their own. */
+/**
+ * V8 recognises a source by its length alone. Other options of Node.js need files of their own, and so
+ * does another folder, or errors would go on naming the former one. A single answer needs much less
+ * than an interface and would have to load the rest.
+ */
 function keptPath(name: string): string {
-  versionTag ??= cachedDataVersionTag();
-  return join(keptFolder(), `${name}.${TARN_BUILD_ID}.${versionTag}`);
+  const isSingleAnswer = process.argv.includes('-p') || process.argv.includes('--prompt');
+  versionTag ??= crc32(`${isSingleAnswer} ${folder}`, cachedDataVersionTag());
+  return join(keptFolder(), `${name}.${buildId}.${versionTag}`);
 }
 
 let versionTag: number | undefined;
 
 /** Only where this user could change the program itself: whoever writes there decides what runs. */
 function keptFolder(): string {
-  keptFolderPath ??= join(isWritable(folder) ? folder : resolveTarnHome(), 'compiled');
+  if (keptFolderPath === undefined) {
+    keptFolderPath = join(folder, 'compiled');
+    // One run by `sudo` may have made it for another user.
+    const decisive = existsSync(keptFolderPath) ? keptFolderPath : folder;
+    if (!isWritable(decisive)) keptFolderPath = join(resolveTarnHome(), 'compiled');
+  }
   return keptFolderPath;
 }
 

@@ -19,7 +19,14 @@ export const lighterLibraries = {
         user.test(importer) ? standIn(path) : undefined,
       );
     }
+    build.onResolve(
+      { filter: /^node:(?:http|perf_hooks|worker_threads)$/ },
+      ({ path, importer }) =>
+        /node_modules[\\/]undici[\\/]/.test(importer) ? standIn(path) : undefined,
+    );
     build.onLoad({ filter: /./, namespace }, ({ pluginData }) => {
+      const values = NODE_VALUES[pluginData];
+      if (values) return { contents: `module.exports = ${values}` };
       const helper = HELPERS[pluginData];
       if (helper) return { contents: `export default ${helper}` };
       return { contents: `module.exports = (${createRefusals})(${JSON.stringify(pluginData)})` };
@@ -41,6 +48,18 @@ const UNUSED_PARTS = [
   },
   { importer: /node_modules[\\/]openai[\\/]client\.mjs$/, path: /^\.\/resources\// },
 ];
+
+/**
+ * The HTTP client asks the modules of Node.js for these values, and for names that only matter to those
+ * who pass it the requests of a server, or other threads its responses.
+ *
+ * @type {Record<string, string>}
+ */
+const NODE_VALUES = {
+  'node:http': '{ maxHeaderSize: 16 * 1024, IncomingMessage: class {}, STATUS_CODES: {} }',
+  'node:perf_hooks': '{ performance }',
+  'node:worker_threads': '{}',
+};
 
 function standIn(/** @type {string} */ path) {
   // What lies in this folder is no source whose changes are watched. An ending would tell its format.

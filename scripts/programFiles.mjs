@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { transform } from 'esbuild';
+import { transform, version } from 'esbuild';
+import { projectRoot, replaceFile } from './freshness.mjs';
 
 /**
  * Puts the modules that a build has written into the files that `scripts/chunkLoader.ts` reads. The
@@ -23,19 +25,22 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
       const addressed = text
         .replaceAll(CHUNK_NAME, name => addresses.get(name) ?? name)
         .replaceAll(DYNAMIC_IMPORT, 'importChunk(');
-      const { code } = await transform(addressed, {
-        format: 'cjs',
-        platform: 'node',
-        target: 'node20.19',
-        define: { 'import.meta.url': 'programUrl' },
-      });
+      const file = fileOf.get(name) ?? name;
+      const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
       // A second object with the same names would only take time.
       const lean = code.replace(
         '__toCommonJS(stdin_exports)',
         'Object.defineProperty(stdin_exports, "__esModule", { value: true })',
       );
-      const file = fileOf.get(name) ?? name;
-      members.set(file, [...(members.get(file) ?? []), `${JSON.stringify(name)}: ${HEAD}${lean}}`]);
+      // The bundler leaves other letters in patterns, and only ASCII is read in no time.
+      const plain = lean.replaceAll(
+        /[\u0080-\uFFFF]/g,
+        letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+      );
+      members.set(file, [
+        ...(members.get(file) ?? []),
+        `${JSON.stringify(name)}: ${HEAD}${plain}}`,
+      ]);
     }),
   );
 
@@ -48,20 +53,61 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
   for (const { text } of contents) hash.update(text);
   const id = hash.digest('hex').slice(0, 8);
   const folder = dirname(outputFiles[0]?.path ?? '');
-  return {
-    id,
-    files: contents.map(({ file, text }) => ({
-      path: join(folder, `${file === ENGINE || file === INTERFACE ? `${file}-${id}` : file}.js`),
-      contents: Buffer.from(text),
-    })),
-  };
+  return contents.map(({ file, text }) => ({
+    path: join(folder, `${file === ENGINE || file === INTERFACE ? `${file}-${id}` : file}.js`),
+    contents: Buffer.from(file === START ? `/*${id}*/${text}` : text),
+  }));
 }
+
+/** @satisfies {import('esbuild').TransformOptions} */
+const SCRIPT = {
+  format: 'cjs',
+  platform: 'node',
+  target: 'node20.19',
+  define: { 'import.meta.url': 'programUrl' },
+};
+
+async function toScript(/** @type {string} */ text) {
+  const { code } = await transform(text, SCRIPT);
+  return code;
+}
+
+/** Most builds find the large libraries unchanged, and they are most of the text. */
+async function libraryToScript(/** @type {string} */ text) {
+  const hash = createHash('sha256').update(version).update(JSON.stringify(SCRIPT)).update(text);
+  const folder = join(projectRoot, 'build', 'libraries');
+  const path = join(folder, hash.digest('hex'));
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    const code = await toScript(text);
+    mkdirSync(folder, { recursive: true });
+    removeOld(folder);
+    replaceFile(path, code);
+    return code;
+  }
+}
+
+/** What is still needed is made again. */
+function removeOld(/** @type {string} */ folder) {
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - writtenAt > HOUR_MS) rmSync(path, { force: true });
+  }
+}
+
+const HOUR_MS = 60 * 60 * 1000;
 
 /** As the bundler writes it in an import. */
 const CHUNK_NAME = /"\.\/[\w.@-]+\.js"/g;
 
-/** Not those in the comments of some libraries, which tell types. */
-const DYNAMIC_IMPORT = /(?<!\{)\bimport\((?="[^"]+"\)|\w+\))/g;
+/**
+ * Of a chunk, or where an expression can begin: not those in texts, nor in the comments of some
+ * libraries, which tell types.
+ */
+const DYNAMIC_IMPORT =
+  /\bimport\((?="#)|(?<=(?:^|\b(?:await|return|void)|=>|[=(,?:|&[]) *)\bimport\(/gm;
 
 /** What a chunk finds around itself. */
 const HEAD = 'function (exports, require, module, importChunk, programUrl) { "use strict";\n';

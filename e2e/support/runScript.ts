@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
 import { bundleScript } from '../../scripts/bundle.mjs';
 
 /**
@@ -7,4 +9,16 @@ import { bundleScript } from '../../scripts/bundle.mjs';
  */
 export function buildScript(file: string): Promise<string> {
   return bundleScript(file);
+}
+
+/** Runs such a program to its end. Each line that it prints is a report in JSON. */
+export async function runForReports<Report>(
+  file: string,
+  programArguments: readonly string[],
+  options: { cwd: string; env: NodeJS.ProcessEnv; timeout?: number },
+): Promise<Report[]> {
+  const run = [await buildScript(file), ...programArguments];
+  const { stdout } = await promisify(execFile)(process.execPath, run, options);
+  const lines = stdout.split('\n').filter(Boolean);
+  return lines.map(line => JSON.parse(line));
 }

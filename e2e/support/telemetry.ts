@@ -10,6 +10,7 @@ import {
 import { StartSessionEvent } from '@tarn-code/core/telemetry/events/startSessionEvent';
 import { ToolCallEvent } from '@tarn-code/core/telemetry/events/toolEvents';
 import * as log from '@tarn-code/core/telemetry/loggers';
+import { logApiError, logApiResponse } from '@tarn-code/core/telemetry/modelRequestLoggers';
 import { queryTokenUsage } from '@tarn-code/core/telemetry/usage/tokenUsage';
 import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
 
@@ -40,7 +41,7 @@ async function reportSession(): Promise<void> {
 
   reportToolCall('write_file');
   const failure = { durationMs: 5, promptId: 'p1', errorMessage: 'overloaded', errorType: 'E' };
-  log.logApiError(config, new ApiErrorEvent({ model: 'm1', ...failure }), 'session-1');
+  logApiError(config, new ApiErrorEvent({ model: 'm1', ...failure }), 'session-1');
   reportAnswer(200);
   await runExitCleanup();
   const metrics = uiTelemetryService.getMetrics();
@@ -51,7 +52,7 @@ async function reportSession(): Promise<void> {
 
 function reportAnswer(tokens: number, subagent?: string): void {
   const usage = { promptTokenCount: tokens, candidatesTokenCount: 5 };
-  log.logApiResponse(
+  logApiResponse(
     config,
     new ApiResponseEvent('r', 'm1', 50, 'p1', 'openai', usage, undefined, subagent),
     'session-1',

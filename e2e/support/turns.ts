@@ -15,13 +15,13 @@ import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/core/client/turnEv
 import type { TurnKind } from '@tarn-code/core/core/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
 import { executeToolCalls } from '@tarn-code/core/core/scheduler/executeToolCall';
-import { TestTool, type TestToolBehaviour } from '@tarn-code/core/core/scheduler/testTools';
 import { generateSessionRecap } from '@tarn-code/core/core/sideRequests/sessionRecap';
 import { runSideQuery } from '@tarn-code/core/core/sideRequests/sideQuery';
 import { HookSystem } from '@tarn-code/core/hooks/hookSystem';
 import type { HookOutput } from '@tarn-code/core/hooks/hookTypes';
 import { ChatRecordingService } from '@tarn-code/core/sessions/recording/chatRecordingService';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
+import { TestTool, type TestToolBehaviour } from '@tarn-code/core/tools/base/testTools';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';

@@ -4,6 +4,7 @@ import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { validateMcpServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { stripComments } from 'jsonc-parser';
 
 /** Takes a file, in which comments are allowed, or the JSON text itself. */
@@ -45,10 +46,6 @@ function isFile(path: string): boolean {
     // A long JSON text is no possible file name, and the system says so with an error of its own.
     return false;
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const debugLogger = createDebugLogger('CONFIG');

@@ -12,6 +12,7 @@ import {
   FatalError,
   FatalTurnLimitedError,
 } from '@tarn-code/core/utils/errors/fatalErrors';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { JsonFormatter } from './jsonFormatter.ts';
 
@@ -26,7 +27,7 @@ export async function handleError(
   const isReported = error instanceof AlreadyReportedError;
   const code = customErrorCode ?? extractErrorCode(error);
   if (config.getOutputFormat() === 'json') {
-    const shown = error instanceof Error ? error : new Error(getErrorMessage(error));
+    const shown = error instanceof Error ? error : new Error(getBareMessage(error));
     writeStderrLine(new JsonFormatter().formatError(shown, code));
     return exitAfterCleanup(toExitStatus(code));
   }
@@ -122,9 +123,9 @@ export function classifyApiError(error: { status?: number; message?: string }): 
 }
 
 export function extractErrorCode(error: unknown): string | number {
-  const exitCode = read(error, 'exitCode');
+  const exitCode = readMember(error, 'exitCode');
   if (typeof exitCode === 'number') return exitCode;
-  const code = read(error, 'code') ?? read(error, 'status');
+  const code = readMember(error, 'code') ?? readMember(error, 'status');
   if (code === undefined || code === null) return 1;
   return typeof code === 'number' ? code : String(code);
 }
@@ -135,19 +136,15 @@ export function toExitStatus(code: unknown): number {
 }
 
 /** The bare message, without causes. */
-function getErrorMessage(error: unknown): string {
+function getBareMessage(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error);
-  const message = read(error, 'message');
+  const message = readMember(error, 'message');
   if (typeof message === 'string') return message;
   try {
     return JSON.stringify(error) ?? String(error);
   } catch {
     return String(error);
   }
-}
-
-function read(value: unknown, key: string): unknown {
-  return typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined;
 }
 
 const log = createDebugLogger('HEADLESS');

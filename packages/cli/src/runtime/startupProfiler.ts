@@ -1,7 +1,6 @@
 // Shows where the time of a start goes. Off unless the environment asks for it.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { performance } from 'node:perf_hooks';
 import { getHomeDir, TARN_DIR } from '@tarn-code/core/config/storage/homeFolder';
 import { setStartupEventRecorder } from '@tarn-code/core/runtime/startupEvents';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';

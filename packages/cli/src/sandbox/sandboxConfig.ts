@@ -1,13 +1,8 @@
 import { spawnSync } from 'node:child_process';
+import type { SandboxConfig } from '@tarn-code/core/config/valueTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { stripAnsiAndControl } from '@tarn-code/core/utils/text/sanitizeText';
 import type { Settings } from '../config/settingsSchema/settingsSchema.ts';
-
-export interface SandboxConfig {
-  /** The container program. */
-  command: string;
-  image: string;
-}
 
 export interface SandboxSources {
   /** The container command for the user's choice, or nothing when the sandbox is off. */

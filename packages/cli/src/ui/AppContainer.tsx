@@ -73,6 +73,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     (text: string) => prompt.current?.restore(submitter.findSentText(text)),
     [submitter],
   );
+  /** The input keeps them, also for the next start. */
+  const returnQueue = useCallback(() => {
+    const waiting = submitter.takePrompts();
+    if (waiting) prompt.current?.restore(waiting);
+  }, [submitter]);
   const preferredEditor = usePreferredEditor(settings);
   const scheduler = useToolSchedulerHook({
     config,
@@ -92,18 +97,16 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...{ addItem, loadHistory: history.loadHistory, messageLog },
     openCredentials: () => setDialog('auth'),
     submit: text => latestSubmit.current?.(text),
-    returnQueue: () => {
-      const waiting = submitter.takePrompts();
-      if (waiting) prompt.current?.restore(waiting);
-    },
+    returnQueue,
   });
   const { commands, reloadCommands, recentCommands, noteCommand } = useSlashCommands(config);
   const quit = useCallback(
     (messages: readonly HistoryItemContent[] = []) => {
       for (const message of messages) addItem(message);
+      returnQueue();
       setIsQuitting(true);
     },
-    [addItem],
+    [addItem, returnQueue],
   );
   // Only now is the live part gone from the screen, and the last entry on it.
   useEffect(() => {
@@ -229,6 +232,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               workingDir={folder}
               hasEditor={preferredEditor !== undefined}
               isTrusted={config.isTrustedFolder() ?? 'undecided'}
+              isFocused={!keys.isShellFocused}
+              onPromptKey={key => prompt.current?.takeKey(key)}
             />
           ) : (
             views &&

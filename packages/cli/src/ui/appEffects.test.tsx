@@ -32,4 +32,6 @@ test('the interface mounts everything that has to live as long as it does', asyn
   await view.see('Type a prompt');
   for (const effect of effects) expect(effect).toHaveBeenCalled();
   expect(onRedrawReady).toHaveBeenCalled();
+  // The interface loads them behind its first frame, and can't when the test has ended.
+  await import('./lateViewModules.ts');
 });

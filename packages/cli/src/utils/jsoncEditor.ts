@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { type Node, type ParseError, parseTree, printParseErrorCode } from 'jsonc-parser';
 
 /**
@@ -122,7 +123,7 @@ export function collectOperations(
   const changes = Object.entries(desired).flatMap(([key, value]) => {
     const present = Object.hasOwn(current, key) ? current[key] : undefined;
     const keyPath = [...path, key];
-    if (isObject(present) && isObject(value)) return collectOperations(present, value, keyPath);
+    if (isRecord(present) && isRecord(value)) return collectOperations(present, value, keyPath);
     return isDeepStrictEqual(present, value) ? [] : [{ path: keyPath, value }];
   });
   return [...removals, ...changes];
@@ -170,10 +171,6 @@ function withoutByteOrderMark(text: string): string {
   return text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text;
 }
 
-function isObject(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 function plainValueOf(node: Node): unknown {
   if (node.type === 'object') return objectOf(node);
   return node.type === 'array' ? (node.children ?? []).map(plainValueOf) : node.value;
@@ -199,9 +196,9 @@ export function applyUpdates(
     const present = Object.hasOwn(result, key) ? result[key] : undefined;
     if (value === undefined) {
       delete result[key];
-    } else if (!isObject(value) || rest?.length === 0) {
-      result[key] = isObject(value) ? withoutUndefined(value) : value;
-    } else if (isObject(present)) {
+    } else if (!isRecord(value) || rest?.length === 0) {
+      result[key] = isRecord(value) ? withoutUndefined(value) : value;
+    } else if (isRecord(present)) {
       result[key] = applyUpdates(present, value, rest);
     } else {
       const added = withoutUndefined(value);
@@ -216,7 +213,7 @@ export function applyUpdates(
 function withoutUndefined(record: JsonRecord): JsonRecord {
   const kept = Object.entries(record).flatMap(([key, value]) => {
     if (value === undefined) return [];
-    if (!isObject(value)) return [[key, value] as const];
+    if (!isRecord(value)) return [[key, value] as const];
     const inner = withoutUndefined(value);
     const onlyRemoves = Object.keys(value).length > 0 && Object.keys(inner).length === 0;
     return onlyRemoves ? [] : [[key, inner] as const];

@@ -57,6 +57,7 @@ export interface WebSearchSettings {
 }
 
 export interface SandboxConfig {
+  /** The container program. */
   command: string;
   image: string;
 }

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import type { Config } from '../config/config.ts';
-import { isNodeError } from '../utils/errors/errors.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
 import { directoryKinds } from './pathCaches.ts';
 
 export interface ValidatePathOptions {
@@ -27,7 +27,7 @@ function readKind(file: string): boolean {
   try {
     return statSync(file).isDirectory();
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') {
+    if (hasErrorCode(error, 'ENOENT')) {
       throw new Error(`Path does not exist: ${file}`);
     }
     throw error;

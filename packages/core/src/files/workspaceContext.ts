@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../utils/errors/errors.ts';
 import { isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
 import { directoryKinds, PathCache } from './pathCaches.ts';
 
@@ -159,7 +159,7 @@ function resolveMissingPath(file: string): string {
   try {
     return fs.realpathSync.native(file);
   } catch (error) {
-    if (!isMissingPathError(error)) throw error;
+    if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR')) throw error;
   }
   const folder = path.dirname(file);
   if (folder === file) return file;
@@ -175,10 +175,6 @@ function readLink(file: string): string | undefined {
   } catch {
     return undefined;
   }
-}
-
-function isMissingPathError(error: unknown): boolean {
-  return isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
 }
 
 function isSameSet(one: ReadonlySet<string>, other: ReadonlySet<string>): boolean {

@@ -1,4 +1,6 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { parseJson } from '../utils/json/parseJson.ts';
+import { isFilledText } from '../utils/text/isFilledText.ts';
 import type { HookEventName, HookMessage, HookOutput } from './hookTypes.ts';
 
 export interface AsyncHook {
@@ -109,14 +111,14 @@ export class AsyncHookRegistry {
   private processCompletedOutput(hook: PendingAsyncHook): void {
     const stdout = hook.stdout?.trim() ?? '';
     const stderr = hook.stderr?.trim() ?? '';
-    const answer = parse(stdout);
+    const answer = parseJson(stdout);
     if (answer === undefined || answer === null) {
       if (stdout) this.tell(hook, 'info', stdout);
     } else if (typeof answer === 'object') {
       const { systemMessage, hookSpecificOutput }: HookOutput = answer;
       const context = hookSpecificOutput?.additionalContext;
-      if (isText(systemMessage)) this.tell(hook, 'system', systemMessage);
-      if (isText(context)) this.contexts.push(context);
+      if (isFilledText(systemMessage)) this.tell(hook, 'system', systemMessage);
+      if (isFilledText(context)) this.contexts.push(context);
     }
     if (stderr) this.tell(hook, 'warning', stderr);
   }
@@ -132,18 +134,6 @@ export class AsyncHookRegistry {
 
 export function generateHookId(): string {
   return `hook_${Date.now()}_${Math.random().toString(36).slice(2, 9)}`;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
 
 const MAX_CONCURRENT_HOOKS = 10;

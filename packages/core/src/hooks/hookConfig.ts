@@ -1,4 +1,6 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
+import { isFilledText } from '../utils/text/isFilledText.ts';
 import type { HookConfig, HookEventName, HookSource } from './hookTypes.ts';
 
 /** One hook with everything that decides when it runs. */
@@ -45,14 +47,15 @@ type Check = (fields: Record<string, unknown>, place: string) => string | undefi
 
 const CHECKS: Readonly<Record<HookConfig['type'], Check>> = {
   command: ({ command }, place) =>
-    isText(command) ? undefined : `Command hook ${place} missing command field`,
-  http: ({ url }, place) => (isText(url) ? undefined : `HTTP hook ${place} missing url field`),
+    isFilledText(command) ? undefined : `Command hook ${place} missing command field`,
+  http: ({ url }, place) =>
+    isFilledText(url) ? undefined : `HTTP hook ${place} missing url field`,
   function: ({ callback }, place) =>
     typeof callback === 'function'
       ? undefined
       : `Function hook ${place} missing or invalid callback`,
   prompt: ({ prompt }, place) =>
-    isText(prompt) ? undefined : `Prompt hook ${place} missing prompt field`,
+    isFilledText(prompt) ? undefined : `Prompt hook ${place} missing prompt field`,
 };
 
 /** Two entries with the same identity count as the same hook. */
@@ -70,14 +73,6 @@ export function getHookIdentity({ config }: Pick<HookRegistryEntry, 'config'>): 
     default:
       return 'unknown-hook';
   }
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 const log = createDebugLogger('HOOKS');

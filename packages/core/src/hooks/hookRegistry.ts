@@ -1,5 +1,6 @@
 import type { Config } from '../config/config.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
 import {
   getHookIdentity,
   HOOKS_CONFIG_FIELDS,
@@ -117,10 +118,6 @@ function readDefinition(
 function getStateKey(entry: HookRegistryEntry): string {
   const { source, eventName, matcher, agentScope } = entry;
   return JSON.stringify([source, eventName, matcher, getHookIdentity(entry), agentScope]);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 const log = createDebugLogger('HOOKS');

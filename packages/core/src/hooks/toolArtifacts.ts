@@ -1,4 +1,6 @@
 // leaf
+import { isRecord } from '../utils/json/isRecord.ts';
+
 /** A file or page that a hook hands over to be shown beside a tool's own. */
 export interface ToolArtifactLike {
   title: string;
@@ -33,8 +35,4 @@ export function isToolArtifactMetadataLike(value: unknown): boolean {
 
 function isPlainValue(value: unknown): boolean {
   return value === null || ['string', 'boolean'].includes(typeof value) || Number.isFinite(value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -5,14 +5,14 @@ import {
   mkdirSync,
   mkdtempSync,
   openSync,
-  readFileSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { DeclarativeTool } from '../tools/base/toolBase.ts';
-import { isNodeError } from '../utils/errors/errors.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
+import { readTextIfPresent } from '../utils/files/readTextIfPresent.ts';
 import { createPatchSmart } from '../utils/text/smartPatch.ts';
 import { type EditorType, openDiff } from './externalEditors.ts';
 
@@ -72,8 +72,8 @@ export function getUpdatedParams<Params extends object>(
   params: Params,
   context: ModifyContext<Params>,
 ): ModifyResult<Params> {
-  const oldText = readOrEmpty(oldPath);
-  const newText = readOrEmpty(newPath);
+  const oldText = readTextIfPresent(oldPath) ?? '';
+  const newText = readTextIfPresent(newPath) ?? '';
   const fileName = path.basename(context.getFilePath(params));
   return {
     updatedParams: context.createUpdatedParams(oldText, newText, params),
@@ -109,7 +109,7 @@ function openPrivateFolder(folder: string): string {
     mkdirSync(folder, { mode: 0o700 });
     return folder;
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'EEXIST') throw error;
+    if (!hasErrorCode(error, 'EEXIST')) throw error;
   }
   const found = lstatSync(folder);
   const isMine = !process.getuid || found.uid === process.getuid();
@@ -125,16 +125,6 @@ function writePrivateFile(file: string, text: string): void {
     writeFileSync(descriptor, text);
   } finally {
     closeSync(descriptor);
-  }
-}
-
-/** A file that the user deleted counts as empty. */
-function readOrEmpty(file: string): string {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return '';
-    throw error;
   }
 }
 

@@ -93,7 +93,6 @@ export function writeLog(
     appendInOrder(path, line);
   } catch {
     // Logging must never be the reason why something else fails.
-    writeFailed = true;
   }
 }
 
@@ -148,7 +147,6 @@ async function writeGathered(path: string, lines: string[]): Promise<void> {
     try {
       await appendFile(path, lines.splice(0).join(''), { mode: 0o600 });
     } catch {
-      writeFailed = true;
       // The folder may have been cleaned away; the next lines make it again.
       pendingFolder = undefined;
     }
@@ -160,13 +158,6 @@ async function writeGathered(path: string, lines: string[]): Promise<void> {
 export async function flushDebugLog(): Promise<void> {
   await Promise.all([...queues.values()].map(queue => queue.written));
 }
-
-/** Whether a line was lost since the process started. */
-export function hasDebugLogFailed(): boolean {
-  return writeFailed;
-}
-
-let writeFailed = false;
 
 /** Creates the debug folder once for each place where it has to lie; never fails. */
 export function ensureDebugDirExists(): Promise<void> {
@@ -184,7 +175,6 @@ async function createFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true, mode: 0o700 });
   } catch {
-    writeFailed = true;
     // The next line tries again.
     if (pendingFolder?.path === path) pendingFolder = undefined;
   }

@@ -1,4 +1,5 @@
 // leaf
+import { isRecord } from '../utils/json/isRecord.ts';
 
 /** One tool server, as settings, arguments, extensions and programs declare it. */
 export interface MCPServerConfig {
@@ -106,10 +107,6 @@ const FIELD_CHECKS: Record<keyof MCPServerConfig, (value: unknown) => boolean> =
   agentPluginV1: isFlag,
   versionNegotiation: isText,
 };
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 export function matchesAnyServerPattern(name: string, patterns: readonly string[]): boolean {
   return patterns.some(pattern => matchesServerPattern(name, pattern));

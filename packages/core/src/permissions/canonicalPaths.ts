@@ -1,13 +1,13 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
-import { isNodeError } from '../utils/errors/errors.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
 
 /**
  * The path without symbolic links, also when it doesn't exist yet. Unlike its namesake for plain
  * paths it makes no guess: nothing when a link leads in circles or a folder may not be read, and `..`
  * is taken as the system takes it. Names come in the letter case in which they are stored.
  */
-export function realpathNearestExisting(path: string): string | undefined {
+export function canonicalizePath(path: string): string | undefined {
   return resolveNearest(path, 0);
 }
 
@@ -50,5 +50,5 @@ function readDanglingLink(path: string): string | typeof UNREADABLE | undefined 
 }
 
 function isMissing(error: unknown): boolean {
-  return isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
+  return hasErrorCode(error, 'ENOENT', 'ENOTDIR');
 }

@@ -1,7 +1,7 @@
 import { isAbsolute, posix } from 'node:path';
 import picomatch from 'picomatch';
 import { expandTilde } from '../utils/paths/paths.ts';
-import { realpathNearestExisting } from './canonicalPaths.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
 
 /**
  * How a path is compared. `lexical`: as written. `canonical`: as written or without symbolic links,
@@ -135,7 +135,7 @@ function getCanonicalPathMatchCandidates(filePath: string, cwd: string) {
 /** Remembers the answer until the present piece of work is over: many rules ask for the same path. */
 function resolveOnce(path: string): string | undefined {
   if (resolved.size === 0) queueMicrotask(() => resolved.clear());
-  if (!resolved.has(path)) resolved.set(path, realpathNearestExisting(path));
+  if (!resolved.has(path)) resolved.set(path, canonicalizePath(path));
   return resolved.get(path);
 }
 

@@ -6,7 +6,6 @@ import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandS
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { getCommandForms, getCommandPieces } from './commandForms.ts';
-import { isDangerousAllowRule } from './dangerousRules.ts';
 import { mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
 import {
   coversTool,
@@ -19,9 +18,9 @@ import {
   getSpecifierKind,
   type PermissionDecision,
   type PermissionRule,
-  parseRule,
   SHELL_LIKE_TOOLS,
 } from './ruleParser.ts';
+import { type ListedRule, SessionRules } from './sessionRules.ts';
 import { readShellLine, type ShellCommand } from './shellLine.ts';
 import {
   extractShellOperationsAcrossCommand,
@@ -41,15 +40,7 @@ export type PermissionManagerHost = Pick<
   | 'isTrustedFolder'
 >;
 
-export interface ListedRule {
-  rule: PermissionRule;
-  type: PermissionRuleType;
-  scope: 'session' | 'user';
-}
-
-type RuleLists = Record<PermissionRuleType, PermissionRule[]>;
-
-/** The rules of one session: those of the settings, and those that last as long as the session. */
+/** Says what the rules of a session mean for its tools and their calls. */
 export class PermissionManager {
   static readonly PLAN_LIFECYCLE_TOOLS: ReadonlySet<string> = new Set([
     ToolNames.ENTER_PLAN_MODE,
@@ -57,21 +48,18 @@ export class PermissionManager {
   ]);
 
   private readonly config: PermissionManagerHost;
-  private readonly persistentRules: RuleLists;
-  private readonly sessionRules: RuleLists = { allow: [], ask: [], deny: [] };
-  /** Rules that the project has granted itself: they count only in a trusted folder. */
-  private readonly trustGated = new Set<string>();
-  private strippedAllowRules:
-    | { persistent: PermissionRule[]; session: PermissionRule[] }
-    | undefined;
+  private readonly rules: SessionRules;
 
   constructor(config: PermissionManagerHost) {
     this.config = config;
-    this.persistentRules = {
-      allow: parseAll(config.getPermissionsAllow(), 'allow'),
-      ask: parseAll(config.getPermissionsAsk(), 'ask'),
-      deny: parseAll(config.getPermissionsDeny(), 'deny'),
-    };
+    this.rules = new SessionRules(
+      {
+        allow: config.getPermissionsAllow(),
+        ask: config.getPermissionsAsk(),
+        deny: config.getPermissionsDeny(),
+      },
+      () => mayRunProjectCode(config.isTrustedFolder()),
+    );
   }
 
   // What the rules say of a call
@@ -90,13 +78,8 @@ export class PermissionManager {
 
   /** Whether these rules, kept beside the others, would let the call run unasked. */
   async wouldAllow(rules: readonly string[], context: PermissionCheckContext): Promise<boolean> {
-    const isSetAside = (rule: PermissionRule) =>
-      this.strippedAllowRules !== undefined && isDangerousAllowRule(rule);
-    const added = parseAll(rules, 'allow').filter(rule => !isSetAside(rule));
-    const allow = [...this.persistentRules.allow, ...added];
-    const persistentRules: RuleLists = { ...this.persistentRules, allow };
     const trial: PermissionManager = Object.create(this, {
-      persistentRules: { value: persistentRules },
+      rules: { value: this.rules.withAllowed(rules) },
     });
     return (await trial.evaluate(context)) === 'allow';
   }
@@ -104,11 +87,15 @@ export class PermissionManager {
   /** False when no rule can have anything to do with the call. */
   hasRelevantRules(context: PermissionCheckContext): boolean {
     const isShell = SHELL_LIKE_TOOLS.has(context.toolName);
-    return this.getAllRules().some(
-      rule =>
-        coversTool(rule, context) ||
-        (isShell && ['path', 'domain'].includes(getSpecifierKind(rule.toolName)) && !rule.invalid),
-    );
+    return this.rules
+      .getAll()
+      .some(
+        rule =>
+          coversTool(rule, context) ||
+          (isShell &&
+            ['path', 'domain'].includes(getSpecifierKind(rule.toolName)) &&
+            !rule.invalid),
+      );
   }
 
   hasMatchingAskRule(context: PermissionCheckContext): boolean {
@@ -154,9 +141,9 @@ export class PermissionManager {
 
   async getToolRegistrationStatus(name: string): Promise<'registered' | 'deferred' | 'disabled'> {
     if (!isToolEnabled(name, this.config.getCoreTools())) return 'disabled';
-    const isDenied = this.getRules('deny').some(
-      rule => coversTool(rule, { toolName: name }) && coversEveryCall(rule),
-    );
+    const isDenied = this.rules
+      .get('deny')
+      .some(rule => coversTool(rule, { toolName: name }) && coversEveryCall(rule));
     if (isDenied) return 'disabled';
     const eager = this.config.getVisibleTools();
     const isEager = eager.size === 0 || eager.has(name) || this.isExemptFromEagerAllowList(name);
@@ -175,67 +162,31 @@ export class PermissionManager {
 
   /** Counts at once. Who calls it keeps the rule in the settings. */
   addPersistentRule(raw: string, type: PermissionRuleType): PermissionRule {
-    const rule = parseRule(raw);
-    if (rule.invalid) {
-      warnAboutMalformed(raw, type);
-    } else if (type === 'allow' && this.strippedAllowRules && isDangerousAllowRule(rule)) {
-      addOnce(this.strippedAllowRules.persistent, rule);
-      log.info(`Stashed newly added dangerous persistent allow rule while in AUTO mode: ${raw}`);
-    } else {
-      addOnce(this.persistentRules[type], rule);
-    }
-    return rule;
+    return this.rules.addPersistent(raw, type);
   }
 
   removePersistentRule(raw: string, type: PermissionRuleType): void {
-    removeByText(this.persistentRules[type], raw);
-    // Otherwise it would come back with the others.
-    if (type === 'allow' && this.strippedAllowRules) {
-      removeByText(this.strippedAllowRules.persistent, raw);
-    }
+    this.rules.removePersistent(raw, type);
   }
 
   addSessionRule(
     raw: string,
     type: PermissionRuleType,
-    { trustGated = false }: { trustGated?: boolean } = {},
+    options?: { trustGated?: boolean },
   ): PermissionRule {
-    const rule = parseRule(raw);
-    if (rule.invalid) {
-      warnAboutMalformed(raw, type);
-      return rule;
-    }
-    const isStripped = type === 'allow' && this.strippedAllowRules && isDangerousAllowRule(rule);
-    const list = isStripped ? this.strippedAllowRules!.session : this.sessionRules[type];
-    const isNew = addOnce(list, rule);
-    if (type !== 'allow') return rule;
-    if (!trustGated) this.trustGated.delete(raw);
-    else if (isNew) this.trustGated.add(raw);
-    return rule;
+    return this.rules.addForSession(raw, type, options);
   }
 
   listRules(): ListedRule[] {
-    return (['deny', 'ask', 'allow'] as const).flatMap(type => [
-      ...this.getSessionRules(type).map(rule => ({ rule, type, scope: 'session' as const })),
-      ...this.persistentRules[type].map(rule => ({ rule, type, scope: 'user' as const })),
-    ]);
+    return this.rules.list();
   }
 
-  /** While a classifier decides, no rule may let any code run past it. */
   stripDangerousRulesForAutoMode(): void {
-    const { persistent, session } = this.strippedAllowRules ?? { persistent: [], session: [] };
-    this.strippedAllowRules = {
-      persistent: [...persistent, ...takeOut(this.persistentRules.allow, isDangerousAllowRule)],
-      session: [...session, ...takeOut(this.sessionRules.allow, isDangerousAllowRule)],
-    };
+    this.rules.stripDangerous();
   }
 
   restoreDangerousRules(): void {
-    const stripped = this.strippedAllowRules;
-    if (!stripped) return;
-    this.strippedAllowRules = undefined;
-    for (const rule of stripped.persistent) addOnce(this.persistentRules.allow, rule);
-    for (const rule of stripped.session) addOnce(this.sessionRules.allow, rule);
+    this.rules.restoreDangerous();
   }
 
   // Inside
@@ -250,7 +201,7 @@ export class PermissionManager {
       if (this.findCommandRule(type, context, line, texts)) return type;
     }
 
-    const allowing = this.getRules('allow').filter(rule => coversTool(rule, context));
+    const allowing = this.rules.get('allow').filter(rule => coversTool(rule, context));
     const isAllowed = (command: ShellCommand) =>
       mayBeAllowed && allowing.some(rule => allowsCommand(rule, command));
     if (mayBeAllowed && allowing.some(rule => allowsWholeLine(rule, line))) return 'allow';
@@ -268,7 +219,7 @@ export class PermissionManager {
   private judge(context: PermissionCheckContext): PermissionDecision {
     for (const type of ['deny', 'ask', 'allow'] as const) {
       const mode = type === 'allow' ? 'canonical-only' : 'canonical';
-      if (this.getRules(type).some(rule => this.matches(rule, context, mode))) return type;
+      if (this.rules.get(type).some(rule => this.matches(rule, context, mode))) return type;
     }
     return 'default';
   }
@@ -279,7 +230,7 @@ export class PermissionManager {
   ): PermissionRule | undefined {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) {
-      return this.getRules(type).find(rule => this.matches(rule, context, 'canonical'));
+      return this.rules.get(type).find(rule => this.matches(rule, context, 'canonical'));
     }
     const { cwd } = this.getPathContext(context);
     const operations = extractShellOperationsAcrossCommand(command, cwd).map(operation =>
@@ -287,9 +238,9 @@ export class PermissionManager {
     );
     return (
       this.findCommandRule(type, context, command) ??
-      this.getRules(type).find(rule =>
-        operations.some(operation => this.matches(rule, operation, 'canonical')),
-      )
+      this.rules
+        .get(type)
+        .find(rule => operations.some(operation => this.matches(rule, operation, 'canonical')))
     );
   }
 
@@ -299,7 +250,7 @@ export class PermissionManager {
     line: string,
     furtherCommands: readonly string[] = [],
   ): PermissionRule | undefined {
-    const rules = this.getRules(type).filter(rule => coversTool(rule, context));
+    const rules = this.rules.get(type).filter(rule => coversTool(rule, context));
     if (rules.length === 0) return undefined;
     const commands = new Set([...getCommandPieces(line), ...furtherCommands]);
     const forms = [...commands].map(getCommandForms);
@@ -328,7 +279,7 @@ export class PermissionManager {
       places.some(({ projectRoot, cwd }) =>
         mayExpandIntoPattern(filePath, specifier, projectRoot, cwd),
       );
-    return [...this.getRules('deny'), ...this.getRules('ask')].some(
+    return [...this.rules.get('deny'), ...this.rules.get('ask')].some(
       rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
     );
   }
@@ -351,23 +302,6 @@ export class PermissionManager {
       projectRoot: projectRoot || this.config.getProjectRoot(),
       cwd: cwd || this.config.getCwd(),
     };
-  }
-
-  private getAllRules(): PermissionRule[] {
-    return (['deny', 'ask', 'allow'] as const).flatMap(type => this.getRules(type));
-  }
-
-  private getRules(type: PermissionRuleType): PermissionRule[] {
-    return [...this.getSessionRules(type), ...this.persistentRules[type]];
-  }
-
-  private getSessionRules(type: PermissionRuleType): PermissionRule[] {
-    return type === 'allow' ? this.activeSessionAllowRules() : this.sessionRules[type];
-  }
-
-  private activeSessionAllowRules(): PermissionRule[] {
-    if (mayRunProjectCode(this.config.isTrustedFolder())) return this.sessionRules.allow;
-    return this.sessionRules.allow.filter(rule => !this.trustGated.has(rule.raw));
   }
 }
 
@@ -393,40 +327,6 @@ function toContext(
 
 function coversEveryCall({ specifier, toolName }: PermissionRule): boolean {
   return specifier === undefined || (specifier === '*' && getSpecifierKind(toolName) === 'command');
-}
-
-function parseAll(rules: readonly string[], type: PermissionRuleType): PermissionRule[] {
-  const parsed: PermissionRule[] = [];
-  for (const raw of rules) {
-    const rule = parseRule(raw);
-    if (rule.invalid) warnAboutMalformed(raw, type);
-    else addOnce(parsed, rule);
-  }
-  return parsed;
-}
-
-function warnAboutMalformed(raw: string, type: PermissionRuleType): void {
-  log.warn(`Ignoring malformed ${type} rule (unbalanced parentheses): ${raw}`);
-}
-
-/** False when a rule with the same text is there. */
-function addOnce(rules: PermissionRule[], rule: PermissionRule): boolean {
-  if (rules.some(it => it.raw === rule.raw)) return false;
-  rules.push(rule);
-  return true;
-}
-
-function removeByText(rules: PermissionRule[], raw: string): void {
-  takeOut(rules, rule => rule.raw === raw);
-}
-
-function takeOut(
-  rules: PermissionRule[],
-  isTaken: (rule: PermissionRule) => boolean,
-): PermissionRule[] {
-  const taken = rules.filter(isTaken);
-  rules.splice(0, rules.length, ...rules.filter(rule => !isTaken(rule)));
-  return taken;
 }
 
 const log = createDebugLogger('PERMISSIONS');

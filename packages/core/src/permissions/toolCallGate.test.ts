@@ -7,13 +7,9 @@ import { Config } from '../config/config.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
 import { StandardFileSystemService } from '../files/fileSystemService.ts';
 import { AskUserQuestionTool } from '../tools/askUserQuestionTool.ts';
-import {
-  BaseDeclarativeTool,
-  BaseToolInvocation,
-  type DeclarativeTool,
-} from '../tools/base/toolBase.ts';
+import { TestTool } from '../tools/base/testTools.ts';
+import type { DeclarativeTool } from '../tools/base/toolBase.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
-import type { Kind, PermissionDecision, ToolResult } from '../tools/base/toolTypes.ts';
 import { ShellTool } from '../tools/shell/shellTool.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { decideToolCall } from './toolCallGate.ts';
@@ -30,58 +26,18 @@ afterEach(() => rmSync(project, { recursive: true }));
 
 type Args = Record<string, unknown>;
 
-/** Changes nothing; only what the gate asks of it counts. */
-class PlainTool extends BaseDeclarativeTool<Args> {
-  private readonly permission: PermissionDecision;
-
-  constructor(name: string, kind: Kind, permission: PermissionDecision) {
-    super(name, name, name, kind, { type: 'object' });
-    this.permission = permission;
-  }
-
-  protected createInvocation(params: Args): PlainInvocation {
-    return new PlainInvocation(params, this.permission);
-  }
-}
-
-class PlainInvocation extends BaseToolInvocation<Args> {
-  private readonly permission: PermissionDecision;
-
-  constructor(params: Args, permission: PermissionDecision) {
-    super(params);
-    this.permission = permission;
-  }
-
-  getDescription(): string {
-    return 'Test';
-  }
-
-  override toolLocations() {
-    const path = this.params['file_path'];
-    return typeof path === 'string' ? [{ path: join(project, path) }] : [];
-  }
-
-  override async getDefaultPermission(): Promise<PermissionDecision> {
-    return this.permission;
-  }
-
-  async execute(): Promise<ToolResult> {
-    return { llmContent: '', returnDisplay: '' };
-  }
-}
-
 function createSession(parameters: ConfigParameters): Config {
   const config = new Config({ targetDir: project, interactive: true, ...parameters });
   const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
   const tools: DeclarativeTool[] = [
     new ShellTool(config),
     new AskUserQuestionTool(config),
-    new PlainTool('read_file', 'read', 'allow'),
-    new PlainTool('edit', 'edit', 'ask'),
-    new PlainTool('web_fetch', 'fetch', 'ask'),
-    new PlainTool('exit_plan_mode', 'other', 'ask'),
-    new PlainTool('mcp__db__write', 'other', 'ask'),
-    new PlainTool('locked', 'other', 'deny'),
+    new TestTool('read_file', { kind: 'read', permission: 'allow' }),
+    new TestTool('edit', { kind: 'edit', permission: 'ask' }),
+    new TestTool('web_fetch', { kind: 'fetch', permission: 'ask' }),
+    new TestTool('exit_plan_mode', { kind: 'other', permission: 'ask' }),
+    new TestTool('mcp__db__write', { kind: 'other', permission: 'ask' }),
+    new TestTool('locked', { kind: 'other', permission: 'deny' }),
   ];
   for (const tool of tools) registry.registerTool(tool);
   config.toolRegistry = registry;
@@ -90,7 +46,10 @@ function createSession(parameters: ConfigParameters): Config {
 }
 
 function decide(config: Config, name: string, args: Args) {
-  const invocation = config.getToolRegistry()!.getTool(name)!.build(args);
+  const file = args['file_path'];
+  // A tool names the places that it touches in full, however the model has written them.
+  const resolved = typeof file === 'string' ? { file_path: join(project, file) } : args;
+  const invocation = config.getToolRegistry()!.getTool(name)!.build(resolved);
   return decideToolCall(config, invocation, name, args, new AbortController().signal);
 }
 

@@ -5,10 +5,10 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { Storage } from '../config/storage/storage.ts';
 import type { Content } from '../core/content/contentTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { isNodeError } from '../utils/errors/errors.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
 import { atomicWriteFile } from '../utils/files/atomicWrite.ts';
 import { withFileLock } from '../utils/files/fileLock.ts';
-import { readMember } from './records/payloadMembers.ts';
+import { readMember } from '../utils/json/members.ts';
 
 export interface LogEntry {
   sessionId: string;
@@ -136,7 +136,7 @@ export class Logger {
         `Checkpoint file at ${path} is not a valid JSON array. Returning empty checkpoint.`,
       );
     } catch (error) {
-      if (!isMissing(error)) {
+      if (!hasErrorCode(error, 'ENOENT')) {
         logger.error(`Failed to read or parse checkpoint file ${path}:`, error);
       }
     }
@@ -157,7 +157,7 @@ export class Logger {
         await rm(path);
         isDeleted = true;
       } catch (error) {
-        if (isMissing(error)) continue;
+        if (hasErrorCode(error, 'ENOENT')) continue;
         logger.error(`Failed to delete checkpoint file ${path}:`, error);
         throw error;
       }
@@ -221,7 +221,7 @@ export class Logger {
     try {
       text = await readFile(this.logPath, 'utf8');
     } catch (error) {
-      if (isMissing(error)) return [];
+      if (hasErrorCode(error, 'ENOENT')) return [];
       logger.debug(`Failed to read or parse log file ${this.logPath}:`, error);
       throw error;
     }
@@ -270,13 +270,9 @@ async function isThere(path: string): Promise<boolean> {
     await stat(path);
     return true;
   } catch (error) {
-    if (isMissing(error)) return false;
+    if (hasErrorCode(error, 'ENOENT')) return false;
     throw error;
   }
-}
-
-function isMissing(error: unknown): boolean {
-  return isNodeError(error) && error.code === 'ENOENT';
 }
 
 const logger = createDebugLogger('MESSAGE_LOG');

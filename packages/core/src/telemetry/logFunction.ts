@@ -45,3 +45,12 @@ export function makeLogFunction<Event extends Partial<EventStamp>, Rest extends 
     steps.metrics?.(sdk, config, event);
   };
 }
+
+/** Leaves out what is missing, empty or 0. */
+export function onlyFilled<Fields extends object>(fields: Fields): Partial<Fields> {
+  const filled: Partial<Fields> = { ...fields };
+  for (const [field, value] of Object.entries(fields)) {
+    if (!value) Reflect.deleteProperty(filled, field);
+  }
+  return filled;
+}

@@ -22,6 +22,7 @@ import {
   ToolCallEvent,
 } from './events/toolEvents.ts';
 import * as log from './loggers.ts';
+import * as requests from './modelRequestLoggers.ts';
 import { setTelemetryExport } from './sdk/telemetrySdk.ts';
 import { createKeepingExport, createTestSession, type KeptTelemetry } from './testSession.ts';
 import { apiActivityTracker } from './usage/apiActivityTracker.ts';
@@ -75,26 +76,26 @@ test.each<[() => void, string, Record<string, unknown>, string[]]>([
     ['lines', 'mimetype'],
   ],
   [
-    () => log.logApiRequest(config, new ApiRequestEvent('m1', 'p1'), 'session-2'),
+    () => requests.logApiRequest(config, new ApiRequestEvent('m1', 'p1'), 'session-2'),
     'API request to m1.',
     { 'session.id': 'session-2' },
     ['request_text'],
   ],
   [
-    () => log.logApiRequest(config, new ApiRequestEvent('m1', 'p1'), ''),
+    () => requests.logApiRequest(config, new ApiRequestEvent('m1', 'p1'), ''),
     'API request to m1.',
     { 'session.id': 'session-1' },
     [],
   ],
   [
-    () => log.logApiCancel(config, new ApiCancelEvent('m1', 'p1')),
+    () => requests.logApiCancel(config, new ApiCancelEvent('m1', 'p1')),
     'API request cancelled for m1.',
     { model: 'm1', model_name: 'm1' },
     [],
   ],
   [
     () =>
-      log.logApiRetry(
+      requests.logApiRetry(
         config,
         new ApiRetryEvent({ model: 'm1', attempt_number: 2, retry_delay_ms: 10 }),
       ),
@@ -165,11 +166,12 @@ test('no text of a conversation is exported while prompt logging is off', () => 
   const report = (mayLogPrompts: boolean) => {
     const session = createTestSession({ getTelemetryLogPromptsEnabled: () => mayLogPrompts });
     log.logUserPrompt(session, new UserPromptEvent(6, 'p1', 'openai', 'MARKER'));
-    log.logToolCall(session, toolCall({ function_args: { content: 'MARKER' } }));
+    const failure = { status: 'error', error: 'No file MARKER' } as const;
+    log.logToolCall(session, toolCall({ ...failure, function_args: { content: 'MARKER' } }));
     return JSON.stringify(kept).split('MARKER').length - 1;
   };
   expect(report(false)).toBe(0);
-  expect(report(true)).toBe(2);
+  expect(report(true)).toBe(3);
 });
 
 test('a tool call is counted, recorded for the next start and measured', () => {
@@ -179,23 +181,24 @@ test('a tool call is counted, recorded for the next start and measured', () => {
       recordUiTelemetryEvent: event => void recorded.push(event),
     }),
   });
-  log.logToolCall(session, toolCall({ function_args: { content: 'long text' } }));
+  const texts = { function_args: { content: 'long text' }, error: 'long text' };
+  log.logToolCall(session, toolCall({ ...texts, status: 'error' }));
 
-  expect(uiTelemetryService.getMetrics().tools.byName['read_file']).toMatchObject({ success: 1 });
+  expect(uiTelemetryService.getMetrics().tools.byName['read_file']).toMatchObject({ fail: 1 });
   expect(uiTelemetryService.getSessionMetrics('session-1')?.tools.totalCalls).toBe(1);
   expect(recorded).toEqual([
     expect.objectContaining({ 'event.name': 'tarn-code.tool_call', function_name: 'read_file' }),
   ]);
   expect(JSON.stringify(recorded)).not.toContain('long text');
   expect(kept.metrics).toEqual([
-    ['toolCall', 7, { function_name: 'read_file', success: true, status: 'success' }],
+    ['toolCall', 7, { function_name: 'read_file', success: false, status: 'error' }],
   ]);
 });
 
 test('requests of a subagent are counted under their run', () => {
   const usage = { promptTokenCount: 10, candidatesTokenCount: 2 };
   const subagent = { id: 'run-1', type: 'explore', taskName: 'Find the tests' };
-  log.logApiResponse(
+  requests.logApiResponse(
     config,
     new ApiResponseEvent('r1', 'm1', 50, 'p1', 'openai', usage, 'text', 'explorer'),
     'session-2',
@@ -208,7 +211,7 @@ test('requests of a subagent are counted under their run', () => {
     errorMessage: 'no',
     errorType: 'E',
   };
-  log.logApiError(config, new ApiErrorEvent(failure), 'session-2', subagent);
+  requests.logApiError(config, new ApiErrorEvent(failure), 'session-2', subagent);
 
   const metrics = uiTelemetryService.getSessionMetrics('session-2');
   expect(metrics?.sourceMeta).toEqual({ 'run-1': { name: 'Find the tests', type: 'explore' } });
@@ -225,7 +228,7 @@ test('feedback is kept in the transcript, a cancelled request is not', () => {
   const session = createTestSession({
     getChatRecordingService: () => ({ recordUiTelemetryEvent }),
   });
-  log.logApiCancel(session, new ApiCancelEvent('m1', 'p1'));
+  requests.logApiCancel(session, new ApiCancelEvent('m1', 'p1'));
   log.logUserFeedback(session, new UserFeedbackEvent('session-1', 3, 'm1', 'default'));
   expect(recordUiTelemetryEvent.mock.calls).toEqual([
     [expect.objectContaining({ 'event.name': 'tarn-code.user_feedback', rating: 3 })],

@@ -4,8 +4,8 @@ import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { resolveEnvVarsInString } from '../settings/envReferences.ts';
-import { isPlainObject } from '../settings/nestedSettings.ts';
 import { getDefaultValue, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { isWorkspaceTrusted } from '../trust/trustedFolders.ts';
 import {
@@ -104,7 +104,7 @@ function applyEnvFile(
 
 /** No workspace can set this block, so it counts like a file of the user's own. */
 function settingsAsEnvFile(merged: Settings): ParsedEnvFile {
-  const block = isPlainObject(merged.env) ? Object.entries(merged.env) : [];
+  const block = isRecord(merged.env) ? Object.entries(merged.env) : [];
   const values = block
     .filter(([, value]) => ['string', 'number', 'boolean'].includes(typeof value))
     .map(([key, value]) => [key, resolveEnvVarsInString(String(value))]);

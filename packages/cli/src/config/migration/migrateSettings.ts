@@ -1,9 +1,9 @@
 import { isAuthType } from '@tarn-code/core/models/authType';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { LIST_JOINS } from '../settings/mergeStrategies.ts';
 import {
   deleteNestedPropertySafe,
   getNestedProperty,
-  isPlainObject,
   type SettingsRecord,
   setNestedPropertyForce,
 } from '../settings/nestedSettings.ts';
@@ -16,7 +16,7 @@ export const SETTINGS_VERSION = 4;
 /** A file of the current version is left alone, whatever old keys somebody put into it. */
 export function needsMigration(settings: unknown): settings is SettingsRecord {
   return (
-    isPlainObject(settings) &&
+    isRecord(settings) &&
     settings[SETTINGS_VERSION_KEY] !== SETTINGS_VERSION &&
     CONVERGENCE_MIGRATIONS.some(migration => migration.shouldMigrate(settings))
   );
@@ -115,7 +115,7 @@ export function isLegacyKey(key: string, value: unknown): boolean {
   return (
     Object.hasOwn(V1_TO_V2_MIGRATION_MAP, key) &&
     V1_TO_V2_MIGRATION_MAP[key] !== key &&
-    !(V2_CONTAINER_KEYS.has(key) && isPlainObject(value))
+    !(V2_CONTAINER_KEYS.has(key) && isRecord(value))
   );
 }
 
@@ -135,7 +135,7 @@ function disableFlagsOf(settings: SettingsRecord): Array<[string, string, boolea
 
 function providersWithProtocolOf(settings: SettingsRecord) {
   return Object.entries(asRecord(settings['modelProviders'])).flatMap(([provider, entry]) =>
-    isPlainObject(entry) && Array.isArray(entry['models'])
+    isRecord(entry) && Array.isArray(entry['models'])
       ? [[provider, { protocol: entry['protocol'], models: entry['models'] }] as const]
       : [],
   );
@@ -149,5 +149,5 @@ function moveTo(settings: SettingsRecord, newKey: string | undefined, value: unk
 }
 
 function asRecord(value: unknown): SettingsRecord {
-  return isPlainObject(value) ? value : {};
+  return isRecord(value) ? value : {};
 }

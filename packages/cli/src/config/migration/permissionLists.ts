@@ -1,13 +1,14 @@
-import { isPlainObject, type SettingsRecord } from '../settings/nestedSettings.ts';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import type { SettingsRecord } from '../settings/nestedSettings.ts';
 
 /** Moves the tool lists of old files to the permission rules. Undefined: nothing to move. */
 export function migrateLegacyPermissions(settings: SettingsRecord): SettingsRecord | undefined {
   const tools = settings['tools'];
-  if (!isPlainObject(tools) || !LEGACY_LISTS.some(([key]) => Array.isArray(tools[key]))) {
+  if (!isRecord(tools) || !LEGACY_LISTS.some(([key]) => Array.isArray(tools[key]))) {
     return undefined;
   }
   const migratedTools = { ...tools };
-  const permissions = isPlainObject(settings['permissions']) ? { ...settings['permissions'] } : {};
+  const permissions = isRecord(settings['permissions']) ? { ...settings['permissions'] } : {};
   for (const [legacyKey, rule] of LEGACY_LISTS) {
     const moved = tools[legacyKey];
     if (!Array.isArray(moved)) continue;

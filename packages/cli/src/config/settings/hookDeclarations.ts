@@ -1,6 +1,6 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
 import { resolveEnvVarsInObject } from './envReferences.ts';
-import { isPlainObject } from './nestedSettings.ts';
 import type { LoadedSettings, SettingsFile } from './settings.ts';
 import { mergeSettings } from './settingsMerge.ts';
 
@@ -31,7 +31,7 @@ function readScope({ originalSettings }: SettingsFile): Settings {
 function resolveReferences<Value>(value: Value): Value;
 function resolveReferences(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(each => resolveReferences(each));
-  if (!isPlainObject(value)) return resolveEnvVarsInObject(value);
+  if (!isRecord(value)) return resolveEnvVarsInObject(value);
   const entries = Object.entries(value).map(([key, inner]) => [
     key,
     LEFT_AS_WRITTEN.has(key) ? inner : resolveReferences(inner),

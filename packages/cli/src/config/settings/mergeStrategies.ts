@@ -1,7 +1,8 @@
 import { matchesServerPattern } from '@tarn-code/core/mcp/mcpServerConfig';
 import { ToolDisplayNames, type ToolKey, ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { MergeStrategy } from '../settingsSchema/settingDefinition.ts';
-import { isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import type { SettingsRecord } from './nestedSettings.ts';
 
 type ListJoin = (present: readonly unknown[], added: readonly unknown[]) => unknown[];
 
@@ -28,7 +29,7 @@ export function joinModelProviders(present: SettingsRecord, added: SettingsRecor
 }
 
 export function modelIdentity(model: unknown): string {
-  return isPlainObject(model)
+  return isRecord(model)
     ? JSON.stringify([model['id'], model['baseUrl'] || undefined])
     : JSON.stringify(model);
 }

@@ -2,11 +2,9 @@
  * Reading and writing a settings record by dotted key. Names that reach into the machinery of
  * objects are refused, and only own properties count.
  */
-export type SettingsRecord = Record<string, unknown>;
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 
-export function isPlainObject(value: unknown): value is SettingsRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
+export type SettingsRecord = Record<string, unknown>;
 
 export function pathHasUnsafeSegment(parts: readonly string[]): boolean {
   return parts.some(part => UNSAFE_SEGMENTS.has(part));
@@ -16,7 +14,7 @@ const UNSAFE_SEGMENTS: ReadonlySet<string> = new Set(['__proto__', 'constructor'
 export function getNestedProperty(record: unknown, key: string): unknown {
   let value = record;
   for (const part of key.split('.')) {
-    if (!isPlainObject(value) || !Object.hasOwn(value, part)) return undefined;
+    if (!isRecord(value) || !Object.hasOwn(value, part)) return undefined;
     value = value[part];
   }
   return value;
@@ -30,7 +28,7 @@ export function setNestedPropertyForce(record: SettingsRecord, key: string, valu
   let parent = record;
   for (const part of parts) {
     const next = Object.hasOwn(parent, part) ? parent[part] : undefined;
-    const section: SettingsRecord = isPlainObject(next) ? next : {};
+    const section: SettingsRecord = isRecord(next) ? next : {};
     parent[part] = section;
     parent = section;
   }
@@ -42,5 +40,5 @@ export function deleteNestedPropertySafe(record: SettingsRecord, key: string): v
   const last = parts.pop();
   if (last === undefined || pathHasUnsafeSegment([...parts, last])) return;
   const parent = parts.length === 0 ? record : getNestedProperty(record, parts.join('.'));
-  if (isPlainObject(parent)) delete parent[last];
+  if (isRecord(parent)) delete parent[last];
 }

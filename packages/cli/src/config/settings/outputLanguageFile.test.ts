@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
+import { getOutputLanguageFilePath } from '@tarn-code/core/config/operations/computedValues';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, describe, expect, test } from 'vitest';
 import {
-  getOutputLanguageFilePath,
   initializeLlmOutputLanguage,
   isGeneratedFixedOutputLanguageFileContent,
   normalizeOutputLanguage,

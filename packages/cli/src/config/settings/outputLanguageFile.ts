@@ -1,18 +1,15 @@
-import { mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { Storage } from '@tarn-code/core/config/storage/storage';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
-import { getLanguageNameFromLocale, SUPPORTED_LANGUAGES } from '../../i18n/detectLanguage.ts';
-
 /**
  * The instruction about the language of the model's answers. It is a file of its own, so that people
  * can refine it; what they have written is never overwritten.
  */
-export function getOutputLanguageFilePath(): string {
-  return join(Storage.getGlobalTarnDir(), 'output-language.md');
-}
+
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { getOutputLanguageFilePath } from '@tarn-code/core/config/operations/computedValues';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
+import { getLanguageNameFromLocale, SUPPORTED_LANGUAGES } from '../../i18n/detectLanguage.ts';
 
 const logger = createDebugLogger('OUTPUT_LANGUAGE');
 const AUTO = 'auto';

@@ -3,14 +3,15 @@ import {
   PERMISSION_RULE_TYPES,
   parseRule,
 } from '@tarn-code/core/permissions/ruleParser';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { resolveEnvVarsInObject, resolveEnvVarsInString } from './envReferences.ts';
-import { isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import type { SettingsRecord } from './nestedSettings.ts';
 
 /** Settings as they are read, with the values of the variables that they refer to. */
 export function resolveSettings<Written extends SettingsRecord>(written: Written): Written {
   const resolved: SettingsRecord = resolveEnvVarsInObject(written);
   resolveRules(written, resolved, ['excludeTools']);
-  if (isPlainObject(written['permissions']) && isPlainObject(resolved['permissions'])) {
+  if (isRecord(written['permissions']) && isRecord(resolved['permissions'])) {
     resolveRules(written['permissions'], resolved['permissions'], PERMISSION_RULE_TYPES);
   }
   return resolved as Written;

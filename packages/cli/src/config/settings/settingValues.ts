@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { t } from '../../i18n/translate.ts';
 import type { SettingType } from '../settingsSchema/settingDefinition.ts';
 import { getDefaultValue, getSettingDefinition } from '../settingsSchema/settingsSchema.ts';
-import { isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import type { SettingsRecord } from './nestedSettings.ts';
 import { isAutoOutputLanguage } from './outputLanguageFile.ts';
 import { type LoadedSettings, SettingScope } from './settings.ts';
 import { mergeSettings } from './settingsMerge.ts';
@@ -15,7 +16,7 @@ export function getNestedValue(record: SettingsRecord, path: readonly string[]):
   if (!first || !Object.hasOwn(record, first)) return undefined;
   const value = record[first];
   if (rest.length === 0) return value;
-  return isPlainObject(value) ? getNestedValue(value, rest) : undefined;
+  return isRecord(value) ? getNestedValue(value, rest) : undefined;
 }
 
 /** Undefined for a key outside the table. */

@@ -1,7 +1,8 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { MergeStrategy, SettingsTable } from '../settingsSchema/settingDefinition.ts';
 import { getSettingsSchema, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { joinModelProviders, LIST_JOINS } from './mergeStrategies.ts';
-import { isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import type { SettingsRecord } from './nestedSettings.ts';
 import { withoutWrongKinds } from './valueKinds.ts';
 import { filterWorkspaceSettings } from './workspaceFilter.ts';
 
@@ -39,10 +40,10 @@ export function getMergeStrategyForPath(path: readonly string[]): MergeStrategy 
 /** Tells readers where a server comes from: some scopes rank above the project's own list. */
 export function tagMcpServerScope(settings: Settings, scope: 'workspace' | 'system'): Settings {
   const servers = settings.mcpServers;
-  if (!isPlainObject(servers) || Object.keys(servers).length === 0) return settings;
+  if (!isRecord(servers) || Object.keys(servers).length === 0) return settings;
   const tagged = Object.entries(servers).map(([name, server]) => [
     name,
-    isPlainObject(server) ? { ...server, scope } : server,
+    isRecord(server) ? { ...server, scope } : server,
   ]);
   return { ...settings, mcpServers: Object.fromEntries(tagged) };
 }
@@ -69,9 +70,9 @@ function mergeValues(present: unknown, value: unknown, path: readonly string[]):
     const join = strategy && strategy !== 'models' ? LIST_JOINS[strategy] : undefined;
     return join && Array.isArray(present) ? join(present, value) : [...value];
   }
-  if (!isPlainObject(value)) return value;
+  if (!isRecord(value)) return value;
 
-  const merged = isPlainObject(present) ? { ...present } : {};
+  const merged = isRecord(present) ? { ...present } : {};
   if (strategy === 'models') return joinModelProviders(merged, value);
   mergeInto(merged, value, path);
   return merged;

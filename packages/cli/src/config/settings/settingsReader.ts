@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { getErrorMessage, isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { JsoncParseError, parseJsoncObject } from '../../utils/jsoncEditor.ts';
 import { migrateSettings, needsMigration } from '../migration/migrateSettings.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
@@ -30,7 +30,7 @@ export function readSettingsFile(path: string): ReadSettings {
   try {
     rawJson = readFileSync(path, 'utf8');
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') {
+    if (hasErrorCode(error, 'ENOENT')) {
       return { kind: 'read', settings: {}, wasMigrated: false };
     }
     return { kind: 'broken', message: getErrorMessage(error), isCutOff: false };

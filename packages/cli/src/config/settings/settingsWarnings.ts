@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { V1_TO_V2_MIGRATION_MAP } from '../migration/keyMap.ts';
 import {
   isLegacyKey,
@@ -10,7 +11,7 @@ import {
 } from '../migration/migrateSettings.ts';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../settingsSchema/keyLists.ts';
 import { getFlattenedSchema, getSettingsSchema } from '../settingsSchema/settingsSchema.ts';
-import { getNestedProperty, isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import { getNestedProperty, type SettingsRecord } from './nestedSettings.ts';
 import type { LoadedSettings } from './settings.ts';
 import { findExpectedKind, isListEntry } from './valueKinds.ts';
 import {
@@ -77,8 +78,8 @@ export function getModelProvidersOverrideWarnings(settings: LoadedSettings): str
   if (!settings.isTrusted) return [];
   const ofWorkspace: unknown = settings.workspace.originalSettings.modelProviders;
   const ofUser: unknown = settings.user.originalSettings.modelProviders;
-  const isEmpty = isPlainObject(ofWorkspace) && Object.keys(ofWorkspace).length === 0;
-  const hasProviders = isPlainObject(ofUser) && Object.keys(ofUser).length > 0;
+  const isEmpty = isRecord(ofWorkspace) && Object.keys(ofWorkspace).length === 0;
+  const hasProviders = isRecord(ofUser) && Object.keys(ofUser).length > 0;
   if (!isEmpty || !hasProviders) return [];
   return [
     `Warning: '${settings.workspace.path}' defines an empty 'modelProviders' object. This has no effect with current merge behavior, but may indicate a configuration error. If REPLACE semantics are introduced for 'modelProviders' in the future, this would override user-level model providers in '${settings.user.path}'.`,

@@ -1,5 +1,6 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { SettingDefinition, SettingsTable } from '../settingsSchema/settingDefinition.ts';
-import { isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import type { SettingsRecord } from './nestedSettings.ts';
 
 /** What a value should have been; undefined when it is of the kind that the table wants. */
 export function findExpectedKind(
@@ -12,7 +13,7 @@ export function findExpectedKind(
 }
 
 const TEXT: ValueKind = { name: 'a text', fits: value => typeof value === 'string' };
-const RECORD: ValueKind = { name: 'an object', fits: isPlainObject };
+const RECORD: ValueKind = { name: 'an object', fits: isRecord };
 
 const KINDS: Readonly<Record<SettingDefinition['type'], ValueKind | undefined>> = {
   boolean: { name: 'true or false', fits: value => typeof value === 'boolean' },
@@ -55,5 +56,5 @@ function withoutWrongParts(definition: SettingDefinition, value: unknown): unkno
     return value.filter(entry => isListEntry(definition, entry));
   }
   const { properties } = definition;
-  return properties && isPlainObject(value) ? withoutWrongKinds(value, properties) : value;
+  return properties && isRecord(value) ? withoutWrongKinds(value, properties) : value;
 }

@@ -1,7 +1,8 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../settingsSchema/keyLists.ts';
 import { getFlattenedSchema, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { modelIdentity } from './mergeStrategies.ts';
-import { getNestedProperty, isPlainObject, type SettingsRecord } from './nestedSettings.ts';
+import { getNestedProperty, type SettingsRecord } from './nestedSettings.ts';
 
 /** A repository writes its own settings file, so this much of it counts at most. */
 export function filterWorkspaceSettings(workspace: Settings, others: OtherScopes): Settings {
@@ -32,14 +33,14 @@ export function stripWorkspaceOverrides(workspace: Settings, others: OtherScopes
   const definedHeaders = new Set(scopes.flatMap(scope => headerNames(scope)));
   const result: SettingsRecord = { ...workspace };
 
-  if (isPlainObject(workspace.mcpServers)) {
+  if (isRecord(workspace.mcpServers)) {
     result['mcpServers'] = withoutKeys(workspace.mcpServers, name => definedServers.has(name));
   }
-  if (isPlainObject(workspace.modelProviders)) {
+  if (isRecord(workspace.modelProviders)) {
     result['modelProviders'] = withoutDefinedModels(workspace.modelProviders, scopes);
   }
   const generationConfig = workspace.model?.generationConfig;
-  if (isPlainObject(generationConfig?.customHeaders)) {
+  if (isRecord(generationConfig?.customHeaders)) {
     const customHeaders = withoutKeys(generationConfig.customHeaders, name =>
       definedHeaders.has(name.toLowerCase()),
     );
@@ -143,7 +144,7 @@ function withoutNestedKey(
   const [head, ...rest] = path;
   if (head === undefined) return withoutKeys(record, name => name === key);
   const inner = record[head];
-  return isPlainObject(inner) ? { ...record, [head]: withoutNestedKey(inner, rest, key) } : record;
+  return isRecord(inner) ? { ...record, [head]: withoutNestedKey(inner, rest, key) } : record;
 }
 
 function withoutKeys<T>(
@@ -154,7 +155,7 @@ function withoutKeys<T>(
 }
 
 function keysOf(value: unknown): string[] {
-  return isPlainObject(value) ? Object.keys(value) : [];
+  return isRecord(value) ? Object.keys(value) : [];
 }
 
 function headerNames(settings: Settings): string[] {

@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { isAbsolute, normalize, relative, resolve, sep } from 'node:path';
+import { normalize, resolve } from 'node:path';
 
 /** The spellings under which a folder may appear in a rule: as given, and with links followed. */
 export function getPathComparisonVariants(path: string): Set<string> {
@@ -15,9 +15,4 @@ export function getPathComparisonVariants(path: string): Set<string> {
 export function arePathsEquivalent(left: string, right: string): boolean {
   const variants = getPathComparisonVariants(right);
   return [...getPathComparisonVariants(left)].some(variant => variants.has(variant));
-}
-
-export function isWithinRoot(child: string, root: string): boolean {
-  const path = relative(root, child);
-  return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
 }

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getErrorMessage, isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJsoncObject } from '../../utils/jsoncEditor.ts';
-import { isPlainObject, type SettingsRecord } from '../settings/nestedSettings.ts';
+import type { SettingsRecord } from '../settings/nestedSettings.ts';
 import { isTrustLevel, type TrustConfig, type TrustLevel } from './trustRules.ts';
 
 /** What the daemon has read of the trust policy, as one whole with a revision of its own. */
@@ -59,10 +60,10 @@ export function folderTrustSetting(
 ): { value?: boolean; error?: PolicyError } {
   const security = settings?.['security'];
   if (security === undefined) return {};
-  if (!isPlainObject(security)) return invalid(path, '`security` must be an object.');
+  if (!isRecord(security)) return invalid(path, '`security` must be an object.');
   const folderTrust = security['folderTrust'];
   if (folderTrust === undefined) return {};
-  if (!isPlainObject(folderTrust)) {
+  if (!isRecord(folderTrust)) {
     return invalid(path, '`security.folderTrust` must be an object.');
   }
   const enabled = folderTrust['enabled'];
@@ -116,7 +117,7 @@ async function readJsonObjectOnce(
       return invalid(path, getErrorMessage(error));
     }
   } catch (error) {
-    return isNodeError(error) && error.code === 'ENOENT'
+    return hasErrorCode(error, 'ENOENT')
       ? { missing: true }
       : unreadable(path, getErrorMessage(error));
   }

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
-import { getPathComparisonVariants, isWithinRoot } from './pathComparison.ts';
+import { isSubpath } from '@tarn-code/core/utils/paths/paths';
+import { getPathComparisonVariants } from './pathComparison.ts';
 
 export const TrustLevel = {
   /** The folder and everything below. */
@@ -58,6 +59,6 @@ function resolveTrustRule(
   const paths = [...getPathComparisonVariants(path)];
   const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
   return rules
-    .filter(({ root }) => paths.some(child => isWithinRoot(child, root)))
+    .filter(({ root }) => paths.some(child => isSubpath(root, child)))
     .sort((a, b) => b.precision - a.precision || Number(isDenial(b)) - Number(isDenial(a)))[0];
 }

@@ -4,7 +4,6 @@ import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { afterEach, describe, expect, test } from 'vitest';
-import { isWithinRoot } from './pathComparison.ts';
 import {
   getWorkspaceTrustStatus,
   isWorkspaceTrusted,
@@ -42,15 +41,6 @@ test('a rule counts for the folder and for links to it, either way', () => {
   symlinkSync(files.project, longLink);
   const rules: TrustConfig = { [longLink]: 'TRUST', [inner]: 'DO_NOT_TRUST' };
   expect(resolveTrustDecision(rules, join(longLink, 'i'))).toBe(false);
-});
-
-test.each([
-  ['/a/b', '/a/b', true],
-  ['/a/bc', '/a/b', false],
-  ['/a/..cache', '/a', true],
-  ['/a', '/a/b', false],
-])('%s within %s: %s', (child, root, expected) => {
-  expect(isWithinRoot(child, root)).toBe(expected);
 });
 
 describe('trust status', () => {

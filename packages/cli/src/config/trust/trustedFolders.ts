@@ -1,15 +1,16 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { getErrorMessage, isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
+import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser';
 import { updateJsoncContent } from '../../utils/jsoncEditor.ts';
-import { isPlainObject } from '../settings/nestedSettings.ts';
 import { getDefaultValue, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { arePathsEquivalent } from './pathComparison.ts';
 import {
@@ -211,21 +212,12 @@ function notifyTrustedFoldersChanged(): void {
   }
 }
 
-function readTextIfPresent(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
-    throw error;
-  }
-}
-
 function parseTrustConfig(text: string): TrustConfig {
   const errors: ParseError[] = [];
   const content: unknown = parse(text.replace(/^\uFEFF/, ''), errors, { allowTrailingComma: true });
   const [error] = errors;
   if (error) throw new Error(`${printParseErrorCode(error.error)} at offset ${error.offset}`);
-  if (!isPlainObject(content)) {
+  if (!isRecord(content)) {
     throw new Error('Trusted folders file is not a valid JSON object.');
   }
   return Object.fromEntries(

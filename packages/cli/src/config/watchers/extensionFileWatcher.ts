@@ -5,9 +5,9 @@ import type { ExtensionRecord } from '@tarn-code/core/config/services';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ExtensionRefreshState } from '@tarn-code/core/extensions/extensionRefreshState';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import type { FSWatcher } from 'chokidar';
-import { isPlainObject } from '../settings/nestedSettings.ts';
 
 /** `content` can be read again at any time, `stale` needs a reload. */
 export type RefreshAction = 'stale' | 'content' | false;
@@ -246,7 +246,7 @@ export class ExtensionFileWatcher {
   private readStoreGeneration(): number | undefined {
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeStatePath, 'utf8'));
-      const generation = isPlainObject(state) ? state['generation'] : undefined;
+      const generation = isRecord(state) ? state['generation'] : undefined;
       return typeof generation === 'number' ? generation : undefined;
     } catch {
       return undefined;

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { canonicalJsonStringify } from '@tarn-code/core/utils/json/safeJson';
 import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
 
 export interface LspConfigChangeEvent {
@@ -157,12 +158,12 @@ export class LspConfigWatcher {
     try {
       text = readFileSync(this.configPath, 'utf8');
     } catch (error) {
-      if (isNodeError(error) && error.code === 'ENOENT') return { exists: false };
+      if (hasErrorCode(error, 'ENOENT')) return { exists: false };
       logger.warn('Failed to read .lsp.json:', error);
       return { exists: true, error: `Failed to read .lsp.json; ${STATE_UNCHANGED}` };
     }
     try {
-      return { exists: true, canonical: canonicalize(JSON.parse(text)) };
+      return { exists: true, canonical: canonicalJsonStringify(JSON.parse(text)) };
     } catch (error) {
       logger.warn('Failed to parse .lsp.json:', error);
       return { exists: true, error: INVALID_JSON };
@@ -172,12 +173,3 @@ export class LspConfigWatcher {
 
 const STATE_UNCHANGED = 'existing LSP runtime state is unchanged.';
 const INVALID_JSON = `Invalid JSON in .lsp.json; ${STATE_UNCHANGED}`;
-
-/** The order of an object's members means nothing. */
-function canonicalize(value: unknown): string {
-  return JSON.stringify(value, (_key, inner: unknown) =>
-    typeof inner === 'object' && inner !== null && !Array.isArray(inner)
-      ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : inner,
-  );
-}

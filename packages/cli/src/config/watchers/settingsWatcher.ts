@@ -1,8 +1,10 @@
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { isPlainObject, type SettingsRecord } from '../settings/nestedSettings.ts';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { getRealPath } from '@tarn-code/core/utils/paths/paths';
+import type { SettingsRecord } from '../settings/nestedSettings.ts';
 import type { LoadedSettings } from '../settings/settings.ts';
 import { getSettingDefinition, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
@@ -175,7 +177,7 @@ export function collectChangedKeys(
     if (JSON.stringify(old) === JSON.stringify(current)) return [];
     const [oldSection, currentSection] = [old ?? {}, current ?? {}];
     const changedInside =
-      isPlainObject(oldSection) && isPlainObject(currentSection)
+      isRecord(oldSection) && isRecord(currentSection)
         ? collectChangedKeys(oldSection, currentSection, path)
         : [];
     return changedInside.length > 0 ? changedInside : [path];
@@ -212,19 +214,11 @@ async function withTimeout(work: Promise<void>, ms: number): Promise<void> {
  */
 function findPlaces(file: string): string[] {
   const folder = dirname(file);
-  if (!existsSync(folder)) return [join(realPathOf(dirname(folder)), basename(folder))];
-  const entry = join(realPathOf(folder), basename(file));
-  const target = realPathOf(entry);
+  if (!existsSync(folder)) return [join(getRealPath(dirname(folder)), basename(folder))];
+  const entry = join(getRealPath(folder), basename(file));
+  const target = getRealPath(entry);
   // Something writes to the null device all the time.
   return statSync(target, { throwIfNoEntry: false })?.isCharacterDevice()
     ? [entry]
     : [...new Set([entry, target])];
-}
-
-function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
-  }
 }

@@ -9,6 +9,13 @@ import type {
   ToolResultDisplay,
 } from '@tarn-code/core/tools/base/toolTypes';
 import {
+  buildAssistantMessage,
+  createMessageState,
+  type MessageState,
+  removeCalls,
+  startMessage,
+} from './assistantMessage.ts';
+import {
   checkResponsePartsForError,
   createUsage,
   functionResponsePartsToString,
@@ -32,19 +39,6 @@ export type OutputConfig = Pick<Config, 'getSessionId' | 'getModel'>;
 
 /** Sees what goes out, and must not change it. Its failures are ignored. */
 export type OutputObserver = (messages: readonly CLIMessage[], frame: string) => void;
-
-/** One assistant message while it is put together. */
-export interface MessageState {
-  messageId: string | null;
-  blocks: ContentBlock[];
-  /** Indexes of blocks to which something may still be added. */
-  openBlocks: Set<number>;
-  /** A message holds blocks of one kind only. */
-  currentBlockType: ContentBlock['type'] | null;
-  messageStarted: boolean;
-  finalized: boolean;
-  usage: Usage;
-}
 
 export interface ResultOptions {
   isError: boolean;
@@ -106,22 +100,8 @@ export abstract class BaseJsonOutputAdapter {
 
   /** The model's answer begins again. What counts of it so far stays only if the text is preserved. */
   restartAttempt(preserveText: boolean, discarded: readonly ToolCallRequestInfo[]): void {
-    if (!preserveText) {
-      this.startAssistantMessage();
-      return;
-    }
-    const state = this.mainAgentMessageState;
-    const ids = new Set(discarded.map(({ callId }) => callId));
-    const kept = [...state.blocks.entries()].filter(
-      ([, block]) => block.type !== 'tool_use' || !ids.has(block.id),
-    );
-    if (kept.length === state.blocks.length) return;
-    state.blocks = kept.map(([, block]) => block);
-    state.openBlocks = new Set(
-      kept.flatMap(([index], position) => (state.openBlocks.has(index) ? position : [])),
-    );
-    state.currentBlockType = state.blocks.at(-1)?.type ?? null;
-    state.messageStarted = state.blocks.length > 0;
+    if (preserveText) removeCalls(this.mainAgentMessageState, discarded);
+    else this.startAssistantMessage();
   }
 
   // Subagents
@@ -349,12 +329,12 @@ export abstract class BaseJsonOutputAdapter {
     state: MessageState,
     parentToolUseId: string | null,
   ): CLIAssistantMessage {
-    if (state.finalized) return this.buildMessage(state, parentToolUseId);
+    if (state.finalized) return buildAssistantMessage(state, this.config, parentToolUseId);
     state.finalized = true;
     for (const index of [...state.openBlocks].sort((a, b) => a - b)) {
       this.closeBlock(state, index, parentToolUseId);
     }
-    const message = this.buildMessage(state, parentToolUseId);
+    const message = buildAssistantMessage(state, this.config, parentToolUseId);
     if (state.messageStarted) this.emitMessageImpl(message);
     return message;
   }
@@ -422,32 +402,6 @@ export abstract class BaseJsonOutputAdapter {
     state.openBlocks.delete(index);
   }
 
-  private buildMessage(state: MessageState, parentToolUseId: string | null): CLIAssistantMessage {
-    const { messageId, blocks, usage } = state;
-    if (messageId === null) throw new Error('Message not started');
-    const kinds = new Set(blocks.map(({ type }) => type));
-    if (kinds.size > 1) {
-      throw new Error(
-        `Assistant message must contain only one type of ContentBlock, found: ${[...kinds].join(', ')}`,
-      );
-    }
-    return {
-      type: 'assistant',
-      uuid: messageId,
-      session_id: this.getSessionId(),
-      parent_tool_use_id: parentToolUseId,
-      message: {
-        id: messageId,
-        type: 'message',
-        role: 'assistant',
-        model: this.config.getModel(),
-        content: blocks,
-        stop_reason: kinds.has('tool_use') ? 'tool_use' : null,
-        usage,
-      },
-    };
-  }
-
   // For formats that tell of unfinished messages
 
   protected onEnsureMessageStarted(_state: MessageState, _parentToolUseId: string | null): void {}
@@ -480,20 +434,4 @@ export abstract class BaseJsonOutputAdapter {
     _index: number,
     _parentToolUseId: string | null,
   ): void {}
-}
-
-function createMessageState(): MessageState {
-  return {
-    messageId: null,
-    blocks: [],
-    openBlocks: new Set(),
-    currentBlockType: null,
-    messageStarted: false,
-    finalized: false,
-    usage: createUsage(),
-  };
-}
-
-function startMessage(state: MessageState): void {
-  Object.assign(state, createMessageState(), { messageId: randomUUID() });
 }

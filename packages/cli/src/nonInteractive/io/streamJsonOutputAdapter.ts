@@ -3,9 +3,9 @@ import type { Writable } from 'node:stream';
 import type { TurnEvent } from '@tarn-code/core/core/client/turnEvents';
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import type { MessageState } from './assistantMessage.ts';
 import {
   BaseJsonOutputAdapter,
-  type MessageState,
   type OutputConfig,
   type OutputObserver,
 } from './baseJsonOutputAdapter.ts';

@@ -4,7 +4,7 @@ import type { Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isatty, WriteStream } from 'node:tty';
 import { promisify } from 'node:util';
-import { isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 
 /**
  * Opens where an interactive session is mirrored to: a path, or the number of a descriptor that is
@@ -27,7 +27,7 @@ async function openPath(path: string, signal: AbortSignal | undefined): Promise<
       return await promisify(open)(path, O_WRONLY | O_CREAT | O_APPEND | O_NONBLOCK, 0o600);
     } catch (error) {
       // A pipe that nobody reads yet.
-      if (!isNodeError(error) || error.code !== 'ENXIO') throw error;
+      if (!hasErrorCode(error, 'ENXIO')) throw error;
     }
     await delay(RETRY_MS, undefined, { signal });
   }

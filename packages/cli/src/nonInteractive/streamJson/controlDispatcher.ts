@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { ControlContext } from './controlContext.ts';
 import type {
   BaseController,
@@ -10,7 +11,7 @@ import type {
 import { PermissionController } from './controllers/permissionController.ts';
 import { SdkMcpController } from './controllers/sdkMcpController.ts';
 import { SystemController } from './controllers/systemController.ts';
-import { isControlRequest, isRecord } from './inputReader.ts';
+import { isControlRequest } from './inputReader.ts';
 
 interface PendingIncomingRequest {
   abortController: AbortController;

@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { CLIControlRequest } from '../io/outputMessages.ts';
 
 /** One line of a program. Beyond its type, whoever handles a message checks what it needs. */
@@ -84,8 +85,4 @@ export function isControlRequest(message: unknown): message is CLIControlRequest
     isRecord(message['request']) &&
     typeof message['request']['subtype'] === 'string'
   );
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

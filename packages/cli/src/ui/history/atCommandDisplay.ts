@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { readMember, readText } from '@tarn-code/core/sessions/records/payloadMembers';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { ToolCallDisplay } from './historyItem.ts';
 
 /** How the files that were mentioned in a prompt are shown: as if a tool had read them. */

@@ -9,7 +9,6 @@ import type {
   HistoryGap,
   ResumedSessionData,
 } from '@tarn-code/core/sessions/records/chatRecord';
-import { readMember, readText } from '@tarn-code/core/sessions/records/payloadMembers';
 import { opensTurn } from '@tarn-code/core/sessions/records/recordKinds';
 import {
   projectUserTranscriptForDisplay,
@@ -20,6 +19,7 @@ import {
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
 import { describeAtCommand } from './atCommandDisplay.ts';

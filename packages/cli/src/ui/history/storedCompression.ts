@@ -1,5 +1,5 @@
 import { CompressionStatus } from '@tarn-code/core/core/compression/compressionStatus';
-import { readMember } from '@tarn-code/core/sessions/records/payloadMembers';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import type { CompressionRecord } from './historyItem.ts';
 
 /** What a record says of a compressed conversation; nothing when it is damaged. */

@@ -1,9 +1,9 @@
 import type { Content } from '@tarn-code/core/core/content/contentTypes';
 import { filterToDialog, flattenToTail } from '@tarn-code/core/sessions/recording/dialogDigest';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
-import { readText } from '@tarn-code/core/sessions/records/payloadMembers';
 import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
+import { readText } from '@tarn-code/core/utils/json/members';
 import type { SessionRef } from './sessionRef.ts';
 
 const MAX_DIALOG_LENGTH = 32 * 1_024;

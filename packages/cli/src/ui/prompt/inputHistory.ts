@@ -3,10 +3,11 @@ import { appendFile, chmod, mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { readMember } from '@tarn-code/core/sessions/records/payloadMembers';
-import { isNodeError } from '@tarn-code/core/utils/errors/errors';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { sanitizeSensitiveText } from '../text/textSanitising.ts';
 
 export function getShellHistoryPath(targetDir: string): string {
@@ -19,7 +20,7 @@ export async function readHistoryFile(filePath: string): Promise<string[]> {
     const text = await readFile(filePath, 'utf8');
     return parseHistory(text) ?? parseLegacyHistory(text);
   } catch (error) {
-    const isMissing = isNodeError(error) && error.code === 'ENOENT';
+    const isMissing = hasErrorCode(error, 'ENOENT');
     if (!isMissing) logger.error('Error reading history:', error);
     return [];
   }
@@ -58,16 +59,8 @@ const KEPT_AFTER_CUT = 1_000;
 /** Nothing for a file of the older form. */
 function parseHistory(text: string): string[] | undefined {
   const [header = '', ...lines] = text.split('\n');
-  if (readMember(parseLine(header), 'format') !== HEADER.format) return undefined;
-  return lines.map(parseLine).filter(entry => typeof entry === 'string');
-}
-
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
+  if (readMember(parseJson(header), 'format') !== HEADER.format) return undefined;
+  return lines.map(parseJson).filter(entry => typeof entry === 'string');
 }
 
 /** One entry a line; a backslash at the end, unless escaped itself, goes on with the next one. */

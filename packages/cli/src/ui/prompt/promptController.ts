@@ -1,13 +1,12 @@
 /** What the input does with a key, apart from drawing. Several keys may come between two drawings. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { t } from '../../i18n/translate.ts';
 import { StateStore } from '../hooks/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
-import { clipboardHasImage, saveClipboardImage } from '../selection/clipboardImages.ts';
 import { cpLen } from '../text/textWidth.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
+import { DraftPictures } from './draftPictures.ts';
 import { EscapeClearModel } from './escapeClear.ts';
 import {
   addToHistoryFile,
@@ -15,13 +14,7 @@ import {
   HistoryWalk,
   readHistoryFile,
 } from './inputHistory.ts';
-import {
-  type Attachment,
-  attachImages,
-  classifyPastedImagePaths,
-  createAttachment,
-  createClipboardImagePath,
-} from './pastedImages.ts';
+import { type Attachment, classifyPastedImagePaths } from './pastedImages.ts';
 import { isLargePaste, PasteStore } from './pendingPastes.ts';
 import { clearPromptStash, loadPromptStash, savePromptStash } from './promptStash.ts';
 import { buildFinalPrompt, type PromptDraft, type SubmitOptions } from './submitPrompt.ts';
@@ -88,8 +81,7 @@ export class PromptController {
   private pastes = new PasteStore();
   /** The long pastes of the session. */
   private readonly pastedTexts = new Set<string>();
-  /** Pictures that are still being copied. */
-  private readonly copying = new Set<Promise<readonly Attachment[]>>();
+  private readonly pictures = new DraftPictures(this.state, () => this.options);
   private readonly shellHistory = new HistoryWalk();
   private readonly escapeClear = new EscapeClearModel();
   private hasLoadedShellHistory = false;
@@ -123,7 +115,7 @@ export class PromptController {
   }
 
   private handleTypedKey(key: KeypressEvent): void {
-    if (this.handleAttachmentKey(key) || this.handleVimKey(key)) return;
+    if (this.pictures.handleKey(key) || this.handleVimKey(key)) return;
     if (!this.handleListKey(key) && !this.handleOwnKey(key)) this.options.buffer.handleInput(key);
   }
 
@@ -259,7 +251,7 @@ export class PromptController {
     else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
     else if (keyMatchers.escape(key)) this.escape();
     else if (keyMatchers.openExternalEditor(key)) void this.editExternally();
-    else if (keyMatchers.pasteImage(key)) this.attach(this.copyClipboard());
+    else if (keyMatchers.pasteImage(key)) this.pictures.addFromClipboard();
     else if (keyMatchers.searchHistory(key)) this.change({ isSearchingHistory: true });
     else if (keyMatchers.nextApprovalMode(key)) host.changeApprovalMode();
     else if (keyMatchers.acceptCompletion(key)) return true;
@@ -279,12 +271,11 @@ export class PromptController {
     const { shellModeActive, attachments } = this.state.get();
     const value = buffer.text;
     const draft = { value, attachments, targetDir, shellModeActive, pastes: this.pastes };
-    const copies = [...this.copying];
+    const copies = this.pictures.takeCopies();
     if (copies.length === 0 && buildFinalPrompt(draft).prompt.trim() === '') {
       host.releaseQueue();
       return;
     }
-    this.copying.clear();
     this.clear();
     this.forgetStash(targetDir);
     vim.startInserting();
@@ -387,67 +378,23 @@ export class PromptController {
     return isLong && buffer.cursorOffset === 0 && this.history.isWalking;
   }
 
-  // Pastes and pictures
+  // Pastes
 
   private paste(given: string): void {
     // A terminal pastes nothing when there is only a picture.
     if (given === '') {
-      this.attach(this.copyClipboard());
+      this.pictures.addFromClipboard();
       return;
     }
     const { buffer } = this.options;
     const { shellModeActive } = this.state.get();
     const text = restoreLineBreaks(given);
     const { imagePaths, allImages } = classifyPastedImagePaths(text);
-    if (allImages && !shellModeActive) this.attach(this.copyFiles(imagePaths, text));
+    if (allImages && !shellModeActive) this.pictures.addFiles(imagePaths, text);
     else if (isLargePaste(text) && !shellModeActive) {
       this.pastedTexts.add(text);
       buffer.insert(this.pastes.add(text));
     } else buffer.insert(text, { paste: true });
-  }
-
-  private attach(copy: Promise<readonly Attachment[]>): void {
-    this.copying.add(copy);
-    void copy.then(added => {
-      // Whoever was quicker with Return has sent them already.
-      if (!this.copying.delete(copy) || added.length === 0) return;
-      this.change({ attachments: [...this.state.get().attachments, ...added] });
-    });
-  }
-
-  private async copyFiles(
-    imagePaths: readonly string[],
-    pasted: string,
-  ): Promise<readonly Attachment[]> {
-    const { buffer, targetDir } = this.options;
-    const added = await attachImages(imagePaths, targetDir);
-    if (added.length === 0) buffer.insert(pasted);
-    return added;
-  }
-
-  private async copyClipboard(): Promise<readonly Attachment[]> {
-    const index = this.state.get().attachments.length;
-    const tellUser = () =>
-      this.options.host.showError(t('Pictures of the clipboard can not be read on this machine.'));
-    if (!(await clipboardHasImage(tellUser))) return [];
-    const file = await saveClipboardImage(ending => createClipboardImagePath(ending, index));
-    return file ? [createAttachment(file, index)] : [];
-  }
-
-  private handleAttachmentKey(key: KeypressEvent): boolean {
-    const { attachments, attachmentIndex: index } = this.state.get();
-    if (index === -1) return false;
-    const last = attachments.length - 1;
-    if (key.name === 'left') this.change({ attachmentIndex: Math.max(0, index - 1) });
-    else if (key.name === 'right') this.change({ attachmentIndex: Math.min(last, index + 1) });
-    else if (key.name === 'backspace' || key.name === 'delete') {
-      const left = attachments.filter((_, at) => at !== index);
-      this.change({ attachments: left, attachmentIndex: Math.min(index, left.length - 1) });
-    } else {
-      this.change({ attachmentIndex: -1 });
-      return key.name === 'down' || key.name === 'up' || key.name === 'escape';
-    }
-    return true;
   }
 
   private async editExternally(): Promise<void> {

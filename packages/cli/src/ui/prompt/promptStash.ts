@@ -2,8 +2,8 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
-import { readMember, readText } from '@tarn-code/core/sessions/records/payloadMembers';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 
 const STASH_VERSION = 1;
 

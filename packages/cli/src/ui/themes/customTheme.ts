@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../config/settings/nestedSettings.ts';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { resolveColor } from './colorNames.ts';
 import { type ColorField, type ColorsTheme, Theme } from './theme.ts';
 
@@ -14,7 +14,7 @@ export type ThemeCheck =
 
 /** Reads what a user wrote. A colour that can't be drawn makes the whole theme invalid. */
 export function validateCustomTheme(value: unknown): ThemeCheck {
-  if (!isPlainObject(value)) return { error: 'a theme is a record of colours' };
+  if (!isRecord(value)) return { error: 'a theme is a record of colours' };
   const { name, type: _type, GradientColors: gradient, ...fields } = value;
   if (name !== undefined && (typeof name !== 'string' || !name.trim())) {
     return { error: '"name" is not a text' };

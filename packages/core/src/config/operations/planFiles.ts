@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { mkdir, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode, isNodeError } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
@@ -50,7 +50,7 @@ export async function loadPlan(config: Config): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8');
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
 }
@@ -101,7 +101,7 @@ async function writePlan(path: string, text: string): Promise<void> {
   try {
     await atomicWriteFile(path, text, { noFollow: true });
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'EXDEV') throw error;
+    if (!hasErrorCode(error, 'EXDEV')) throw error;
     // A single file can be a mount of its own, as in containers. Nothing can take its place.
     const { O_WRONLY, O_CREAT, O_TRUNC, O_NOFOLLOW = 0 } = constants;
     const file = await open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);

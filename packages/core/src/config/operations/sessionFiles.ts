@@ -3,7 +3,7 @@ import { access, copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { getSessionFilePath, getSidecarPath } from '../../sessions/store/sessionPaths.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { ApprovalMode } from '../approvalMode.ts';
 import type { Config } from '../config.ts';
 import { isDerivedConfig } from '../derivedConfig.ts';
@@ -240,7 +240,7 @@ export async function moveFile(
     await files.rename(from, to);
     return;
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'EXDEV') throw error;
+    if (!hasErrorCode(error, 'EXDEV')) throw error;
   }
   await copyFile(from, to);
   try {
@@ -256,7 +256,7 @@ async function exists(path: string): Promise<boolean> {
     await access(path);
     return true;
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return false;
+    if (hasErrorCode(error, 'ENOENT')) return false;
     throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import { isPathWithinDirectory } from './pathContainment.ts';
 
@@ -11,7 +11,7 @@ export function adoptDirectory(dir: string, description: string): string {
   try {
     mkdirSync(dir, { mode: 0o700 });
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'EEXIST') throw error;
+    if (!hasErrorCode(error, 'EEXIST')) throw error;
   }
   const status = lstatSync(dir);
   if (!status.isDirectory()) {

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import { isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 
@@ -22,7 +22,7 @@ export function resolvePathThroughExistingAncestor(path: string): string {
     try {
       return join(realpathSync.native(ancestor), relative(ancestor, path));
     } catch (error) {
-      if (!isNodeError(error) || error.code !== 'ENOENT') throw error;
+      if (!hasErrorCode(error, 'ENOENT')) throw error;
       if (dirname(ancestor) === ancestor) return path;
     }
   }

@@ -6,6 +6,7 @@ import {
   reportAnthropicResponse,
 } from '../../telemetry/genAi/reporters.ts';
 import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
+import { parseJsonObject } from '../../utils/json/parseJson.ts';
 import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
 import type {
   ContentGenerator,
@@ -243,20 +244,11 @@ function collectSignatures({ messages }: AnthropicRequest): string[] {
 }
 
 function readAnswer(text: string, response: Response): AnthropicAnswer {
-  const answer = parseRecord(text);
+  const answer: AnthropicAnswer | undefined = parseJsonObject(text);
   if (findErrorDetails(answer)) throw normalizeStreamError(new Error(text));
   if (answer && 'content' in answer) return answer;
   const type = response.headers.get('content-type') ?? 'unknown';
   throw new Error(
     `The provider sent no message (HTTP ${response.status}, Content-Type: ${type}). Body prefix: ${sanitizeLogText(text, 300)}`,
   );
-}
-
-function parseRecord(text: string): AnthropicAnswer | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -3,6 +3,7 @@
  * Histories made by other providers, or cut off in the middle, hold what this protocol refuses. One
  * refused message would make every later request of the session fail.
  */
+import { isFilledText } from '../../utils/text/isFilledText.ts';
 import type { Content, FunctionCall, FunctionResponse, Part } from '../content/contentTypes.ts';
 import type { AnthropicBlock, AnthropicMessage } from './anthropicTypes.ts';
 
@@ -172,8 +173,4 @@ export function isEmptyAssistantMessage({ role, content }: AnthropicMessage): bo
 
 function isThinking({ type }: AnthropicBlock): boolean {
   return type === 'thinking' || type === 'redacted_thinking';
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

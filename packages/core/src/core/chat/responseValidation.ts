@@ -3,6 +3,7 @@ import { ToolNames } from '../../tools/base/toolNames.ts';
 import { InvalidStreamError } from '../content/content.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import type { GenerateContentResponse } from '../contentGenerator/contentGenerator.ts';
+import { joinAnswerText } from './answerParts.ts';
 
 /** The whole answer of a service that is up but cannot reach its model. */
 export const UPSTREAM_DEGRADED_PLACEHOLDER = '[tarn: no answer from upstream]';
@@ -43,7 +44,7 @@ export function isDegradedPlaceholderTurn({ parts = [] }: Content): boolean {
   const isTextOnly = parts.every(
     part => !part.functionCall && (part.thought || part.text !== undefined),
   );
-  return isTextOnly && joinVisibleText(parts).trim() === UPSTREAM_DEGRADED_PLACEHOLDER;
+  return isTextOnly && joinAnswerText(parts).trim() === UPSTREAM_DEGRADED_PLACEHOLDER;
 }
 
 /** Passes a stream on, but fails in place of showing the placeholder. */
@@ -59,7 +60,7 @@ export async function* rejectDegradedPlaceholderResponse(
       continue;
     }
     const parts = response.candidates?.[0]?.content?.parts ?? [];
-    const text = joinVisibleText(parts);
+    const text = joinAnswerText(parts);
     const hasMore = parts.some(
       part => part.functionCall || (!part.thought && part.text === undefined),
     );
@@ -124,8 +125,4 @@ export function redactStructuredOutputArgsForRecording(part: Part): Part | undef
   if (!functionCall) return undefined;
   if (functionCall.name !== ToolNames.STRUCTURED_OUTPUT) return { functionCall };
   return { functionCall: { ...functionCall, args: { ...STRUCTURED_OUTPUT_REDACTED_ARGS } } };
-}
-
-function joinVisibleText(parts: readonly Part[]): string {
-  return parts.map(part => (part.thought ? '' : (part.text ?? ''))).join('');
 }

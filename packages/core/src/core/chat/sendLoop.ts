@@ -9,7 +9,7 @@ import {
   ContentRetryEvent,
   ContentRetryFailureEvent,
 } from '../../telemetry/events/conversationEvents.ts';
-import { logContentRetry, logContentRetryFailure } from '../../telemetry/loggers.ts';
+import { logContentRetry, logContentRetryFailure } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { ChatEvent, RetryEvent } from '../client/turnEvents.ts';

@@ -1,6 +1,7 @@
 // leaf
 /** What went wrong with a model's answer, told from errors of any shape. */
 import { getErrorStatus, isAbortError } from '../../utils/errors/errors.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { getTransportCode } from '../retry/errorClassification.ts';
 
@@ -196,14 +197,6 @@ export function getHardRescueFailureMessage(
 
 function matches(patterns: readonly RegExp[], text: string): boolean {
   return patterns.some(pattern => pattern.test(text));
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function read(value: object, key: string): unknown {

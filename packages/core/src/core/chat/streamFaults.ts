@@ -1,6 +1,7 @@
 /** Which answers are of no use although the provider reported no error. */
 import { InvalidStreamError } from '../content/content.ts';
 import type { Part } from '../content/contentTypes.ts';
+import { isMediaPart } from '../content/parts.ts';
 import type { FinishReason } from '../contentGenerator/contentGenerator.ts';
 import { joinAnswerText } from './answerParts.ts';
 import { hasLeakedToolCallTags } from './responseValidation.ts';
@@ -46,12 +47,9 @@ export function findStreamFault(answer: AnswerJudgement): InvalidStreamError | u
 /** As opposed to thoughts alone, of which a reader sees nothing in the end. */
 export function holdsAnswer(parts: readonly Part[]): boolean {
   return (
-    joinAnswerText(parts).trim() !== '' || parts.some(part => part.functionCall || isMedia(part))
+    joinAnswerText(parts).trim() !== '' ||
+    parts.some(part => part.functionCall || isMediaPart(part))
   );
-}
-
-function isMedia(part: Part): boolean {
-  return part.inlineData !== undefined || part.fileData !== undefined;
 }
 
 /** An answer may explain what tool calls look like; it does so in code. */

@@ -1,6 +1,8 @@
 // leaf
 /** A question that was open when a session ended can be shown again when it goes on. */
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { isFilledText } from '../../utils/text/isFilledText.ts';
 import type { Content, FunctionCall } from '../content/contentTypes.ts';
 
 /** Gives the arguments back unchanged when the question tool can work with them. */
@@ -30,15 +32,15 @@ function isQuestion(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const { question, header, options, multiSelect } = value;
   return (
-    isText(question) &&
-    isText(header) &&
+    isFilledText(question) &&
+    isFilledText(header) &&
     isListOf(options, 2, 4, isOption) &&
     (multiSelect === undefined || typeof multiSelect === 'boolean')
   );
 }
 
 function isOption(value: unknown): boolean {
-  return isRecord(value) && isText(value['label']) && isText(value['description']);
+  return isRecord(value) && isFilledText(value['label']) && isFilledText(value['description']);
 }
 
 function isListOf(
@@ -50,12 +52,4 @@ function isListOf(
   return (
     Array.isArray(value) && value.length >= min && value.length <= max && value.every(isMember)
   );
-}
-
-function isText(value: unknown): boolean {
-  return typeof value === 'string' && value !== '';
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { TestTool } from '../../tools/base/testTools.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
 import { ToolRegistry } from '../../tools/base/toolRegistry.ts';
-import { TestTool } from '../scheduler/testTools.ts';
 import { ReminderQueues } from './reminderQueues.ts';
 
 const lookup: DeferredToolSummary = { name: 'lookup', description: 'Finds', serverName: 'library' };

@@ -5,7 +5,7 @@ import {
   type HookOutput,
   toPermissionMode,
 } from '../../hooks/hookTypes.ts';
-import { MessageDisplayDispatcher } from '../../hooks/notificationHook.ts';
+import { MessageDisplayDispatcher } from '../../hooks/messageDisplayDispatcher.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
 import type { SessionStartSource } from './turnOptions.ts';
 

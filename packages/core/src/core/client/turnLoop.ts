@@ -12,7 +12,8 @@ import {
   UserRetryEvent,
 } from '../../telemetry/events/conversationEvents.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
-import { logApiCancel, logUserPrompt, logUserRetry } from '../../telemetry/loggers.ts';
+import { logUserPrompt, logUserRetry } from '../../telemetry/loggers.ts';
+import { logApiCancel } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
 import type { PromptRecord } from '../chat/chatTypes.ts';

@@ -5,7 +5,7 @@
  */
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
-import { getFunctionResponseParts } from '../content/parts.ts';
+import { getFunctionResponseParts, isMediaPart } from '../content/parts.ts';
 import { DEFAULT_IMAGE_TOKEN_ESTIMATE } from '../content/tokenEstimates.ts';
 
 // When
@@ -202,11 +202,11 @@ export function buildClearMap(refs: readonly CompactablePartRef[]): ClearMap {
 export function estimatePartTokens(part: Part): number {
   if (part.functionResponse?.response) {
     const { output } = part.functionResponse.response;
-    const media = (getFunctionResponseParts(part) ?? []).filter(isMedia).length;
+    const media = (getFunctionResponseParts(part) ?? []).filter(isMediaPart).length;
     const text = typeof output === 'string' ? Math.ceil(output.length / CHARS_PER_TOKEN) : 0;
     return text + media * DEFAULT_IMAGE_TOKEN_ESTIMATE;
   }
-  return isMedia(part) ? DEFAULT_IMAGE_TOKEN_ESTIMATE : 0;
+  return isMediaPart(part) ? DEFAULT_IMAGE_TOKEN_ESTIMATE : 0;
 }
 
 /** What could be gained by clearing the text of a result. */
@@ -243,7 +243,7 @@ function getKind(part: Part): CompactableKind | undefined {
     if (COMPACTABLE_TOOLS.has(part.functionResponse.name)) return 'tool';
     return hasNestedMedia(part) ? 'nested-media' : undefined;
   }
-  return isMedia(part) ? 'media' : undefined;
+  return isMediaPart(part) ? 'media' : undefined;
 }
 
 function isWorthClearing(part: Part | undefined, kind: CompactableKind): boolean {
@@ -259,7 +259,7 @@ function clearPart(part: Part, kind: CompactableKind): Part {
     const { parts: _, ...rest } = functionResponse;
     return { functionResponse: { ...rest, response: { output: CLEARED_TOOL_RESULT } } };
   }
-  const parts = functionResponse.parts?.map(it => (isMedia(it) ? { text: CLEARED_MEDIA } : it));
+  const parts = functionResponse.parts?.map(it => (isMediaPart(it) ? { text: CLEARED_MEDIA } : it));
   return { functionResponse: { ...functionResponse, parts } };
 }
 
@@ -296,11 +296,7 @@ function getPart(
 }
 
 function hasNestedMedia(part: Part): boolean {
-  return (getFunctionResponseParts(part) ?? []).some(isMedia);
-}
-
-function isMedia(part: Part): boolean {
-  return part.inlineData !== undefined || part.fileData !== undefined;
+  return (getFunctionResponseParts(part) ?? []).some(isMediaPart);
 }
 
 function isError(part: Part): boolean {

@@ -26,6 +26,10 @@ export function getFunctionResponseParts(part: Part): Part[] | undefined {
   return part.functionResponse?.parts;
 }
 
+export function isMediaPart(part: Part): boolean {
+  return part.inlineData !== undefined || part.fileData !== undefined;
+}
+
 export function partToString(
   value: PartUnion | undefined,
   options: { verbose?: boolean } = {},

@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
   type ModelServer,
@@ -138,6 +139,17 @@ test('no text of a failure holds the password of the proxy', async () => {
       expect(`${failure.message}${failure.stack}`).not.toContain('secret');
     }
   }
+});
+
+test('no text of a failure holds the key of the request', async () => {
+  const apiKey = 'own-key-without-a-known-form';
+  const generator = await createGenerator(
+    [{ status: 401, error: { message: `Incorrect API key provided: ${apiKey}` } }],
+    { generator: { apiKey } },
+  );
+  const failure = await read(generator).catch(reason => reason);
+  expect(failure).toMatchObject({ status: 401, message: expect.stringContaining('Incorrect') });
+  expect(inspect(failure, { depth: 9 }) + JSON.stringify(records)).not.toContain(apiKey);
 });
 
 test('captures show the request as it was sent, and nobody else can read them', async () => {

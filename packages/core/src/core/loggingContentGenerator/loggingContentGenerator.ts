@@ -1,5 +1,6 @@
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { redactLogCredentials } from '../../log/logRedaction.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
 import {
   type SubagentIdentity,
@@ -12,7 +13,7 @@ import {
   ApiResponseEvent,
 } from '../../telemetry/events/conversationEvents.ts';
 import { type ModelCallSpan, startModelCall } from '../../telemetry/genAi/reporters.ts';
-import { logApiError, logApiRequest, logApiResponse } from '../../telemetry/loggers.ts';
+import { logApiError, logApiRequest, logApiResponse } from '../../telemetry/modelRequestLoggers.ts';
 import { isTelemetrySdkInitialized } from '../../telemetry/sdk/telemetrySdk.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import type { ContextUsageSnapshot } from '../../telemetry/tracing/modelCallSpan.ts';
@@ -31,7 +32,7 @@ import type {
   UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
-import { redactProxyError } from '../transport/proxyRedaction.ts';
+import { redactRequestError } from '../transport/proxyRedaction.ts';
 import { CapturedAnswer, type CaptureSession, InteractionCapture } from './captureSession.ts';
 import { type ContextUsageHost, createContextUsageSnapshot } from './contextUsage.ts';
 import {
@@ -114,7 +115,7 @@ export class LoggingContentGenerator implements ContentGenerator {
     try {
       return await this.wrapped.embedContent(request);
     } catch (error) {
-      throw redactProxyError(error);
+      throw redactRequestError(error, this.generatorConfig.apiKey);
     }
   }
 
@@ -195,7 +196,7 @@ export class LoggingContentGenerator implements ContentGenerator {
   /** Gives the error to throw. */
   private failCall(call: ModelCall, failure: unknown): unknown {
     const { request, promptId } = call;
-    const error = redactProxyError(failure);
+    const error = redactRequestError(failure, this.generatorConfig.apiKey);
     this.safelyLogApiError(call, error);
     if (call.session) {
       void this.capture?.logOpenAIInteraction(call.session, request, promptId, { error });
@@ -246,7 +247,7 @@ export class LoggingContentGenerator implements ContentGenerator {
         durationMs: call.durationMs,
         promptId: call.promptId,
         authType: this.generatorConfig.authType,
-        errorMessage: getErrorMessage(error),
+        errorMessage: redactLogCredentials(getErrorMessage(error)),
         errorType: getErrorType(error),
         statusCode: getErrorStatus(error),
         subagentName: call.subagentName,

@@ -1,5 +1,6 @@
 // leaf
 /** Counts and sizes of a request, for the debug log. Texts stay out of it. */
+import { isRecord } from '../../utils/json/isRecord.ts';
 
 export interface OpenAIWireSummary {
   model: string;
@@ -138,8 +139,4 @@ function toList(value: unknown): unknown[] {
 
 function toRecord(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

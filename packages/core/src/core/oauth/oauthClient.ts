@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import {
   getOAuthCredentialsPath,
   type OAuthCredentials,
@@ -51,7 +51,7 @@ export async function clearCachedCredentialFile(): Promise<void> {
     await rm(getOAuthCredentialsPath());
     logger.debug('Cached Tarn credentials cleared successfully.');
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return;
+    if (hasErrorCode(error, 'ENOENT')) return;
     logger.warn('Warning: Failed to clear cached Tarn credentials:', error);
   }
 }

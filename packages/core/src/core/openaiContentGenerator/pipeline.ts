@@ -7,6 +7,7 @@ import {
   reportOpenAiRequest,
   reportOpenAiResponse,
 } from '../../telemetry/genAi/reporters.ts';
+import { parseJsonObject } from '../../utils/json/parseJson.ts';
 import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
 import type {
   GenerateContentRequest,
@@ -274,7 +275,7 @@ function readChunk(
   { event, data }: ServerSentEvent,
   response: Response,
 ): WireCompletion | 'broken' | undefined {
-  const chunk = parseRecord(data);
+  const chunk: WireCompletion | undefined = parseJsonObject(data);
   if (!chunk) return data.startsWith('{') ? 'broken' : undefined;
   const details = findErrorDetails(chunk) ?? (event === 'error' ? chunk : undefined);
   if (details) throw new ProviderError(details, getRequestId(response));
@@ -295,7 +296,7 @@ async function readBody({ body }: Response, guard: StreamGuard): Promise<string>
 }
 
 function readCompletion(text: string, response: Response): WireCompletion {
-  const completion = parseRecord(text);
+  const completion: WireCompletion | undefined = parseJsonObject(text);
   const details = findErrorDetails(completion);
   if (details) throw new ProviderError(details, getRequestId(response));
   if (completion && 'choices' in completion) return completion;
@@ -303,15 +304,6 @@ function readCompletion(text: string, response: Response): WireCompletion {
   throw new Error(
     `The provider sent no chat completion (HTTP ${response.status}, Content-Type: ${type}). Body prefix: ${sanitizeLogText(text, 300)}`,
   );
-}
-
-function parseRecord(text: string): WireCompletion | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function getRequestId(response: Response): string | undefined {

@@ -1,6 +1,7 @@
+import { isRecord } from '../../utils/json/isRecord.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import type { GenerateContentRequest } from '../contentGenerator/contentGenerator.ts';
-import { isSchema, mapSubschemas } from './toolConversion.ts';
+import { mapSubschemas } from './toolConversion.ts';
 
 export type ResponseFormat =
   | { type: 'json_object' }
@@ -26,7 +27,7 @@ export function buildResponseFormat(
  * missing is null then. Nothing is given back when a schema can't be said that way.
  */
 export function normalizeStrictSchema(schema: unknown): JsonSchema | undefined {
-  if (!isSchema(schema) || schema['type'] !== 'object' || 'anyOf' in schema) return undefined;
+  if (!isRecord(schema) || schema['type'] !== 'object' || 'anyOf' in schema) return undefined;
   try {
     const { $schema: _dialect, ...rest } = schema;
     return toStrict(rest);
@@ -43,7 +44,7 @@ function toStrict(schema: JsonSchema): JsonSchema {
   if (!isObject) return converted;
   if (schema['additionalProperties']) throw new Error('Strict objects have no free properties.');
 
-  const properties = isSchema(converted['properties']) ? converted['properties'] : {};
+  const properties = isRecord(converted['properties']) ? converted['properties'] : {};
   const required = [converted['required'] ?? []].flat();
   const entries = Object.entries(properties).map(([name, property]) => [
     name,

@@ -1,3 +1,4 @@
+import { isRecord } from '../../utils/json/isRecord.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { FunctionCall } from '../content/contentTypes.ts';
 
@@ -8,7 +9,7 @@ export type ParsedToolCallArguments =
 export function parseToolCallArguments(text: string): ParsedToolCallArguments {
   try {
     const value: unknown = JSON.parse(text);
-    return isPlainObject(value)
+    return isRecord(value)
       ? { success: true, args: value }
       : { success: false, reason: 'NON_OBJECT' };
   } catch {
@@ -40,7 +41,3 @@ export function refuseCallArguments(
 }
 
 const MAX_QUOTED_LENGTH = 200;
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

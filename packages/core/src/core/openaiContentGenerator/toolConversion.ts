@@ -1,3 +1,4 @@
+import { isRecord } from '../../utils/json/isRecord.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import type { ToolRecord } from '../contentGenerator/contentGenerator.ts';
 import type { WireTool } from './wireTypes.ts';
@@ -60,7 +61,7 @@ function liftNullVariant(schema: JsonSchema): JsonSchema {
 
 /** What `{type: "null"}` has become by then. */
 function isNullOnly(schema: unknown): boolean {
-  return isSchema(schema) && schema['nullable'] === true && Object.keys(schema).length === 1;
+  return isRecord(schema) && schema['nullable'] === true && Object.keys(schema).length === 1;
 }
 
 /** A copy in which every schema inside was replaced. Other values, such as examples, stay. */
@@ -70,11 +71,11 @@ export function mapSubschemas(
 ): JsonSchema {
   const convertAny = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(convertAny);
-    return isSchema(value) ? convert(value) : value;
+    return isRecord(value) ? convert(value) : value;
   };
   return Object.fromEntries(
     Object.entries(schema).map(([keyword, value]) => {
-      if (SCHEMA_MAPS.includes(keyword) && isSchema(value)) {
+      if (SCHEMA_MAPS.includes(keyword) && isRecord(value)) {
         const members = Object.entries(value).map(([name, member]) => [name, convertAny(member)]);
         return [keyword, Object.fromEntries(members)];
       }
@@ -94,7 +95,3 @@ const SCHEMA_HOLDERS = [
   'allOf',
   'not',
 ];
-
-export function isSchema(value: unknown): value is JsonSchema {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

@@ -4,6 +4,7 @@
  * gateways put JSON or whole event streams into the message, and some errors are plain records.
  */
 import { getErrorStatus } from '../../utils/errors/errors.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
 import type { StreamErrorClassification } from '../chat/streamFailures.ts';
 
 export interface RateLimitErrorDetails extends ProviderErrorFields {
@@ -161,9 +162,9 @@ export function toApiErrorRecord(value: unknown): ApiErrorRecord | undefined {
   return isString(message) ? { code: read(inner, 'code'), message } : undefined;
 }
 
-export function parseApiErrorRecord(text: string | undefined): ApiErrorRecord | undefined {
-  const start = text?.indexOf('{') ?? -1;
-  return start < 0 ? undefined : toApiErrorRecord(parseJson(text?.slice(start)));
+export function parseApiErrorRecord(text = ''): ApiErrorRecord | undefined {
+  const start = text.indexOf('{');
+  return start < 0 ? undefined : toApiErrorRecord(parseJson(text.slice(start)));
 }
 
 export function getRawErrorMessage(error: unknown): string | undefined {
@@ -213,14 +214,6 @@ function decodeMessage(message: unknown): string {
   if (!isString(message)) return '';
   const inner = read(parseJson(message), 'message');
   return isString(inner) ? inner : message;
-}
-
-function parseJson(text: string | undefined): unknown {
-  try {
-    return JSON.parse(text ?? '');
-  } catch {
-    return undefined;
-  }
 }
 
 function toPositiveNumber(value: unknown): number | undefined {

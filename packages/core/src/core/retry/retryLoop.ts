@@ -1,7 +1,7 @@
 /** The only place where model calls are tried again. Provider clients run without retries. */
 import { subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { ApiRetryEvent } from '../../telemetry/events/conversationEvents.ts';
-import { logApiRetry } from '../../telemetry/loggers.ts';
+import { logApiRetry } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import { type RetryHeartbeat, sleepWithHeartbeat } from '../../utils/async/retryWait.ts';

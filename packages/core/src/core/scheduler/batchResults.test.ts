@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
+import { makeRequest } from '../../tools/base/testTools.ts';
 import { ReadFileTool } from '../../tools/files/readFileTool.ts';
 import type { Part } from '../content/contentTypes.ts';
 import {
@@ -12,7 +13,6 @@ import {
   noteCutReads,
   recordToolResults,
 } from './batchResults.ts';
-import { makeRequest } from './testTools.ts';
 import { convertToFunctionResponse, createErrorResponse } from './toolResponses.ts';
 
 let folder: string;

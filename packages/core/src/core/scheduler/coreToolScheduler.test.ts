@@ -5,11 +5,11 @@ import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
+import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import { executeToolCall, executeToolCalls } from './executeToolCall.ts';
-import { makeRequest, type TestToolBehaviour, useTestTools } from './testTools.ts';
 import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
 import type { ToolHookOutput, ToolHooks } from './toolHooks.ts';
 

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { makeRequest } from '../../tools/base/testTools.ts';
 import {
   dedupeRequestsByCallId,
   evaluateToolInvocationGuard,
   GUARD_DENIAL_REASON,
   GUARD_FAILURE_REASON,
 } from './invocationGuard.ts';
-import { makeRequest } from './testTools.ts';
 
 const context = () => ({
   signal: new AbortController().signal,

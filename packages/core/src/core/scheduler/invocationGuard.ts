@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
 
 export interface GuardContext {
   signal: AbortSignal;
@@ -60,10 +61,6 @@ export function dedupeRequestsByCallId(
     seen.add(callId);
     return true;
   });
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 const log = createDebugLogger('TOOL_SCHEDULER');

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { TestTool, type TestToolBehaviour } from './testTools.ts';
+import { TestTool, type TestToolBehaviour } from '../../tools/base/testTools.ts';
 import { executeInvocation } from './toolExecution.ts';
 
 const build = (run: TestToolBehaviour['run']) => new TestTool('look', { run }).build({});

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { TestTool } from '../../tools/base/testTools.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
-import { TestTool } from './testTools.ts';
 import { getToolNotFoundMessage, getToolSuggestion } from './unknownTool.ts';
 
 const registryOf = (...names: string[]) => ({

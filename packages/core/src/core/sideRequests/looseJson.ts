@@ -1,4 +1,6 @@
 // leaf
+import { isRecord } from '../../utils/json/isRecord.ts';
+
 /** Reads the one JSON object of a reply that may wrap it in a code fence or in prose. */
 export function parseLooseJsonObject(reply: string): Record<string, unknown> | undefined {
   const text = stripFence(reply.trim());
@@ -17,8 +19,4 @@ export function parseLooseJsonObject(reply: string): Record<string, unknown> | u
 function stripFence(text: string): string {
   if (!text.startsWith('```')) return text;
   return text.replace(/^```(?:json)?\s*/i, '').replace(/\s*```\s*$/, '');
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,10 +1,12 @@
 /** One question to a model, complete in itself: no history, no transcript, no tools. */
+
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { MalformedJsonResponseEvent } from '../../telemetry/events/conversationEvents.ts';
-import { logMalformedJsonResponse } from '../../telemetry/loggers.ts';
+import { logMalformedJsonResponse } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
 import { getResponseText } from '../content/content.ts';
@@ -152,10 +154,6 @@ function dropMissingMembers(schema: unknown, value: unknown): void {
     if (value[name] === null && !isRequired) delete value[name];
     else dropMissingMembers(property, value[name]);
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const logger = createDebugLogger('SIDE_QUERY');

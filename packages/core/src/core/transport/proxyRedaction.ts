@@ -43,43 +43,75 @@ export function extractHostnameFromProxyUrl(proxyUrl: string): string {
  * Takes the credentials out of an error, its causes and the errors it gathers. The error keeps its
  * identity where its fields can be written; else a copy of the same kind stands in for it.
  */
-export function redactProxyError<T>(error: T): T;
-export function redactProxyError(error: unknown): unknown {
-  return redact(error, new Map());
+export function redactProxyError<T>(error: T): T {
+  return redactRequestError(error, undefined);
 }
 
-function redact(value: unknown, done: Map<unknown, unknown>): unknown {
-  if (typeof value === 'string') return redactProxyCredentials(value);
+/** Takes out the key of the request, too: some services quote the one that they refuse. */
+export function redactRequestError<T>(error: T, apiKey: string | undefined): T;
+export function redactRequestError(error: unknown, apiKey: string | undefined): unknown {
+  const isSecret = apiKey !== undefined && apiKey.length >= MIN_KEY_LENGTH;
+  const redactText = (text: string) =>
+    redactProxyCredentials(isSecret ? text.replaceAll(apiKey, REDACTED) : text);
+  return redact(error, { redactText, done: new Map() });
+}
+
+/** Local services take any word as a key, which may stand in their errors for other reasons. */
+const MIN_KEY_LENGTH = 16;
+
+interface Redaction {
+  redactText: (text: string) => string;
+  /** What has been looked at, and what stands in for it. */
+  done: Map<unknown, unknown>;
+}
+
+function redact(value: unknown, redaction: Redaction): unknown {
+  const { redactText, done } = redaction;
+  if (typeof value === 'string') return redactText(value);
   if (done.has(value)) return done.get(value);
   if (Array.isArray(value)) {
     const copy: unknown[] = [];
     done.set(value, copy);
-    for (const item of value) copy.push(redact(item, done));
+    for (const item of value) copy.push(redact(item, redaction));
     return copy;
   }
-  return value instanceof Error ? redactError(value, done) : value;
+  if (value instanceof Error) return redactError(value, redaction);
+  if (!isPlainRecord(value)) return value;
+  const copy: Record<string, unknown> = {};
+  done.set(value, copy);
+  for (const [name, member] of Object.entries(value)) copy[name] = redact(member, redaction);
+  return copy;
 }
 
-function redactError(error: Error, done: Map<unknown, unknown>): Error {
+function redactError(error: Error, redaction: Redaction): Error {
   const fields = REDACTED_FIELDS.filter(field => field in error);
   const isWritable = fields.every(field => canAssign(error, field));
   const target = isWritable ? error : new Error();
   // Known before its causes are looked at, so that circles end here.
-  done.set(error, target);
+  redaction.done.set(error, target);
   if (!isWritable) {
     Object.setPrototypeOf(target, Object.getPrototypeOf(error));
     copyFields(error, target);
   }
   for (const field of fields) {
-    const value = redact(read(error, field), done);
+    const value = redact(read(error, field), redaction);
     if (!isWritable) define(target, field, value, error);
     else if (value !== read(error, field)) Reflect.set(error, field, value);
   }
   return target;
 }
 
-/** `input` is where the platform's URL errors quote the whole address. */
-const REDACTED_FIELDS = ['message', 'stack', 'cause', 'errors', 'input'] as const;
+/**
+ * `input` is where the platform's URL errors quote the whole address, `error` where client libraries
+ * keep the body of an answer.
+ */
+const REDACTED_FIELDS = ['message', 'stack', 'cause', 'errors', 'input', 'error'] as const;
+
+function isPlainRecord(value: unknown): value is object {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
 
 function canAssign(target: object, field: string): boolean {
   for (let owner: object | null = target; owner; owner = Object.getPrototypeOf(owner)) {

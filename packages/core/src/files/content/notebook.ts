@@ -1,6 +1,7 @@
 /** Jupyter notebooks: as a text for the model, and what it takes to write one back in its own style. */
 import { type FileHandle, readFile } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
+import { isRecord } from '../../utils/json/isRecord.ts';
 import { readWholeHandle } from './textRange.ts';
 
 export type NotebookText = string | string[];
@@ -198,10 +199,6 @@ function sanitizeMimeType(type: string): string {
 
 function hasCells(value: object): value is Notebook {
   return 'cells' in value && Array.isArray(value.cells);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 export const MAX_NOTEBOOK_OUTPUT_CHARS = 100_000;

@@ -4,10 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import {
-  type ExecCommandOptions,
-  execCommand as runProgram,
-} from '../../utils/process/processRunner.ts';
+import { type ExecCommandOptions, execCommand } from '../../utils/process/processRunner.ts';
 
 export interface CommandResult {
   stdout: string;
@@ -37,13 +34,13 @@ export interface RenderedPage {
 }
 
 /** Never fails. */
-export async function execCommand(
+export async function runPdfProgram(
   program: string,
   args: readonly string[],
   options: Pick<ExecCommandOptions, 'timeout' | 'maxBuffer' | 'signal'> = {},
 ): Promise<CommandResult> {
   try {
-    const result = await runProgram(program, args, options);
+    const result = await execCommand(program, args, options);
     return { ...result, maxBufferExceeded: false, timedOut: false };
   } catch (error) {
     return describeFailure(error);
@@ -61,7 +58,7 @@ export function isPdftoppmAvailable(): Promise<boolean> {
 }
 
 export async function getPDFPageCount(filePath: string): Promise<number | undefined> {
-  const { code, stdout } = await execCommand('pdfinfo', ['--', filePath], { timeout: 10_000 });
+  const { code, stdout } = await runPdfProgram('pdfinfo', ['--', filePath], { timeout: 10_000 });
   const [, count] = /^Pages:\s+(\d+)/m.exec(stdout) ?? [];
   return code === 0 && count ? Number(count) : undefined;
 }
@@ -102,7 +99,7 @@ export function extractPdfText(
 ): Promise<CommandResult> {
   const args = ['-layout', '-enc', 'UTF-8', '-f', `${firstPage}`];
   if (Number.isFinite(lastPage)) args.push('-l', `${lastPage}`);
-  return execCommand('pdftotext', [...args, '--', filePath, '-'], {
+  return runPdfProgram('pdftotext', [...args, '--', filePath, '-'], {
     timeout: EXTRACTION_TIMEOUT_MS,
     maxBuffer: MAX_TEXT_BYTES,
     signal,
@@ -118,7 +115,7 @@ export async function renderPdfPages(
   const folder = await mkdtemp(path.join(tmpdir(), 'tarn-pdf-'));
   try {
     const range = ['-f', `${firstPage}`, '-l', `${lastPage}`];
-    const { code, stderr } = await execCommand(
+    const { code, stderr } = await runPdfProgram(
       'pdftoppm',
       ['-jpeg', '-r', RENDER_DPI, ...range, '--', filePath, path.join(folder, 'page')],
       { timeout: EXTRACTION_TIMEOUT_MS, signal },
@@ -147,7 +144,7 @@ let pdftotextProbe: Promise<boolean> | undefined;
 let pdftoppmProbe: Promise<boolean> | undefined;
 
 async function probe(program: string): Promise<boolean> {
-  return (await execCommand(program, ['-v'], { timeout: 5_000 })).code === 0;
+  return (await runPdfProgram(program, ['-v'], { timeout: 5_000 })).code === 0;
 }
 
 function describeFailure(error: unknown): CommandResult {

@@ -6,7 +6,7 @@ import { getMaxInlineMediaBytes } from '../../core/content/inlineMedia.ts';
 import { supportsMimeType } from '../../core/content/mediaSupport.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { isBinaryFile, readSample } from './binaryDetection.ts';
 import { formatByteSize } from './downloadedContent.ts';
 import { imagePart, readImageForModel } from './imageForModel.ts';
@@ -72,10 +72,10 @@ export async function readPath<Result>(
     return describeWrongKind(stats, displayName) ?? (await read(handle, stats.size));
   } catch (error) {
     signal?.throwIfAborted();
-    if (isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR')) {
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) {
       return readFailure(`File not found: ${displayName}`, ToolErrorType.FILE_NOT_FOUND);
     }
-    const isRefused = isNodeError(error) && (error.code === 'EACCES' || error.code === 'EPERM');
+    const isRefused = hasErrorCode(error, 'EACCES', 'EPERM');
     return readFailure(
       `Could not read ${displayName}: ${getErrorMessage(error)}`,
       isRefused ? ToolErrorType.PERMISSION_DENIED : ToolErrorType.EXECUTION_FAILED,

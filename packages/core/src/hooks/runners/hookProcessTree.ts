@@ -4,7 +4,7 @@ import { win32 } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerSyncCleanup } from '../../runtime/exitCleanup.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { execCommand } from '../../utils/process/processRunner.ts';
 
 export const HOOK_TERMINATE_GRACE_MS = 2_000;
@@ -43,7 +43,7 @@ function signalProcessGroup(pid: number, signal: NodeJS.Signals | 0): 'sent' | '
     process.kill(-pid, signal);
     return 'sent';
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ESRCH') return 'gone';
+    if (hasErrorCode(error, 'ESRCH')) return 'gone';
     log.warn(`Failed to send ${signal} to hook process group ${pid}: ${getErrorMessage(error)}`);
     return 'failed';
   }

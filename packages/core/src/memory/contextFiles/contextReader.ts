@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { normalizeContent } from '../../utils/text/sanitizeText.ts';
 import { findContextRoot, getCanonicalPath } from './contextFilePaths.ts';
@@ -131,7 +131,7 @@ export class ContextReader {
       this.remainingBytes -= bytes.length;
       return normalizeContent(bytes.toString('utf8'));
     } catch (error) {
-      if (!isNodeError(error) || error.code !== 'ENOENT') {
+      if (!hasErrorCode(error, 'ENOENT')) {
         debugLogger.warn(`Failed to read context file ${path}: ${getErrorMessage(error)}`);
       }
       return undefined;

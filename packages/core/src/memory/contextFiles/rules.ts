@@ -6,7 +6,8 @@ import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { isMapping, parseYaml, splitFrontMatter } from '../../utils/text/frontMatter.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { parseYaml, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent, stripHtmlComments } from '../../utils/text/sanitizeText.ts';
 import { frame } from './framing.ts';
 
@@ -106,7 +107,7 @@ function readHeader(text: string, file: string): Pick<RuleFile, 'description' | 
   } catch (error) {
     debugLogger.warn(`Failed to parse frontmatter in ${file}: ${getErrorMessage(error)}`);
   }
-  if (!isMapping(header)) return {};
+  if (!isRecord(header)) return {};
   const { description, paths } = header;
   const globs = (Array.isArray(paths) ? paths : typeof paths === 'string' ? [paths] : [])
     .map(String)

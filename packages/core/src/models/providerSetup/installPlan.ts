@@ -1,6 +1,7 @@
 // leaf
 /** Turns what the user chose and entered into the changes that connect a provider. */
 import { createHash } from 'node:crypto';
+import { canonicalJsonStringify } from '../../utils/json/safeJson.ts';
 import type { ModelGenerationConfig } from '../generationConfig.ts';
 import type { InputModalities } from '../modelModalities.ts';
 import type { ModelConfig } from '../modelRegistry.ts';
@@ -186,11 +187,7 @@ export function buildProviderTemplate(provider: ProviderConfig, baseUrl: string)
 
 /** Equal lists give equal texts, in whatever order their members were written. */
 export function computeModelListVersion(models: readonly ModelConfig[]): string {
-  const json = JSON.stringify(models, (_, value: unknown) =>
-    typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value,
-  );
+  const json = canonicalJsonStringify(models);
   return createHash('sha256').update(json).digest('hex').slice(0, 16);
 }
 

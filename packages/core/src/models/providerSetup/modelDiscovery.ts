@@ -1,3 +1,4 @@
+import { parseJson } from '../../utils/json/parseJson.ts';
 import { boundedFetch } from '../../utils/network/boundedFetch.ts';
 import type { ProviderModelSpec } from './providerSetupTypes.ts';
 
@@ -26,16 +27,8 @@ export async function discoverProviderModels({
     signal,
   });
   if (answer.kind !== 'response' || answer.status < 200 || answer.status > 299) return undefined;
-  const ids = readModelIds(parseJson(answer.body));
+  const ids = readModelIds(parseJson(new TextDecoder().decode(answer.body)));
   return ids && mergeModelSpecs(ids, staticModels);
-}
-
-function parseJson(body: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(body));
-  } catch {
-    return undefined;
-  }
 }
 
 /** One item that is no model makes the whole answer doubtful. */

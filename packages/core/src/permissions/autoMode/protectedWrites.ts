@@ -3,7 +3,7 @@ import {
   getAllMemoryFilenames,
   LOCAL_CONTEXT_FILENAME,
 } from '../../memory/contextFiles/contextFileNames.ts';
-import { realpathNearestExisting } from '../canonicalPaths.ts';
+import { canonicalizePath } from '../canonicalPaths.ts';
 
 /**
  * Whether writing there changes what the agent is told, what it may do, or what others run by
@@ -24,7 +24,7 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
 
 /** As written, and without symbolic links. */
 function getAutoModeWritePathCandidates(path: string): string[] {
-  const real = realpathNearestExisting(path);
+  const real = canonicalizePath(path);
   return [...new Set([path, resolve(path), ...(real === undefined ? [] : [real])])];
 }
 
@@ -76,7 +76,7 @@ function getNormalizedTarnHomePrefixes(): readonly string[] {
   if (!home) return [];
   if (cachedPrefixes?.home === home) return cachedPrefixes.prefixes;
   const absolute = resolve(home);
-  const forms = [absolute, isAbsolute(home) ? home : absolute, realpathNearestExisting(absolute)];
+  const forms = [absolute, isAbsolute(home) ? home : absolute, canonicalizePath(absolute)];
   const prefixes = forms
     .filter(form => form !== undefined)
     .map(form => normalizePathForAutoModePattern(form).replace(/\/+$/, ''));

@@ -5,7 +5,7 @@ import { chmod, copyFile, type FileHandle, lstat, mkdir, open, rm, stat } from '
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isIrreplaceable, keepOwner, renameWithRetry } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import type { FileBackup } from './snapshots.ts';
@@ -175,7 +175,7 @@ async function ifPresent(status: Promise<Stats>): Promise<Stats | undefined> {
 }
 
 export function isMissing(error: unknown): boolean {
-  return isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
+  return hasErrorCode(error, 'ENOENT', 'ENOTDIR');
 }
 
 const PERMISSIONS = 0o777;

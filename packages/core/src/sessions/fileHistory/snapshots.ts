@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isRecord } from '../../utils/json/isRecord.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 
 /** The files that the agent has touched, as they were when the work on one prompt began. */
@@ -124,7 +125,7 @@ export function safeParseDate(text: unknown): Date {
 
 function readSnapshots(record: object): readonly unknown[] {
   const { type, subtype, systemPayload }: Partial<Record<string, unknown>> = { ...record };
-  if (type !== 'system' || subtype !== 'file_history_snapshot' || !isObject(systemPayload))
+  if (type !== 'system' || subtype !== 'file_history_snapshot' || !isRecord(systemPayload))
     return [];
   const { snapshots } = systemPayload;
   return Array.isArray(snapshots) ? snapshots : [];
@@ -132,19 +133,15 @@ function readSnapshots(record: object): readonly unknown[] {
 
 function isSerializedSnapshot(value: unknown): value is SerializedSnapshot {
   return (
-    isObject(value) &&
+    isRecord(value) &&
     typeof value['promptId'] === 'string' &&
-    isObject(value['trackedFileBackups'])
+    isRecord(value['trackedFileBackups'])
   );
 }
 
 function isSerializedBackup(value: unknown): value is SerializedBackup {
-  if (!isObject(value)) return false;
+  if (!isRecord(value)) return false;
   const { backupFileName, version } = value;
   const isName = backupFileName === null || typeof backupFileName === 'string';
   return isName && Number.isInteger(version);
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

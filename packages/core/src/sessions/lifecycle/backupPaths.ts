@@ -1,7 +1,7 @@
 // leaf
 import { basename, dirname, resolve } from 'node:path';
+import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 
 /** The files that the snapshots of these records can bring back. */
 export function collectReferencedFileHistoryBackupNames(

@@ -2,7 +2,7 @@
 // The folder is held open meanwhile, so that another one can't take its place unnoticed.
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { hasVerifiableInode } from '../../utils/files/fileIdentity.ts';
 
 export interface DurableDirectory {
@@ -36,7 +36,7 @@ export async function openDurableDirectoryIfPresent(
   try {
     handle = await openFolder(directory);
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
   return openDurableDirectory(directory, handle);
@@ -117,6 +117,6 @@ function openFolder(directory: string): Promise<FileHandle> {
 }
 
 function isRefusedByWindows(error: unknown): boolean {
-  const isRefusal = isNodeError(error) && ['EACCES', 'EINVAL', 'EPERM'].includes(error.code ?? '');
+  const isRefusal = hasErrorCode(error, 'EACCES', 'EINVAL', 'EPERM');
   return process.platform === 'win32' && isRefusal;
 }

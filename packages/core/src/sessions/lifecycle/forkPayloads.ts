@@ -1,7 +1,7 @@
 // Some records name the session they belong to. Their copies in a fork name the fork.
+import { readMember } from '../../utils/json/members.ts';
 import { deserializeSnapshots, serializeSnapshot } from '../fileHistory/snapshots.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember } from '../records/payloadMembers.ts';
 import type { RecordSubtype } from '../records/recordKinds.ts';
 import { readTelemetryPromptId } from '../resume/turnState.ts';
 

@@ -3,6 +3,7 @@
 import { type BigIntStats, lstatSync } from 'node:fs';
 import { type FileHandle, lstat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { hasVerifiableInode, openNoFollow } from '../../utils/files/fileIdentity.ts';
 import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
 import {
@@ -11,7 +12,7 @@ import {
 } from '../lock/writerErrors.ts';
 import { sessionBelongsToProject, toSessionHead } from '../store/projectMembership.ts';
 import { SessionStorageEntryError } from '../store/sessionErrors.ts';
-import { isMissing, type SessionLocation, toLocation } from '../store/sessionLocation.ts';
+import { type SessionLocation, toLocation } from '../store/sessionLocation.ts';
 import {
   ARCHIVE_STATES,
   type ArchiveState,
@@ -99,7 +100,7 @@ async function readMaintainableSessionIdentity(
     if (!status.isFile()) throw new SessionStorageEntryError(sessionId, 'non_regular');
     file = await openNoFollow(filePath);
   } catch (error) {
-    if (isMissing(error)) return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
   try {

@@ -4,12 +4,13 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, rm, stat, utimes } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { installExclusively } from '../../utils/files/fileLock.ts';
 import { read } from '../../utils/files/jsonl.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import { getBackupFolder } from '../fileHistory/backups.ts';
 import { computeUniqueBranchTitle } from '../recording/sessionTitle.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 import type { RecordPayloads, RecordSubtype, TitleSource } from '../records/recordKinds.ts';
 import { prepareTranscriptRecords } from '../replay/transcriptChain.ts';
 import {
@@ -23,7 +24,7 @@ import {
   normalizeName,
   readSessionDisplayNameFromFile,
 } from '../store/sessionLabels.ts';
-import { getSessionLocation, isMissing } from '../store/sessionLocation.ts';
+import { getSessionLocation } from '../store/sessionLocation.ts';
 import { getSessionFilePath, type ProjectStore } from '../store/sessionPaths.ts';
 import { normalizeDerivedBranchTitle } from '../store/sessionRename.ts';
 import { collectReferencedFileHistoryBackupNames, validatedBackupPath } from './backupPaths.ts';
@@ -248,7 +249,7 @@ async function copyBackups(records: readonly ChatRecord[], ids: ForkedIds): Prom
       await utimes(copy, atime, mtime);
     } catch (error) {
       // The other session can't bring that file back either.
-      if (!isMissing(error)) throw error;
+      if (!hasErrorCode(error, 'ENOENT')) throw error;
     }
   }
 }

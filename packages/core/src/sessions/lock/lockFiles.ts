@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, open, rm, stat, unlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { hasVerifiableInode, openNoFollow } from '../../utils/files/fileIdentity.ts';
 import { installExclusively } from '../../utils/files/fileLock.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
@@ -68,7 +68,8 @@ export function syncDurableLockDirectory(directory: DurableLockDirectory): Promi
       await directory.handle.sync();
     } catch (error) {
       // Windows flushes no folders.
-      if (process.platform !== 'win32' || !hasCode(error, 'EACCES', 'EINVAL', 'EPERM')) throw error;
+      if (process.platform !== 'win32' || !hasErrorCode(error, 'EACCES', 'EINVAL', 'EPERM'))
+        throw error;
     }
     await assertSameDirectory(directory);
   });
@@ -174,8 +175,8 @@ export async function readRecordText(path: string): Promise<RecordText> {
       await file.close();
     }
   } catch (cause) {
-    if (hasCode(cause, 'ENOENT')) return { state: 'missing' };
-    return hasCode(cause, 'ELOOP') ? { state: 'other' } : { state: 'unknown', cause };
+    if (hasErrorCode(cause, 'ENOENT')) return { state: 'missing' };
+    return hasErrorCode(cause, 'ELOOP') ? { state: 'other' } : { state: 'unknown', cause };
   }
 }
 
@@ -187,7 +188,7 @@ export async function removeExactRecord(path: string, expectedText: string): Pro
   try {
     await unlink(path);
   } catch (error) {
-    if (!hasCode(error, 'ENOENT')) throw createUnavailableError(error);
+    if (!hasErrorCode(error, 'ENOENT')) throw createUnavailableError(error);
   }
 }
 
@@ -195,7 +196,7 @@ export async function assertPathMissing(path: string): Promise<void> {
   try {
     await lstat(path);
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return;
+    if (hasErrorCode(error, 'ENOENT')) return;
     throw createUnavailableError(error);
   }
   throw createUnavailableError('Session writer transition claim already exists');
@@ -238,7 +239,7 @@ async function describeMalformed(path: string, text: string): Promise<LockInspec
     const isAbandoned = Date.now() - mtimeMs >= ABANDONED_AFTER_MS && !isFromLaterVersion(text);
     return { state: 'malformed', text, textId, isAbandoned };
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return { state: 'missing' };
+    if (hasErrorCode(error, 'ENOENT')) return { state: 'missing' };
     throw createUnavailableError(error);
   }
 }
@@ -275,8 +276,4 @@ export async function acquireReclaimGuard(
 export function getDeadOwnerId(found: LockInspection): string | undefined {
   if (found.state === 'stale') return found.record.owner_id;
   return found.state === 'malformed' && found.isAbandoned ? found.textId : undefined;
-}
-
-export function hasCode(error: unknown, ...codes: string[]): boolean {
-  return isNodeError(error) && codes.includes(error.code ?? '');
 }

@@ -1,6 +1,9 @@
 // leaf
 // The lock file of a session names the process that may write its transcript, or, when the last
 // writer handed the session over, the content that the next one must find.
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
+import { isFilledText } from '../../utils/text/isFilledText.ts';
 
 export type ProcessKind = (typeof PROCESS_KINDS)[number];
 
@@ -53,7 +56,7 @@ export interface SealedTranscriptProof {
 }
 
 export function isLockRecord(value: unknown): value is SessionWriterLockRecord {
-  if (!isObject(value) || !hasValidOwnerFields(value)) return false;
+  if (!isRecord(value) || !hasValidOwnerFields(value)) return false;
   if (value['schema_version'] === LEGACY_SCHEMA_VERSION) return !('state' in value);
   if (value['schema_version'] !== LOCK_SCHEMA_VERSION) return false;
   if (value['state'] === 'active') return true;
@@ -80,7 +83,7 @@ export function hasValidOwnerFields(record: Record<string, unknown>): boolean {
 }
 
 export function isSealedTranscriptProof(value: unknown): value is SealedTranscriptProof {
-  if (!isObject(value)) return false;
+  if (!isRecord(value)) return false;
   const { relative_path: path, exists, byte_length: length, sha256 } = value;
   return (
     isFilledText(path) &&
@@ -100,23 +103,7 @@ export function parseLockRecord(text: string): SessionWriterLockRecord | undefin
 /** A lock that a later version wrote can't be judged here, so it must not be taken away. */
 export function isFromLaterVersion(text: string): boolean {
   const value = parseJson(text);
-  return isObject(value) && isCount(value['schema_version'], LOCK_SCHEMA_VERSION + 1);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isFilledText(value: unknown): boolean {
-  return typeof value === 'string' && value !== '';
+  return isRecord(value) && isCount(value['schema_version'], LOCK_SCHEMA_VERSION + 1);
 }
 
 function isCount(value: unknown, least: number): boolean {

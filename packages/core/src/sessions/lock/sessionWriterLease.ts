@@ -2,9 +2,10 @@ import { lstatSync, readFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { type AcquiredLease, acquireLease, type LeaseOptions } from './acquireLease.ts';
 import { removeLock, sealLock } from './handOver.ts';
-import { flushLockDirectory, hasCode, inspectExactRecord } from './lockFiles.ts';
+import { flushLockDirectory, inspectExactRecord } from './lockFiles.ts';
 import {
   appendToTranscript,
   captureTranscriptSnapshot,
@@ -102,7 +103,7 @@ export class SessionWriterLease {
       // A new file often gets the number of the one that was just deleted.
       if (isSameFile && readFileSync(lockPath, 'utf8') === this.recordText) return;
     } catch (error) {
-      if (!hasCode(error, 'ENOENT')) throw createUnavailableError(error);
+      if (!hasErrorCode(error, 'ENOENT')) throw createUnavailableError(error);
     }
     throw new SessionWriterLostError();
   }

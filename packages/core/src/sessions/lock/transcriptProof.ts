@@ -5,8 +5,8 @@ import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { hasVerifiableInode, openNoFollow } from '../../utils/files/fileIdentity.ts';
-import { hasCode } from './lockFiles.ts';
 import type { SealedLockRecord } from './lockRecord.ts';
 import {
   createUnavailableError,
@@ -94,7 +94,7 @@ export async function inspectTranscriptPath(
   try {
     stats = await lstat(path, { bigint: true });
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return MISSING;
+    if (hasErrorCode(error, 'ENOENT')) return MISSING;
     throw error;
   }
   if (stats.isFile()) return toState(stats);
@@ -288,7 +288,7 @@ export function validateOpenTranscriptProof(path: string, proof: TranscriptProof
         throw new SessionTranscriptChangedError();
       }
     } catch (error) {
-      throw hasCode(error, 'ENOENT') ? new SessionTranscriptChangedError() : error;
+      throw hasErrorCode(error, 'ENOENT') ? new SessionTranscriptChangedError() : error;
     }
   });
 }
@@ -318,7 +318,7 @@ export async function assertTranscriptFilesystemProvidesIdentity(
       if (hasVerifiableInode(ino)) return;
     } catch (error) {
       const parent = dirname(folder);
-      if (!hasCode(error, 'ENOENT', 'ENOTDIR') || parent === folder) return;
+      if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR') || parent === folder) return;
       folder = parent;
       continue;
     }
@@ -340,7 +340,7 @@ async function throwIfChanged(
   error: unknown,
   ...codes: string[]
 ): Promise<void> {
-  if (hasCode(error, ...codes)) throw new SessionTranscriptChangedError();
+  if (hasErrorCode(error, ...codes)) throw new SessionTranscriptChangedError();
   assertSameHardState(expected, await inspectTranscriptPath(path, true));
 }
 

@@ -3,11 +3,11 @@
 import { readdir, rename } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { readLocalBootId, readPidNamespaceId } from '../../utils/process/processIdentity.ts';
 import {
   flushLockDirectory,
   getSessionLockPath,
-  hasCode,
   inspectExactRecord,
   readRecordText,
   restoreMovedLock,
@@ -86,7 +86,7 @@ const ASIDE_MARK = '.unlocked-';
 async function findLeftOvers(lockPath: string): Promise<string[]> {
   const folder = dirname(lockPath);
   const names = await readdir(folder).catch(error => {
-    if (hasCode(error, 'ENOENT')) return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw createUnavailableError(error);
   });
   const paths = names
@@ -125,7 +125,7 @@ async function moveAside(path: string, aside: string): Promise<boolean> {
     await rename(path, aside);
     return true;
   } catch (error) {
-    if (hasCode(error, 'ENOENT')) return false;
+    if (hasErrorCode(error, 'ENOENT')) return false;
     throw createUnavailableError(error);
   }
 }

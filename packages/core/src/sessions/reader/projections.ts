@@ -1,6 +1,6 @@
 // What a client needs of records to find its way in a long session, without the records.
+import { readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readText } from '../records/payloadMembers.ts';
 import {
   isUserPromptSubmitContextPartText,
   projectUserTranscriptForDisplay,

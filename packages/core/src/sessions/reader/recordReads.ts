@@ -1,6 +1,6 @@
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import { aggregateTranscriptRecordFragments } from '../replay/transcriptChain.ts';
 import { CooperativeReadScheduler } from './cooperativeReads.ts';
@@ -63,7 +63,7 @@ async function withAggregatedRecordReadContext(
   try {
     handle = await open(filePath, 'r');
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'ENOENT') throw error;
+    if (!hasErrorCode(error, 'ENOENT')) throw error;
     throw new SessionTranscriptSnapshotUnavailableError(basename(filePath, '.jsonl'));
   }
   try {
@@ -119,7 +119,7 @@ export async function readFileVersion(filePath: string): Promise<CachedVersion |
       lastUpdated: mtime.toISOString(),
     };
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { readMember } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember } from '../records/payloadMembers.ts';
 import type { GoalStatePayload } from '../records/recordKinds.ts';
 import { getSessionFilePath, isSessionFileName } from '../store/sessionPaths.ts';
 import { getCachedIndex, putIndexInCache } from './indexCache.ts';

@@ -6,10 +6,10 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { installExclusively, withFileLock } from '../../utils/files/fileLock.ts';
-import { readMember } from '../records/payloadMembers.ts';
+import { readMember } from '../../utils/json/members.ts';
 
 /** Which file a transcript is. As texts, since inode numbers pass 2^53. */
 export interface FileIdentity {
@@ -204,7 +204,7 @@ export async function readCursorHmacKey(keyPath: string): Promise<Buffer | undef
     try {
       text = await readFile(keyPath, 'utf8');
     } catch (error) {
-      if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+      if (hasErrorCode(error, 'ENOENT')) return undefined;
       throw error;
     }
     const key = Buffer.from(text.trim(), 'base64url');

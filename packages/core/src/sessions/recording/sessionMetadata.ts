@@ -1,8 +1,8 @@
 // What a session is called, who made it and which model it uses are records like any other. The list
 // of sessions looks for title and source in the last bytes of a transcript, so they are repeated.
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readText } from '../records/payloadMembers.ts';
 import type {
   CustomTitlePayload,
   RecordPayloads,

@@ -3,8 +3,8 @@
 // of its texts has a limit, and a record that breaks one is neither written nor read.
 import { findRestorableAskUserQuestion } from '../../core/client/pendingQuestions.ts';
 import type { Content } from '../../core/content/contentTypes.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 import type { TurnResultError, TurnResultPayload } from '../records/recordKinds.ts';
 
 export const MAX_TURN_TEXT_LENGTH = 16_384;

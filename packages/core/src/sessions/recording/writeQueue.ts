@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { writeSerializedLine } from '../../utils/files/jsonl.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import {
@@ -83,7 +83,7 @@ export class WriteQueue {
       mkdirSync(dirname(path), { recursive: true });
       closeSync(openSync(path, 'wx', 0o600));
     } catch (error) {
-      if (!isNodeError(error) || error.code !== 'EEXIST') {
+      if (!hasErrorCode(error, 'EEXIST')) {
         throw new Error(
           `Failed to create conversation file at ${path}: ${getErrorMessage(error)}`,
           { cause: error },

@@ -1,8 +1,8 @@
 // leaf
 // A transcript is a tree: a rewound session leaves its old branches in the file. Every reader works
 // on one way through it, from a leaf back to the root.
+import { readMember } from '../../utils/json/members.ts';
 import type { ChatRecord, HistoryGap } from '../records/chatRecord.ts';
-import { readMember } from '../records/payloadMembers.ts';
 import { isTranscriptConversationRecord, PROVENANCES } from '../records/recordKinds.ts';
 
 export interface ChainWalk {

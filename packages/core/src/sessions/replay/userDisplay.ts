@@ -5,8 +5,8 @@ import {
   USER_PROMPT_SUBMIT_CONTEXT_CLOSE,
   USER_PROMPT_SUBMIT_CONTEXT_OPEN,
 } from '../../hooks/promptContext.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 
 export interface UserDisplay {
   displayText?: string;

@@ -1,7 +1,8 @@
 // leaf
 // A session can be forked after a completed turn: the model has answered and waits for no tool.
+import { readMember } from '../../utils/json/members.ts';
+import { isFilledText } from '../../utils/text/isFilledText.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember } from '../records/payloadMembers.ts';
 import { type BranchCheckpoint, opensTurn } from '../records/recordKinds.ts';
 
 /** A tool call, or the answer to one. Some providers name no id, old transcripts no name. */
@@ -116,8 +117,4 @@ function toReference(call: ToolCallReference | undefined): ToolCallReference | u
   if (!call) return undefined;
   const { id, name } = call;
   return { ...(isFilledText(id) && { id }), ...(isFilledText(name) && { name }) };
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -1,6 +1,6 @@
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import type { ResumedRecord } from './apiHistory.ts';
 import { getResumeTokenCounts, type ResumeTokenCounts } from './tokenCounts.ts';
 

@@ -1,5 +1,6 @@
 // leaf
 import { getOutputTokenCount } from '../../core/chat/routeTokenCounts.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
 import type { ResumedRecord } from './apiHistory.ts';
 
 /** How large the conversation was when it was left. */
@@ -55,8 +56,4 @@ function readCompressedSize(payload: unknown): ResumeTokenCounts | undefined {
     outputTokenCount: 0,
     isEstimated: info['newTokenCountIsEstimated'] !== false,
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

@@ -1,6 +1,6 @@
 // leaf
+import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 import { opensTurn } from '../records/recordKinds.ts';
 
 /** Where the count of turns goes on, and what must not happen twice. */

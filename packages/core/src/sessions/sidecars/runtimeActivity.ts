@@ -5,7 +5,7 @@ import { readdir, realpath } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isPidAlive } from '../../utils/process/processIdentity.ts';
 import { readRuntimeStatus } from './runtimeStatus.ts';
 
@@ -125,7 +125,7 @@ async function listFolder(path: string): Promise<Dirent[]> {
   try {
     return await readdir(path, { withFileTypes: true });
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   }
 }

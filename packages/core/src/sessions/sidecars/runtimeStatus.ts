@@ -1,9 +1,9 @@
 // Says which process on which machine runs a session, in a small file beside the transcript.
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
-import { isNodeError } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
+import { readSidecar } from './readSidecar.ts';
 
 export interface RuntimeStatusFields {
   sessionId: string;
@@ -44,23 +44,8 @@ export async function readRuntimeStatus(
   path: string,
   signal?: AbortSignal,
 ): Promise<RuntimeStatus | null> {
-  let text: string;
-  try {
-    text = await readFile(path, { encoding: 'utf8', signal });
-  } catch (error) {
-    signal?.throwIfAborted();
-    if (isNodeError(error) && error.code === 'ENOENT') return null;
-    throw error;
-  }
-  try {
-    return toRuntimeStatus(JSON.parse(text));
-  } catch {
-    return null;
-  }
-}
-
-function toRuntimeStatus(value: Record<string, unknown> | null): RuntimeStatus | null {
-  const { session_id: sessionId, work_dir: workDir, hostname: host, pid } = value ?? {};
+  const value: Record<string, unknown> = Object(await readSidecar(path, signal));
+  const { session_id: sessionId, work_dir: workDir, hostname: host, pid } = value;
   if (typeof sessionId !== 'string' || typeof workDir !== 'string') return null;
   if (typeof host !== 'string' || !Number.isSafeInteger(pid) || Number(pid) <= 0) return null;
   return { sessionId, workDir, hostname: host, pid: Number(pid) };

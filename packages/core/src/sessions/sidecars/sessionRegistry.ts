@@ -5,7 +5,7 @@ import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { openNoFollow } from '../../utils/files/fileIdentity.ts';
 import {
@@ -75,7 +75,7 @@ let registeredPath: string | undefined;
 export async function listLiveSessions(): Promise<SessionRegistryRecord[]> {
   const folder = getRegistryFolder();
   const names = await readdir(folder).catch(error => {
-    if (isNodeError(error) && error.code === 'ENOENT') return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   });
   const paths = names
@@ -215,7 +215,7 @@ async function readRecord(path: string): Promise<RecordReading> {
       await file.close();
     }
   } catch (error) {
-    return { status: isNodeError(error) && error.code === 'ENOENT' ? 'missing' : 'read-error' };
+    return { status: hasErrorCode(error, 'ENOENT') ? 'missing' : 'read-error' };
   }
   try {
     return parseRecord(JSON.parse(text));
@@ -229,12 +229,12 @@ function parseRecord(value: Record<string, unknown> | null): RecordReading {
   if (Number.isSafeInteger(version) && Number(version) > RECORD_VERSION) {
     return { status: 'unsupported-version' };
   }
-  return version === RECORD_VERSION && isRecord(record)
+  return version === RECORD_VERSION && isRegistryRecord(record)
     ? { status: 'ok', record }
     : { status: 'invalid' };
 }
 
-function isRecord(value: object): value is SessionRegistryRecord {
+function isRegistryRecord(value: object): value is SessionRegistryRecord {
   const fields = new Map<string, unknown>(Object.entries(value));
   const isText = (name: string) => typeof fields.get(name) === 'string';
   const isId = (name: string) =>

@@ -1,7 +1,7 @@
 // Binds a session to a worktree, in a small file beside the transcript.
-import { readFile, rm } from 'node:fs/promises';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { rm } from 'node:fs/promises';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
+import { readSidecar } from './readSidecar.ts';
 
 export interface WorktreeSession {
   slug: string;
@@ -45,21 +45,8 @@ export async function readWorktreeSession(
   signal?: AbortSignal,
 ): Promise<WorktreeSession | null> {
   signal?.throwIfAborted();
-  let text: string;
-  try {
-    text = await readFile(path, { encoding: 'utf8', signal });
-  } catch (error) {
-    signal?.throwIfAborted();
-    if (isNodeError(error) && error.code === 'ENOENT') return null;
-    throw error;
-  }
+  const value = await readSidecar(path, signal);
   signal?.throwIfAborted();
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return null;
-  }
   return isValidWorktreeSession(value) ? value : null;
 }
 

@@ -1,5 +1,6 @@
 // Looks for a text in what user and model have said to each other, as a reader of the conversation
 // sees it.
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { readByteLines } from '../reader/byteLines.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import { parseSegment } from '../reader/transcriptIndex.ts';
@@ -7,7 +8,7 @@ import type { ChatRecord } from '../records/chatRecord.ts';
 import { projectUserTranscriptForDisplay } from '../replay/userDisplay.ts';
 import { joinTextParts } from './sessionLabels.ts';
 import { describeTranscript, listTranscriptsByTime, type SessionListItem } from './sessionList.ts';
-import { isMissing, MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
+import { MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
 import type { ProjectStore } from './sessionPaths.ts';
 import { readRecordType } from './transcriptEnds.ts';
 
@@ -43,7 +44,7 @@ export async function searchSessionContent(
     } catch (error) {
       signal?.throwIfAborted();
       // The others can still be searched.
-      if (!isMissing(error))
+      if (!hasErrorCode(error, 'ENOENT'))
         store.warn(`The session ${file.sessionId} can't be searched: ${error}`);
     }
   }

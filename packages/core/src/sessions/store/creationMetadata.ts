@@ -1,10 +1,9 @@
-import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { readLines, readLinesWithIntegrity } from '../../utils/files/jsonl.ts';
-import { readText } from '../records/payloadMembers.ts';
+import { readText } from '../../utils/json/members.ts';
 import type { RecordSubtype } from '../records/recordKinds.ts';
 import { sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
 import { MAX_PROMPT_SCAN_LINES } from './sessionLabels.ts';
-import { isMissing } from './sessionLocation.ts';
 import { type ArchiveState, getSessionFilePath, type ProjectStore } from './sessionPaths.ts';
 import { extractLastJsonStringFields, LITE_READ_BUFFER_BYTES } from './titleTail.ts';
 import { findInLastLines, MAX_HEAD_BYTES } from './transcriptEnds.ts';
@@ -40,7 +39,7 @@ export async function readCreationMetadataInternal(
       if (!complete || !head || !(await sessionBelongsToProject(store.storage, head))) continue;
       return extractCreationMetadataFromFile(path, records);
     } catch (error) {
-      if (isMissing(error)) continue;
+      if (hasErrorCode(error, 'ENOENT')) continue;
       store.warn(`readCreationMetadata: failed to read ${sessionId}: ${getErrorMessage(error)}`);
     }
   }

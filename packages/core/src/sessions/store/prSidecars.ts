@@ -1,10 +1,9 @@
 // Which sessions have opened pull requests is kept in files beside the transcripts.
 import { readdirSync } from 'node:fs';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { readLines } from '../../utils/files/jsonl.ts';
-import { readText } from '../records/payloadMembers.ts';
+import { readText } from '../../utils/json/members.ts';
 import { sessionBelongsToProject } from './projectMembership.ts';
-import { isMissing } from './sessionLocation.ts';
 import {
   type ArchiveState,
   getChatsDirForState,
@@ -19,7 +18,7 @@ export function listSessionIdsWithPrSidecar(store: ProjectStore, state: ArchiveS
     const names = readdirSync(getChatsDirForState(store.storage, state));
     return names.flatMap(name => getSessionIdOfPrSidecar(name) ?? []);
   } catch (error) {
-    if (isMissing(error)) return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   }
 }
@@ -35,7 +34,7 @@ export async function sessionPrSidecarBelongsToCurrentProject(
     const [record] = await readLines(getSessionFilePath(store.storage, sessionId, state), 1);
     cwd = readText(record, 'cwd');
   } catch (error) {
-    if (!isMissing(error)) {
+    if (!hasErrorCode(error, 'ENOENT')) {
       store.warn(
         `sessionPrSidecarBelongsToCurrentProject: failed to read ${sessionId}: ${getErrorMessage(error)}`,
       );

@@ -1,6 +1,6 @@
 import { sep } from 'node:path';
 import { getProjectHash, type Storage } from '../../config/storage/storage.ts';
-import { readText } from '../records/payloadMembers.ts';
+import { readText } from '../../utils/json/members.ts';
 import { readRuntimeStatus } from '../sidecars/runtimeStatus.ts';
 
 export type ProjectStorage = Pick<Storage, 'getProjectRoot' | 'getRuntimeStatusPath'>;

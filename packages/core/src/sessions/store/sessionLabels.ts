@@ -2,9 +2,9 @@
 // records of a transcript, and its last bytes.
 import { join } from 'node:path';
 import { parseLineTolerant, readNonBlankLines } from '../../utils/files/jsonl.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
 import { validateTranscriptRecord } from '../replay/transcriptChain.ts';
 import { projectUserTranscriptForDisplay } from '../replay/userDisplay.ts';
 import { truncatePromptForDisplay } from './previewText.ts';

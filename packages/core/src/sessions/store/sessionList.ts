@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
+import { readText } from '../../utils/json/members.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
-import { readText } from '../records/payloadMembers.ts';
 import type { TitleSource } from '../records/recordKinds.ts';
 import { type CreationMetadata, extractCreationMetadataFromFile } from './creationMetadata.ts';
 import {
@@ -12,7 +13,7 @@ import {
   readSessionDisplayNameFromFile,
   resolveGoalObjective,
 } from './sessionLabels.ts';
-import { isHeadOf, isMissing, listTranscriptNames } from './sessionLocation.ts';
+import { isHeadOf, listTranscriptNames } from './sessionLocation.ts';
 import {
   ARCHIVE_STATES,
   type ArchiveState,
@@ -156,7 +157,8 @@ export async function describeTranscript(
   try {
     transcript = readTranscriptHead(path, MAX_PROMPT_SCAN_LINES);
   } catch (error) {
-    if (!isMissing(error)) store.warn(`The session ${sessionId} can't be read: ${error}`);
+    if (!hasErrorCode(error, 'ENOENT'))
+      store.warn(`The session ${sessionId} can't be read: ${error}`);
     return undefined;
   }
   const { records, isWhole } = transcript;

@@ -1,7 +1,7 @@
 // Finds out where sessions are. No more than the first record of a transcript is read for it.
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, readLines } from '../../utils/files/jsonl.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import { type SessionHead, sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
@@ -51,7 +51,7 @@ export async function readProjectSessionHead(
     const [record] = await readLines(filePath, 1);
     return (await isHeadOf(store, sessionId, record)) ? record : undefined;
   } catch (error) {
-    if (isMissing(error)) return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     store.warn(`readProjectSessionHead: failed to read ${filePath}: ${getErrorMessage(error)}`);
     throw error;
   }
@@ -150,7 +150,7 @@ async function readFolder(path: string): Promise<string[]> {
   try {
     return await readdir(path);
   } catch (error) {
-    if (isMissing(error)) return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   }
 }
@@ -207,10 +207,6 @@ async function readOwner(
     if (!toSessionHead(record)) return 'unreadable';
     return (await isHeadOf(store, sessionId, record)) ? 'own' : 'foreign';
   } catch (error) {
-    return isMissing(error) ? 'foreign' : 'unreadable';
+    return hasErrorCode(error, 'ENOENT') ? 'foreign' : 'unreadable';
   }
-}
-
-export function isMissing(error: unknown): boolean {
-  return isNodeError(error) && error.code === 'ENOENT';
 }

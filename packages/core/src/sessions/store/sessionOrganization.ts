@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Storage } from '../../config/storage/storage.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
-import { readMember, readText } from '../records/payloadMembers.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
 import {
   dedupeGroups,
   FALLBACK_GROUP_COLOR,
@@ -219,13 +220,10 @@ export class SessionOrganizationService {
     let value: unknown;
     try {
       value = JSON.parse(await readFile(this.path, 'utf8'));
-      if (
-        !Array.isArray(readMember(value, 'groups')) ||
-        !isPlainObject(readMember(value, 'sessions'))
-      )
+      if (!Array.isArray(readMember(value, 'groups')) || !isRecord(readMember(value, 'sessions')))
         throw new Error('it has another form');
     } catch (error) {
-      if (!isNodeError(error) || error.code !== 'ENOENT') {
+      if (!hasErrorCode(error, 'ENOENT')) {
         this.hasReadFailed = true;
         this.onWarning?.(
           `The session organization store ${this.path} could not be read: ${getErrorMessage(error)}`,
@@ -241,7 +239,7 @@ export class SessionOrganizationService {
         message => this.onWarning?.(message),
       ),
       sessions: new Map(
-        sessions.filter((entry): entry is [string, StoredSession] => isPlainObject(entry[1])),
+        sessions.filter((entry): entry is [string, StoredSession] => isRecord(entry[1])),
       ),
     };
   }
@@ -337,8 +335,4 @@ function assertNameIsFree(groups: readonly SessionGroup[], name: string): void {
 
 function createGroupNotFoundError(groupId: string | null): SessionOrganizationError {
   return new SessionOrganizationError('group_not_found', `Group not found: ${groupId}`, 'groupId');
-}
-
-function isPlainObject(value: unknown): value is object {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { read } from '../../utils/files/jsonl.ts';
 import * as archive from '../lifecycle/sessionArchive.ts';
 import { type ForkedSession, type ForkOptions, forkSession } from '../lifecycle/sessionFork.ts';
@@ -58,7 +59,6 @@ import {
   findSessionIdIgnoringCase,
   getSessionInfoCounts,
   getSessionLocation,
-  isMissing,
   type SessionInfoCounts,
   type SessionLocation,
   sessionExists,
@@ -218,7 +218,7 @@ export class SessionService implements ProjectStore {
       const { size } = await stat(getSessionFilePath(this.storage, sessionId, 'archived'));
       if (size > maxBytes) throw new SessionTranscriptTooLargeError(sessionId, size, maxBytes);
     } catch (error) {
-      if (isMissing(error)) return undefined;
+      if (hasErrorCode(error, 'ENOENT')) return undefined;
       throw error;
     }
     return this.loadSessionFromState(sessionId, 'archived');

@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup, registerSyncCleanup } from '../../runtime/exitCleanup.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 
 /** The part of a pseudo-terminal that others use while a command runs in it. */
 export interface RunningTerminal {
@@ -53,7 +53,7 @@ export function stopInBackground(pid: number): string | undefined {
     try {
       process.kill(pid, 'SIGKILL');
     } catch (error) {
-      const isGone = isNodeError(error) && error.code === 'ESRCH';
+      const isGone = hasErrorCode(error, 'ESRCH');
       if (!isGone) problem = getErrorMessage(error);
     }
   };

@@ -3,7 +3,7 @@ import type { TextDecoder } from 'node:util';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
   ShellExecutionHandle,
@@ -285,7 +285,7 @@ class TerminalRun {
 
 function onPtyError(error: unknown): void {
   // How a terminal on Linux says that its last program has gone.
-  if (isNodeError(error) && error.code === 'EIO') return;
+  if (hasErrorCode(error, 'EIO')) return;
   log.warn(`The terminal of a command failed: ${getErrorMessage(error)}`);
 }
 

@@ -1,5 +1,6 @@
 /** Reads text and colours out of a terminal emulator. */
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless';
+import { readMember } from '../../utils/json/members.ts';
 import type { AnsiLine, AnsiOutput, AnsiToken } from './executionTypes.ts';
 
 export type TerminalConstructor = typeof Terminal;
@@ -7,8 +8,8 @@ export type TerminalConstructor = typeof Terminal;
 /** Loaded on first use, for the whole process. A failed load is remembered too. */
 export function loadXtermHeadless(): Promise<TerminalConstructor> {
   emulator ??= import('@xterm/headless').then((module: unknown) => {
-    const found = [module, readField(module, 'default')]
-      .map(unit => readField(unit, 'Terminal'))
+    const found = [module, readMember(module, 'default')]
+      .map(unit => readMember(unit, 'Terminal'))
       .find(isTerminalConstructor);
     if (!found)
       throw new Error('The headless terminal module does not match the expected interface.');
@@ -19,15 +20,11 @@ export function loadXtermHeadless(): Promise<TerminalConstructor> {
 
 let emulator: Promise<TerminalConstructor> | undefined;
 
-function readField(unit: unknown, name: string): unknown {
-  return typeof unit === 'object' && unit !== null ? Reflect.get(unit, name) : undefined;
-}
-
 function isTerminalConstructor(value: unknown): value is TerminalConstructor {
   if (typeof value !== 'function') return false;
   const prototype: unknown = value.prototype;
   return ['write', 'resize', 'dispose'].every(
-    name => typeof readField(prototype, name) === 'function',
+    name => typeof readMember(prototype, name) === 'function',
   );
 }
 

@@ -1,4 +1,6 @@
 // leaf
+import { isRecord } from '../../utils/json/isRecord.ts';
+
 /** Estimates of how a request fills a model's context window. The names are those of the traces. */
 export interface ContextUsageSnapshot {
   version: 1;
@@ -39,8 +41,4 @@ const BREAKDOWN_KEYS = [
 
 function isCount(value: unknown): boolean {
   return Number.isSafeInteger(value) && Number(value) >= 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup } from '../../runtime/exitCleanup.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode, isNodeError } from '../../utils/errors/errors.ts';
 import { read, writeLine } from '../../utils/files/jsonl.ts';
 import { writeStderrLineSafe } from '../../utils/process/standardStreams.ts';
 import type { ApiResponseEvent } from '../events/conversationEvents.ts';
@@ -92,7 +92,7 @@ async function appendRecord(record: TokenUsageRecord): Promise<void> {
   try {
     await writeLine(path, record);
   } catch (error) {
-    if (!isNodeError(error) || error.code !== 'ENOENT') throw error;
+    if (!hasErrorCode(error, 'ENOENT')) throw error;
     // Somebody cleaned the folder away while the program was running.
     await mkdir(dirname(path), { recursive: true });
     await writeLine(path, record);

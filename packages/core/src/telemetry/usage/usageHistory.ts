@@ -1,17 +1,18 @@
 // What each session has used, in one line for each. A session's line is written when its transcript
 // is deleted; as long as there is a transcript, its own figures count.
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import {
   parseLineTolerant,
   read,
   readNonBlankLines,
   writeLineSync,
 } from '../../utils/files/jsonl.ts';
+import { readTextIfPresent } from '../../utils/files/readTextIfPresent.ts';
 import type { UiTelemetryEvent } from './sessionMetrics.ts';
 import { metricsToUsageRecord, type SessionUsageRecord } from './tokenUsage.ts';
 import { UiTelemetryService } from './uiTelemetry.ts';
@@ -94,7 +95,7 @@ export async function prepareUsageBeforeTranscriptDeletion(
 /** True when the record was added. Looks again, since others may have added it meanwhile. */
 export function commitUsageBeforeTranscriptDeletion({ usagePath, record }: PreparedUsage): boolean {
   try {
-    const lines = readTextIfPresent(usagePath).split(/\r?\n/);
+    const lines = (readTextIfPresent(usagePath) ?? '').split(/\r?\n/);
     const isKnown = lines
       .filter(line => line.trim())
       .flatMap(line => parseLineTolerant(line.trim(), usagePath))
@@ -194,15 +195,6 @@ function isUiEvent(value: unknown): value is UiTelemetryEvent {
 
 function toMembers(value: unknown): Partial<Record<string, unknown>> {
   return typeof value === 'object' && value !== null ? { ...value } : {};
-}
-
-function readTextIfPresent(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return '';
-    throw error;
-  }
 }
 
 const logger = createDebugLogger('USAGE_HISTORY');

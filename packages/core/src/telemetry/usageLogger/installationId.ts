@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { getHomeDir, TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
 import { atomicWriteFileSync } from '../../utils/files/atomicWrite.ts';
+import { readTextIfPresent } from '../../utils/files/readTextIfPresent.ts';
 
 /** Tells installations apart. A random number: nothing in it comes from the machine or its user. */
 export function generateUserId(): string {
   const path = join(Storage.getGlobalTarnDir(), 'installation_id');
   const id = randomUUID();
   try {
-    const known = readIfThere(path)?.trim();
+    const known = readTextIfPresent(path)?.trim();
     if (known && /^[\da-f-]{36}$/i.test(known)) return known;
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(path, id, { mode: 0o600, forceMode: true });
@@ -29,7 +29,7 @@ export function readSourceInfo(): string {
   );
   try {
     for (const path of new Set(paths)) {
-      const text = readIfThere(path);
+      const text = readTextIfPresent(path);
       const source: unknown = text === undefined ? undefined : JSON.parse(text)?.source;
       if (typeof source === 'string' && source && source !== 'unknown') return source;
     }
@@ -40,12 +40,3 @@ export function readSourceInfo(): string {
 }
 
 const logger = createDebugLogger('TARN_LOGGER');
-
-function readIfThere(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
-    throw error;
-  }
-}

@@ -7,6 +7,7 @@ import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { registerCleanup, runExitCleanup } from '../../runtime/exitCleanup.ts';
 import { AuthEvent, HookCallEvent } from '../events/interfaceEvents.ts';
+import { ToolCallEvent } from '../events/toolEvents.ts';
 import { createTestSession } from '../testSession.ts';
 import { TarnLogger } from './tarnLogger.ts';
 import { createActionEvent, USAGE_EVENTS } from './usageEvents.ts';
@@ -131,8 +132,14 @@ test.each([
   expect(USAGE_EVENTS.logAuthEvent(event).properties).toMatchObject(properties);
 });
 
-test('tells the error of a hook only while prompt logging is on', () => {
-  const event = new HookCallEvent('Stop', 'command', 'make', '', 1, false, '', 1, '', '', 'text');
-  expect(USAGE_EVENTS.logHookCallEvent(event, false).properties?.['error']).toBeUndefined();
-  expect(USAGE_EVENTS.logHookCallEvent(event, true).properties?.['error']).toBe('text');
+test('tells the errors of hooks and tools only while prompt logging is on', () => {
+  const hook = new HookCallEvent('Stop', 'command', 'make', '', 1, false, '', 1, '', '', 'text');
+  const ids = { call_id: 'c', prompt_id: 'p', duration_ms: 1 };
+  const call = new ToolCallEvent({ ...ids, status: 'error', error: 'text' });
+  const tell = (mayLogPrompts: boolean) => [
+    USAGE_EVENTS.logHookCallEvent(hook, mayLogPrompts).properties?.['error'],
+    USAGE_EVENTS.logToolCallEvent(call, mayLogPrompts).properties?.['error_message'],
+  ];
+  expect(tell(false)).toEqual([undefined, undefined]);
+  expect(tell(true)).toEqual(['text', 'text']);
 });

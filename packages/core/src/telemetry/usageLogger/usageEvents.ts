@@ -163,7 +163,7 @@ export const USAGE_EVENTS = {
       properties: pick(event, 'model'),
     }),
 
-  logToolCallEvent: (event: tools.ToolCallEvent) =>
+  logToolCallEvent: (event: tools.ToolCallEvent, mayLogPrompts: boolean) =>
     createActionEvent('tool', `tool_call#${event.function_name}`, {
       properties: {
         ...pick(event, 'call_id', 'prompt_id', 'response_id', 'status', 'execution_status'),
@@ -171,7 +171,8 @@ export const USAGE_EVENTS = {
         tool_name: event.function_name,
         permission: event.decision,
         success: event.success ? 1 : 0,
-        error_message: event.error,
+        // The error of a command is what it has put out.
+        error_message: (mayLogPrompts && event.error) || undefined,
       },
     }),
   logToolOutputTruncatedEvent: (event: tools.ToolOutputTruncatedEvent) =>

@@ -10,7 +10,6 @@ import {
   type FileSystemService,
   StandardFileSystemService,
 } from '../../files/fileSystemService.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
 import {
@@ -26,7 +25,7 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { checkPriorRead, type PriorReadPurpose } from './priorRead.ts';
+import { checkPriorRead, ignoreMissingFile, type PriorReadPurpose } from './priorRead.ts';
 
 export type FileChangeConfig = Pick<
   Config,
@@ -210,11 +209,6 @@ function joinPlaces(places: readonly string[][]): string {
 /** An editor or the daemon may have put its own service there. */
 function getFiles(config: FileChangeConfig): FileSystemService {
   return config.getFileSystemService() ?? new StandardFileSystemService();
-}
-
-function ignoreMissingFile(error: unknown): undefined {
-  if (isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR')) return undefined;
-  throw error;
 }
 
 /** Beyond it, a diff that a person has to read is of no use, and takes very long. */

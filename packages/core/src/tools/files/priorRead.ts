@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
 
 /** Overwriting takes the whole file away, so the model must have seen all of it. */
@@ -44,7 +44,8 @@ function refuse(rawMessage: string): PriorReadResult {
   return { ok: false, rawMessage, type: ToolErrorType.INVALID_TOOL_PARAMS };
 }
 
-function ignoreMissingFile(error: unknown): undefined {
-  if (isNodeError(error) && (error.code === 'ENOENT' || error.code === 'ENOTDIR')) return undefined;
+/** For the status of a file that may not be there. */
+export function ignoreMissingFile(error: unknown): undefined {
+  if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
   throw error;
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import picomatch from 'picomatch';
+import { toPosix } from '../../files/search/rowPaths.ts';
 import { expandTilde } from '../../utils/paths/paths.ts';
 
 /** A pattern, divided into the folder that it names and what is sought there. */
@@ -14,7 +15,7 @@ export interface AnchoredGlob {
 export function anchorGlob(folder: string, pattern: string): AnchoredGlob {
   const expanded = expandTilde(pattern);
   const { root } = path.parse(expanded);
-  const segments = toSlashes(expanded.slice(root.length)).split('/');
+  const segments = toPosix(expanded.slice(root.length)).split('/');
   let current = root ? path.resolve(root) : folder;
   while (segments.length > 0) {
     const [segment = ''] = segments;
@@ -29,8 +30,8 @@ export function anchorGlob(folder: string, pattern: string): AnchoredGlob {
 
 /** Takes paths below the folder from which the pattern counts. */
 export function createGlobTest(glob: string): (relativePath: string) => boolean {
-  const matches = picomatch(toSlashes(glob), { dot: true, nonegate: true, windows: false });
-  return file => matches(toSlashes(file));
+  const matches = picomatch(toPosix(glob), { dot: true, nonegate: true, windows: false });
+  return file => matches(toPosix(file));
 }
 
 /**
@@ -48,8 +49,4 @@ export function createNameFilter(folder: string, glob: string): (file: string) =
     const names = file.slice(start).split(path.sep);
     return !names.some((_, index) => matches(names.slice(0, index + 1).join('/')));
   };
-}
-
-function toSlashes(target: string): string {
-  return path.sep === '/' ? target : target.replaceAll(path.sep, '/');
 }

@@ -12,6 +12,7 @@ import { RipgrepRuntimeRecoveryEvent } from '../../telemetry/events/toolEvents.t
 import { logRipgrepRuntimeRecovery } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
 import { excerptLine, type FoundLine } from './foundLines.ts';
 import { GrepInvocation, type GrepParams, GrepTool, type SearchOutcome } from './grepInvocation.ts';
 import { type RipgrepResult, runRipgrep } from './ripgrepRunner.ts';
@@ -175,7 +176,7 @@ async function readMatches(stdout: string): Promise<FoundLine[]> {
     const record = stdout.slice(start, end < 0 ? stdout.length : end);
     start = end < 0 ? stdout.length : end + 1;
     if (!record.startsWith(MATCH_START)) continue;
-    const match = parseRecord(record);
+    const match = parseJson(record);
     if (isRipgrepJsonMatch(match)) lines.push(toFoundLine(match.data));
     if (count % LINES_AT_ONCE === 0) await setImmediate();
   }
@@ -183,14 +184,6 @@ async function readMatches(stdout: string): Promise<FoundLine[]> {
 }
 
 const MATCH_START = '{"type":"match"';
-
-function parseRecord(record: string): unknown {
-  try {
-    return JSON.parse(record);
-  } catch {
-    return undefined;
-  }
-}
 
 /** Text that is no valid UTF-8 comes as bytes, in Base64. */
 type RipgrepText = { text: string } | { bytes: string };

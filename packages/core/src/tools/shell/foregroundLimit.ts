@@ -1,4 +1,5 @@
 import { BACKGROUND_REASON } from '../../shell/execution/abortReason.ts';
+import { getAbortReasonName } from '../../utils/errors/errors.ts';
 
 /**
  * The signal of one foreground command. It fires with the signal of the call, when the time is up,
@@ -42,8 +43,8 @@ export class ForegroundLimit {
   }
 }
 
-export function isTimeout({ reason }: AbortSignal): boolean {
-  return reason instanceof Error && reason.name === 'TimeoutError';
+export function isTimeout(signal: AbortSignal): boolean {
+  return getAbortReasonName(signal) === 'TimeoutError';
 }
 
 /** What the model asks for, within bounds; else what the user has set. */

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
-import { isNodeError } from '../../utils/errors/errors.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { isTodoItem, type TodoItem } from './todoItem.ts';
@@ -49,7 +49,7 @@ export async function listTodoSessions(): Promise<string[]> {
     const names = await readdir(getTodoFolder());
     return names.filter(name => name.endsWith('.json')).map(name => name.replace('.json', ''));
   } catch (error) {
-    if (isMissing(error)) return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   }
 }
@@ -58,11 +58,7 @@ async function readIfPresent(path: string): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8');
   } catch (error) {
-    if (isMissing(error)) return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
-}
-
-function isMissing(error: unknown): boolean {
-  return isNodeError(error) && error.code === 'ENOENT';
 }

@@ -1,6 +1,7 @@
 // Errors come as exceptions of the platform, of client libraries and our own, as parsed JSON bodies
 // and as plain texts. Everything here accepts any of them and never fails itself, not even on
 // members that throw when they are read.
+import { parseJson } from '../json/parseJson.ts';
 import { cutText } from '../text/formatters.ts';
 
 /** An error in one text, with the cause that explains it. */
@@ -16,6 +17,11 @@ export function getErrorMessage(error: unknown): string {
 
 export function isNodeError(error: unknown): error is NodeJS.ErrnoException {
   return isError(error) && typeof read(error, 'code') === 'string';
+}
+
+/** Whether an error of the system has one of these codes, such as `ENOENT` for a missing file. */
+export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
+  return isNodeError(error) && codes.includes(error.code ?? '');
 }
 
 /** Whether somebody cancelled the work, which is no failure to report. */
@@ -208,12 +214,7 @@ function getClassName(error: object): string {
 /** Client libraries hand over the body of a failed request as text or parsed. */
 function parseResponseData(response: unknown): unknown {
   const data = read(response, 'data');
-  if (typeof data !== 'string') return data;
-  try {
-    return JSON.parse(data);
-  } catch {
-    return undefined;
-  }
+  return typeof data === 'string' ? parseJson(data) : data;
 }
 
 function isHttpStatus(value: unknown): value is number {

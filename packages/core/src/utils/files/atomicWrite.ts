@@ -17,7 +17,7 @@ import { type FileHandle, lstat, open, rename, rm, writeFile } from 'node:fs/pro
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sleepSync } from '../async/sleepSync.ts';
-import { isNodeError } from '../errors/errors.ts';
+import { hasErrorCode } from '../errors/errors.ts';
 import { resolveSymlinkChain, resolveSymlinkChainSync } from '../paths/symlinks.ts';
 import { cutText } from '../text/formatters.ts';
 
@@ -87,7 +87,7 @@ export function atomicWriteFileSync(
 
 /** The folder takes no new files, or the file is mounted by itself, as in containers. */
 export function isIrreplaceable(error: unknown): boolean {
-  return isNodeError(error) && ['EACCES', 'EPERM', 'EBUSY'].includes(error.code ?? '');
+  return hasErrorCode(error, 'EACCES', 'EPERM', 'EBUSY');
 }
 
 /** Virus scanners and readers on Windows hold files for a moment, which refuses the rename. */
@@ -234,11 +234,11 @@ async function lstatIfPresent(path: string): Promise<Stats | undefined> {
   try {
     return await lstat(path);
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return undefined;
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
 }
 
 function isBusy(error: unknown): boolean {
-  return isNodeError(error) && (error.code === 'EPERM' || error.code === 'EACCES');
+  return hasErrorCode(error, 'EPERM', 'EACCES');
 }

@@ -17,7 +17,7 @@ import { hostname } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sleepSync } from '../async/sleepSync.ts';
-import { isNodeError } from '../errors/errors.ts';
+import { hasErrorCode } from '../errors/errors.ts';
 import { isPidAlive, readLocalBootId, readPidNamespaceId } from '../process/processIdentity.ts';
 import { warn } from '../warnings.ts';
 
@@ -88,9 +88,9 @@ export async function installExclusively(from: string, to: string): Promise<bool
     await link(from, to);
     return true;
   } catch (error) {
-    if (hasCode(error, 'EEXIST')) return false;
+    if (hasErrorCode(error, 'EEXIST')) return false;
     // Phones refuse hard links, exFAT and some network mounts don't know them.
-    if (!hasCode(error, 'EPERM', 'EACCES', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS')) throw error;
+    if (!hasErrorCode(error, 'EPERM', 'EACCES', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS')) throw error;
   }
   return await copyExclusively(from, to);
 }
@@ -111,7 +111,7 @@ async function copyExclusively(from: string, to: string): Promise<boolean> {
     }
     return true;
   } catch (error) {
-    if (hasCode(error, 'EEXIST')) return false;
+    if (hasErrorCode(error, 'EEXIST')) return false;
     throw error;
   }
 }
@@ -240,9 +240,10 @@ function createExclusively(path: string, content: string): boolean {
   try {
     file = openSync(path, 'wx', 0o600);
   } catch (error) {
-    if (hasCode(error, 'EEXIST')) return false;
+    if (hasErrorCode(error, 'EEXIST')) return false;
     // Windows says so about a file that is being deleted.
-    if (process.platform === 'win32' && hasCode(error, 'EPERM', 'EACCES', 'EBUSY')) return false;
+    if (process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY'))
+      return false;
     throw error;
   }
   try {
@@ -277,8 +278,4 @@ function parseOwner(text: string): LockOwner | undefined {
 /** Different for everybody, so that waiters don't keep arriving together. */
 function getDelayMs(): number {
   return 5 + Math.random() * 20;
-}
-
-function hasCode(error: unknown, ...codes: string[]): boolean {
-  return isNodeError(error) && codes.includes(error.code ?? '');
 }

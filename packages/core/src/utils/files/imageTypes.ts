@@ -11,6 +11,3 @@ const SUPPORTED_TYPES = new Set([
   'image/png',
   'image/webp',
 ]);
-
-/** The largest image that is drawn in a terminal. */
-export const MAX_TERMINAL_IMAGE_BYTES = 10 * 1024 * 1024;

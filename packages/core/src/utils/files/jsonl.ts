@@ -12,7 +12,8 @@ import {
 import { type FileHandle, mkdir, open } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
-import { isNodeError } from '../errors/errors.ts';
+import { hasErrorCode } from '../errors/errors.ts';
+import { isRecord } from '../json/isRecord.ts';
 import { warn } from '../warnings.ts';
 
 export type JsonlRecord = Record<string, unknown>;
@@ -36,7 +37,7 @@ export async function read(
     }
     return records;
   } catch (error) {
-    if (isNodeError(error) && error.code === 'ENOENT') return [];
+    if (hasErrorCode(error, 'ENOENT')) return [];
     warn('JSONL', `Error reading ${path}:`, error);
     if (options.throwOnNonEnoentError) throw error;
     return [];
@@ -277,8 +278,4 @@ function parseObject(text: string): JsonlRecord | undefined {
   } catch {
     return undefined;
   }
-}
-
-function isRecord(value: unknown): value is JsonlRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

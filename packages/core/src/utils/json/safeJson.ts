@@ -1,3 +1,5 @@
+import { isRecord } from './isRecord.ts';
+
 /** JSON of any value. What refers to an object that it lies in is written as "[Circular]". */
 export function safeJsonStringify(value: unknown, indent?: string | number): string {
   const ancestors: unknown[] = [];
@@ -14,6 +16,15 @@ export function safeJsonStringify(value: unknown, indent?: string | number): str
     indent,
   );
   return json ?? String(value);
+}
+
+/** Equal values give equal texts, in whatever order the members of their objects were written. */
+export function canonicalJsonStringify(value: unknown): string {
+  return JSON.stringify(value, (_key, member: unknown) =>
+    isRecord(member)
+      ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : member,
+  );
 }
 
 /** The same JSON value in a form that can neither open nor close a tag around it. */

@@ -3,6 +3,7 @@
  * Walks JSON Schema documents, and turns numeric text into numbers where the schema asks for one:
  * models often send `"42"` for 42.
  */
+import { isRecord } from './isRecord.ts';
 
 export type JsonSchema = Record<string, unknown>;
 export type SchemaType = 'null' | 'boolean' | 'integer' | 'number' | 'string' | 'array' | 'object';
@@ -24,7 +25,7 @@ export function resolveRef(ref: string, root: JsonSchema): JsonSchema | undefine
     if (!Object.hasOwn(current, name)) return undefined;
     current = (current as Record<string, unknown>)[name];
   }
-  return isSchema(current) ? current : undefined;
+  return isRecord(current) ? current : undefined;
 }
 
 /** Follows references; one that leads nowhere gives back the schema as it was. */
@@ -51,10 +52,10 @@ export function resolveArrayElementSchema(
   const prefix = arraySchema['prefixItems'];
   if (Array.isArray(prefix) && index < prefix.length) {
     const entry: unknown = prefix[index];
-    return isSchema(entry) ? resolvePropSchema(entry, root) : undefined;
+    return isRecord(entry) ? resolvePropSchema(entry, root) : undefined;
   }
   const items = arraySchema['items'];
-  return isSchema(items) ? resolvePropSchema(items, root) : undefined;
+  return isRecord(items) ? resolvePropSchema(items, root) : undefined;
 }
 
 /** The direct variants under `allOf`, `anyOf` and `oneOf`, not flattened further. */
@@ -67,7 +68,7 @@ export function getCompositionVariants(
     const list = schema?.[keyword];
     if (!Array.isArray(list)) continue;
     for (const entry of list) {
-      if (!isSchema(entry)) continue;
+      if (!isRecord(entry)) continue;
       const resolved = root ? resolvePropSchema(entry, root) : entry;
       if (resolved) variants.push(resolved);
     }
@@ -177,22 +178,18 @@ export function readNumber(
 
 function memberSchemaOf(data: object, schema: JsonSchema, name: string): JsonSchema | undefined {
   const found = Array.isArray(data) ? schema['items'] : ownMember(schema['properties'], name);
-  return isSchema(found) ? found : undefined;
+  return isRecord(found) ? found : undefined;
 }
 
 function ownMember(map: unknown, name: string): unknown {
-  return isSchema(map) && Object.hasOwn(map, name) ? map[name] : undefined;
+  return isRecord(map) && Object.hasOwn(map, name) ? map[name] : undefined;
 }
 
 function ownProperties(schema: JsonSchema | undefined): Array<[string, JsonSchema]> {
   const properties = schema?.['properties'];
-  if (!isSchema(properties)) return [];
+  if (!isRecord(properties)) return [];
   return Object.entries(properties).filter(
     (entry): entry is [string, JsonSchema] =>
-      !DANGEROUS_PROP_KEYS.has(entry[0]) && isSchema(entry[1]),
+      !DANGEROUS_PROP_KEYS.has(entry[0]) && isRecord(entry[1]),
   );
-}
-
-function isSchema(value: unknown): value is JsonSchema {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -52,6 +52,7 @@ test.each([
   ['/a', '/a/b', true],
   ['/a', '/a/..b', true],
   ['/a', '/ab', false],
+  ['/a/b', '/a', false],
   ['/a', '/a/../b', false],
 ])('%s holds %s: %s', (parent, child, verdict) => {
   expect(isSubpath(parent, child)).toBe(verdict);

@@ -1,5 +1,5 @@
 import { readFileSync, readlinkSync } from 'node:fs';
-import { isNodeError } from '../errors/errors.ts';
+import { hasErrorCode } from '../errors/errors.ts';
 
 /** False only when the system says that there is no such process; "not permitted" means alive. */
 export function isPidAlive(pid: number): boolean {
@@ -9,7 +9,7 @@ export function isPidAlive(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return !(isNodeError(error) && error.code === 'ESRCH');
+    return !hasErrorCode(error, 'ESRCH');
   }
 }
 

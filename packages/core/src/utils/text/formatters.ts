@@ -1,4 +1,3 @@
-/** At most `max` code points of a text. */
 export function truncateCodePoints(text: string, max: number): string {
   if (text.length <= max) return text;
   let end = 0;

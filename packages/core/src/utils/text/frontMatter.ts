@@ -1,6 +1,7 @@
 /** The header of Markdown files that people write for the agent: rules, styles, skills, commands. */
 import { parse } from 'yaml';
 import { getErrorMessage } from '../errors/errors.ts';
+import { isRecord } from '../json/isRecord.ts';
 import { warn } from '../warnings.ts';
 
 export interface SplitText {
@@ -20,7 +21,7 @@ export function splitFrontMatter(text: string): SplitText {
 export function parseFrontMatter(text: string): Record<string, unknown> {
   try {
     const value = parseYaml(text);
-    if (isMapping(value)) return withoutNulls(value);
+    if (isRecord(value)) return withoutNulls(value);
     const type = value === null ? 'null' : typeof value;
     warn(TAG, `Full YAML parser returned non-object (${type}), falling back to simple parser`);
   } catch (error) {
@@ -33,10 +34,6 @@ export function parseFrontMatter(text: string): Record<string, unknown> {
 /** Fails when the text is no YAML. Dates stay text. */
 export function parseYaml(text: string): unknown {
   return parse(text, { schema: 'core', logLevel: 'error' });
-}
-
-export function isMapping(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const FRONT_MATTER = /^---[ \t]*\n(?:([\s\S]*?)\n)??---[ \t]*(?:\n|$)/;
@@ -65,6 +62,6 @@ function withoutNulls(mapping: Record<string, unknown>): Record<string, unknown>
   return Object.fromEntries(
     Object.entries(mapping)
       .filter(([, value]) => value !== null && value !== undefined)
-      .map(([key, value]) => [key, isMapping(value) ? withoutNulls(value) : value]),
+      .map(([key, value]) => [key, isRecord(value) ? withoutNulls(value) : value]),
   );
 }

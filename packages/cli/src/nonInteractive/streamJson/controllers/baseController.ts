@@ -1,5 +1,5 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import type { ControlContext } from '../controlContext.ts';
-import { isRecord } from '../inputReader.ts';
 
 export type RequestPayload = { subtype: string; [field: string]: unknown };
 

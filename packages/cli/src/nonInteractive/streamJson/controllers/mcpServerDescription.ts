@@ -5,7 +5,7 @@ import {
   type McpOAuthSettings,
   validateMcpServerConfig,
 } from '@tarn-code/core/mcp/mcpServerConfig';
-import { isRecord } from '../inputReader.ts';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 
 /** A tool server as the driving program describes it; nothing when that is no description. */
 export function normalizeMcpServerConfig(

@@ -8,8 +8,8 @@ import {
   type ToolConfirmationPayload,
 } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { buildPermissionSuggestions } from '../../permissionSuggestions.ts';
-import { isRecord } from '../inputReader.ts';
 import {
   BaseController,
   type RequestPayload,

@@ -3,9 +3,9 @@ import {
   REASONING_EFFORTS,
 } from '@tarn-code/core/models/reasoning/reasoningEffort';
 import { applyReasoningEffort } from '@tarn-code/core/models/reasoning/reasoningSelection';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { loadSlashCommandNames } from '../../sessionDescription.ts';
 import { collectContextData } from '../contextData.ts';
-import { isRecord } from '../inputReader.ts';
 import { BaseController, type RequestPayload, throwIfAborted } from './baseController.ts';
 import { normalizeMcpServerConfig } from './mcpServerDescription.ts';
 

@@ -1,6 +1,7 @@
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { formatVersionLabel } from '../../../utils/version.ts';
 import { stringWidth, truncateToWidth } from '../../text/textWidth.ts';
 import { makeVisible } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -50,7 +51,7 @@ export function Header({
           <Text bold color={theme.text.primary}>
             {customBannerTitle}
           </Text>
-          <Text color={theme.text.secondary}>{` v${version}`}</Text>
+          <Text color={theme.text.secondary}>{` ${formatVersionLabel(version)}`}</Text>
         </Text>
         {customBannerSubtitle && (
           <Text color={theme.text.secondary} wrap="truncate">

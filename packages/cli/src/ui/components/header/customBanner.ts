@@ -2,9 +2,9 @@
 import { readFileSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, resolve } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { truncateCodePoints } from '@tarn-code/core/utils/text/formatters';
 import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
-import { isPlainObject } from '../../../config/settings/nestedSettings.ts';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
 import { takeWidth } from '../../text/textWidth.ts';
 
@@ -99,7 +99,7 @@ const SIZES: readonly Size[] = ['small', 'large'];
 function normalizeTiers(value: unknown): Tiers {
   if (value === undefined || value === null) return {};
   if (typeof value === 'string') return { small: value, large: value };
-  if (isPlainObject(value)) {
+  if (isRecord(value)) {
     const { path } = value;
     const hasSizes = 'small' in value || 'large' in value;
     if (typeof path === 'string' && hasSizes) {
@@ -119,7 +119,7 @@ function normalizeTiers(value: unknown): Tiers {
 function validateSource(value: unknown): ArtSource | undefined {
   if (value === undefined || value === null) return undefined;
   if (typeof value === 'string') return value;
-  if (isPlainObject(value) && typeof value['path'] === 'string') return { path: value['path'] };
+  if (isRecord(value) && typeof value['path'] === 'string') return { path: value['path'] };
   logger.warn('Ignoring ui.customAsciiArt tier: expected a string or {path} object.');
   return undefined;
 }

@@ -49,14 +49,16 @@ test('a tip rests for ten sessions', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'tips-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = path.join(folder, 'tips.json');
-  const startSession = (sessionCount: number) => {
+  const startSession = async (sessionCount: number) => {
     writeFileSync(file, JSON.stringify({ sessionCount: sessionCount - 1, shown: { a: 3 } }));
-    return getTipHistory(file);
+    const history = getTipHistory(file);
+    await history.saved();
+    return history;
   };
-  expect(startSession(4).isCooledDown('a', 0, 0)).toBe(false);
-  expect(startSession(13).isCooledDown('a', 0, 0)).toBe(false);
-  expect(startSession(14).isCooledDown('a', 0, 0)).toBe(true);
-  const history = startSession(20);
+  expect((await startSession(4)).isCooledDown('a', 0, 0)).toBe(false);
+  expect((await startSession(13)).isCooledDown('a', 0, 0)).toBe(false);
+  expect((await startSession(14)).isCooledDown('a', 0, 0)).toBe(true);
+  const history = await startSession(20);
   history.recordShown('b', 0);
   expect(history.isCooledDown('b', 0, 0)).toBe(false);
   await history.saved();

@@ -5,6 +5,7 @@ import type { SystemInfo } from '../../../diagnostics/systemInfo.ts';
 import { t } from '../../../i18n/translate.ts';
 import { getSystemInfoFields } from '../../text/systemInfoFields.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { Frame } from '../shared/Frame.tsx';
 
 interface SystemInfoBoxProps {
   width: number;
@@ -15,13 +16,7 @@ export function SystemInfoBox({ width, systemInfo }: SystemInfoBoxProps): ReactN
   // What follows is about the account and the model, not about the program.
   const firstOfAccount = t('Auth');
   return (
-    <Box
-      flexDirection="column"
-      width={width}
-      borderStyle="round"
-      borderColor={theme.border.default}
-      paddingX={1}
-    >
+    <Frame width={width} borderColor={theme.border.default}>
       <Text bold color={theme.text.accent}>
         {t('Status')}
       </Text>
@@ -37,6 +32,6 @@ export function SystemInfoBox({ width, systemInfo }: SystemInfoBoxProps): ReactN
           </Box>
         </Box>
       ))}
-    </Box>
+    </Frame>
   );
 }

@@ -43,6 +43,8 @@ export interface PromptHandle {
   clear: () => boolean;
   /** Puts a text back that could not be sent. */
   restore: (text: string) => void;
+  /** For a key that was meant for the input while something else had the focus. */
+  takeKey: (key: KeypressEvent) => void;
 }
 
 export interface PromptInputProps extends Omit<PromptHost, 'editExternally' | 'hasQueue'> {
@@ -138,6 +140,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
     getText: () => controller.getDraft(),
     clear: controller.discard,
     restore: controller.restore,
+    takeKey: controller.handleKey,
   }));
 
   return (

@@ -6,12 +6,14 @@ import { buildApprovalOptions, type FolderTrust } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
 
 const onConfirm = vi.fn(async () => {});
+const promptKeys: string[] = [];
 const exec = (command: string, permissionRules?: string[]): ToolCallConfirmationDetails => {
   return { type: 'exec', title: '', rootCommand: 'npm', command, permissionRules, onConfirm };
 };
 
 function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
   onConfirm.mockClear();
+  promptKeys.length = 0;
   return showView(
     <ToolApprovalBox
       approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
@@ -19,6 +21,7 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
       availableHeight={availableHeight}
       workingDir="/work"
       hasEditor
+      onPromptKey={({ sequence }) => promptKeys.push(sequence)}
     />,
     70,
   );
@@ -68,10 +71,27 @@ test('keys that were meant for the prompt answer nothing', async () => {
   view.type('\r');
   await new Promise(resolve => setTimeout(resolve, 350));
   expect(onConfirm).not.toHaveBeenCalled();
-  view.type('\r');
+  // As many programs are answered.
+  for (const key of 'y\r') view.type(key);
   await vi.waitFor(() =>
     expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', undefined),
   );
+  expect(promptKeys).toEqual([]);
+});
+
+test('a prompt that is typed while the question stands there goes to the prompt', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow npm in this project');
+  await new Promise(resolve => setTimeout(resolve, 350));
+  // In one piece, as from a busy terminal, and as a paste.
+  for (const key of 'do 1\r') view.type(key);
+  view.type('\x1b[200~more\x1b[201~');
+  view.type('\r');
+  await vi.waitFor(() => expect(promptKeys.join('')).toBe('do 1\rmore\r'));
+  expect(onConfirm).not.toHaveBeenCalled();
+  await new Promise(resolve => setTimeout(resolve, 350));
+  view.type('1');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
 
 test('a question about a plain call says which tool it is', async () => {

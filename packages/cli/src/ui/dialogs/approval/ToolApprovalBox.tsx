@@ -1,10 +1,12 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
 import { Box, Text } from 'ink';
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Frame } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
+import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { makeVisible } from '../../text/visibleText.ts';
@@ -18,6 +20,7 @@ import {
   type FolderTrust,
 } from './approvalOptions.ts';
 import { ScrolledRows } from './ScrolledRows.tsx';
+import { useTypingGuard } from './useTypingGuard.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
 interface ToolApprovalBoxProps {
@@ -32,6 +35,8 @@ interface ToolApprovalBoxProps {
   /** Without trust, what the project's settings allow does not count. */
   isTrusted?: FolderTrust;
   isFocused?: boolean;
+  /** Gets what was typed for the prompt while the box was there. */
+  onPromptKey?: (key: KeypressEvent) => void;
 }
 
 /** Asks the user about one call. The next one that waits gets a new box. */
@@ -50,10 +55,12 @@ function Question({
   hasEditor,
   isTrusted = true,
   isFocused = true,
+  onPromptKey = () => {},
 }: ToolApprovalBoxProps): ReactNode {
   const { details, asker } = approval;
-  // Whoever was typing when the box appeared did not mean it.
-  const takesKeys = useDelay(KEY_DELAY_MS) && isFocused;
+  const takesText = details.type === 'ask_user_question';
+  const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey });
+  const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const options = buildApprovalOptions(details, hasEditor, isTrusted);
   const body = useMemo(() => drawApprovalBody(approval, contentWidth), [approval, contentWidth]);
@@ -63,6 +70,7 @@ function Question({
     [approval, scope, contentWidth],
   );
   const answer = (outcome: ToolConfirmationOutcome, answers?: Record<string, unknown>) => {
+    if (!guard.isOpen()) return;
     details
       .onConfirm(outcome, answers && { answers })
       .catch(error => logger.error('An answer could not be given:', error));
@@ -77,13 +85,7 @@ function Question({
   const height = availableBodyContentHeight(availableHeight, options, remarks.length);
   const gap = isLow(availableHeight) ? 0 : 1;
   return (
-    <Box
-      flexDirection="column"
-      width={width}
-      borderStyle="round"
-      borderColor={theme.status.warning}
-      paddingX={1}
-    >
+    <Frame width={width} borderColor={theme.status.warning}>
       {asker && (
         <Text color={theme.text.secondary} wrap="truncate">
           {t('{{name}} asks:', { name: makeVisible(asker) })}
@@ -122,25 +124,15 @@ function Question({
           />
         </>
       )}
-    </Box>
+    </Frame>
   );
 }
 
-const KEY_DELAY_MS = 300;
 /** Border and padding on both sides. */
 const FRAME_COLUMNS = 4;
 /** The arrow and the number before an option. */
 const LIST_MARK_COLUMNS = 5;
 const logger = createDebugLogger('APPROVAL');
-
-function useDelay(ms: number): boolean {
-  const [isOver, setIsOver] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsOver(true), ms);
-    return () => clearTimeout(timer);
-  }, [ms]);
-  return isOver;
-}
 
 /** Everything that speaks against a hasty yes. */
 function getRemarks(

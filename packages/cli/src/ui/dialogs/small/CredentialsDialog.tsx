@@ -1,7 +1,8 @@
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
+import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Frame } from '../../components/shared/Frame.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -28,14 +29,7 @@ export function CredentialsDialog({
     { isActive: true },
   );
   return (
-    <Box
-      flexDirection="column"
-      width={width}
-      borderStyle="round"
-      borderColor={theme.status.warning}
-      paddingX={1}
-      gap={1}
-    >
+    <Frame width={width} borderColor={theme.status.warning} gap={1}>
       <Text bold>{t('No model can answer yet')}</Text>
       <Text>{sanitizeMultilineForDisplay(problem)}</Text>
       <Text color={theme.text.secondary}>
@@ -44,6 +38,6 @@ export function CredentialsDialog({
       <Text color={theme.text.secondary}>
         {t('Your prompt is kept. Enter or Esc goes back to it.')}
       </Text>
-    </Box>
+    </Frame>
   );
 }

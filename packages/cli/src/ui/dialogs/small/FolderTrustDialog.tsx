@@ -1,8 +1,9 @@
 import path from 'node:path';
-import { Box, Text } from 'ink';
+import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
+import { Frame } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -41,14 +42,7 @@ export function FolderTrustDialog({
     { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
   ];
   return (
-    <Box
-      flexDirection="column"
-      width={width}
-      borderStyle="round"
-      borderColor={theme.status.warning}
-      paddingX={1}
-      gap={1}
-    >
+    <Frame width={width} borderColor={theme.status.warning} gap={1}>
       <Text bold>{t('Do you trust this folder?')}</Text>
       <Text>{makeVisible(folder)}</Text>
       <Text color={theme.text.secondary}>
@@ -60,6 +54,6 @@ export function FolderTrustDialog({
         items={options.map(option => ({ key: option.value, ...option }))}
         onSelect={onAnswer}
       />
-    </Box>
+    </Frame>
   );
 }

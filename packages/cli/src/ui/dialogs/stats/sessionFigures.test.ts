@@ -5,7 +5,6 @@ import type {
 } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { expect, test } from 'vitest';
 import { areGenerationMetricsEqual, areModelMetricsEqual } from './metricsEquality.ts';
-import { flattenModelsBySource } from './modelsBySource.ts';
 
 const core = (totalRequests = 1): ModelMetricsCore => ({
   api: { totalRequests, totalErrors: 0, totalLatencyMs: 5 },
@@ -14,25 +13,6 @@ const core = (totalRequests = 1): ModelMetricsCore => ({
 const model = (bySource: Record<string, ModelMetricsCore>, requests = 1): ModelMetrics => ({
   ...core(requests),
   bySource,
-});
-
-test('models are split by who asked them once a subagent has', () => {
-  const keys = (models: Record<string, ModelMetrics>) =>
-    flattenModelsBySource(models).map(({ key, label }) => [key, label]);
-  const unused = model({}, 0);
-  const alone = model({ main: core() });
-  expect(keys({ 'maker/a': alone, b: model({}), unused })).toEqual([
-    ['maker/a', 'a'],
-    ['b', 'b'],
-  ]);
-  const shared = model({ zoe: core(), adam: core(), main: core() });
-  expect(keys({ a: alone, b: shared, c: model({}) })).toEqual([
-    ['a::main', 'a (main)'],
-    ['b::main', 'b (main)'],
-    ['b::adam', 'b (adam)'],
-    ['b::zoe', 'b (zoe)'],
-    ['c', 'c'],
-  ]);
 });
 
 test('figures differ when one of them, or a source, does', () => {

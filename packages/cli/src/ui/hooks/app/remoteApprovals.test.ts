@@ -1,5 +1,5 @@
-import { TestTool } from '@tarn-code/core/core/scheduler/testTools';
 import type { ToolCall, WaitingToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { TestTool } from '@tarn-code/core/tools/base/testTools';
 import { expect, test, vi } from 'vitest';
 import { RemoteApprovals } from './remoteApprovals.ts';
 

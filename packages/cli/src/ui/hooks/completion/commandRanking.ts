@@ -162,7 +162,7 @@ export function toCommandSuggestion(
   const { name, description, argumentHint, kind, source, sourceLabel } = command;
   const { supportedModes, modelInvocable, submitOnAccept } = command;
   return {
-    label: getCommandDisplayName(command, matchedAlias, includeAliases),
+    label: getCompletionLabel(command, matchedAlias, includeAliases),
     value: name,
     description,
     commandKind: kind,
@@ -177,7 +177,7 @@ export function toCommandSuggestion(
 }
 
 /** With the alias that was typed, so that the user sees why the command is there. */
-export function getCommandDisplayName(
+export function getCompletionLabel(
   { name, altNames = [] }: SlashCommand,
   matchedAlias?: string,
   includeAliases = false,

@@ -1,7 +1,7 @@
 /** What can be mentioned beside files and sessions. Nothing of it in a folder that is not trusted. */
 import type { Config } from '@tarn-code/core/config/config';
 import type { ExtensionRecord, McpResource } from '@tarn-code/core/config/services';
-import { readText } from '@tarn-code/core/sessions/records/payloadMembers';
+import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../../i18n/translate.ts';
 import {
   EXTENSION_MENTION_PREFIX,

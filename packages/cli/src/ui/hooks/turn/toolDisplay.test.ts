@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { Config } from '@tarn-code/core/config/config';
-import { TestTool, useTestTools } from '@tarn-code/core/core/scheduler/testTools';
 import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { TestTool, useTestTools } from '@tarn-code/core/tools/base/testTools';
 import { expect, test } from 'vitest';
 import { isDescriptionRepeatedInPrompt } from '../../components/messages/repeatedDescription.ts';
 import { elapsedLabel } from '../../components/messages/workStatus.ts';

@@ -1,12 +1,13 @@
 // leaf
 /** What single endpoints want different in messages and requests. Everything given back is a copy. */
 import { createHash } from 'node:crypto';
+import { isFilledText } from '../../../utils/text/isFilledText.ts';
 import type { WireMessage, WirePart, WireRequest } from '../wireTypes.ts';
 
 /** Some models read their own thinking under another name. */
 export function mirrorReasoningContentToReasoning(message: WireMessage): WireMessage {
   const { role, reasoning_content: thoughts } = message;
-  if (role !== 'assistant' || !isText(thoughts)) return message;
+  if (role !== 'assistant' || !isFilledText(thoughts)) return message;
   return typeof message['reasoning'] === 'string' ? message : { ...message, reasoning: thoughts };
 }
 
@@ -76,11 +77,11 @@ function moveReasoningEffort(
   translate: (effort: string) => string,
 ): WireRequest {
   const effort = request.reasoning?.['effort'];
-  if (!isText(effort)) return request;
+  if (!isFilledText(effort)) return request;
   const existing = request['reasoning_effort'];
   return {
     ...withoutReasoningEffort(request),
-    reasoning_effort: isText(existing) ? existing : translate(effort),
+    reasoning_effort: isFilledText(existing) ? existing : translate(effort),
   };
 }
 
@@ -89,8 +90,4 @@ export function withoutReasoningEffort(request: WireRequest): WireRequest {
   const { reasoning, ...rest } = request;
   const { effort: _effort, ...others } = reasoning ?? {};
   return Object.keys(others).length > 0 ? { ...rest, reasoning: others } : rest;
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

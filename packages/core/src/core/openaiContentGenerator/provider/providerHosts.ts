@@ -2,6 +2,7 @@
 /** Tells by the base URL which family of endpoints a configuration leads to. */
 import { AuthType } from '../../../models/authType.ts';
 import { getServiceUrl, isLumeriBaseUrl } from '../../../models/serviceHosts.ts';
+import { getHostname } from '../../../utils/network/hostname.ts';
 import type { ContentGeneratorConfig } from '../../contentGenerator/contentGeneratorConfig.ts';
 
 type BaseUrl = string | undefined;
@@ -9,7 +10,7 @@ type Endpoint = Pick<ContentGeneratorConfig, 'authType' | 'baseUrl'>;
 
 /** No base URL means the official endpoint. */
 export function isOfficialOpenAIEndpoint({ authType, baseUrl }: Endpoint): boolean {
-  return authType === AuthType.OPENAI && (!baseUrl || hostOf(baseUrl) === 'api.openai.com');
+  return authType === AuthType.OPENAI && (!baseUrl || getHostname(baseUrl) === 'api.openai.com');
 }
 
 export function isLumeriEndpoint({ authType, baseUrl }: Endpoint): boolean {
@@ -17,7 +18,7 @@ export function isLumeriEndpoint({ authType, baseUrl }: Endpoint): boolean {
 }
 
 export function isHubbleyHostname(baseUrl: BaseUrl): boolean {
-  return isUnder(baseUrl, [hostOf(getServiceUrl('hubbley')) ?? '']);
+  return isUnder(baseUrl, [getHostname(getServiceUrl('hubbley')) ?? '']);
 }
 
 export function isDeepSeekHostname(baseUrl: BaseUrl): boolean {
@@ -62,10 +63,6 @@ export function supportsOpenAIPrefixCaching(config: Endpoint): boolean {
 }
 
 function isUnder(baseUrl: BaseUrl, domains: string[]): boolean {
-  const host = hostOf(baseUrl);
+  const host = getHostname(baseUrl);
   return domains.some(domain => domain && (host === domain || host?.endsWith(`.${domain}`)));
-}
-
-function hostOf(baseUrl: BaseUrl): string | undefined {
-  return baseUrl && URL.canParse(baseUrl) ? new URL(baseUrl).hostname.toLowerCase() : undefined;
 }

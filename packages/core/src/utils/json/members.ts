@@ -1,6 +1,4 @@
-// leaf
-
-/** A member of something that came from a file, whatever that is. */
+/** A member of something that came from outside, whatever that is. */
 export function readMember(value: unknown, name: string): unknown {
   return typeof value === 'object' && value !== null ? Reflect.get(value, name) : undefined;
 }

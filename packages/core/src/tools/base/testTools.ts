@@ -1,11 +1,7 @@
 // For tests: tools that do what the test says.
 import type { Config } from '../../config/config.ts';
-import {
-  BaseDeclarativeTool,
-  BaseToolInvocation,
-  type OutputCallback,
-} from '../../tools/base/toolBase.ts';
-import { ToolRegistry } from '../../tools/base/toolRegistry.ts';
+import { BaseDeclarativeTool, BaseToolInvocation, type OutputCallback } from './toolBase.ts';
+import { ToolRegistry } from './toolRegistry.ts';
 import type {
   Kind,
   PermissionDecision,
@@ -13,7 +9,7 @@ import type {
   ToolCallRequestInfo,
   ToolLocation,
   ToolResult,
-} from '../../tools/base/toolTypes.ts';
+} from './toolTypes.ts';
 
 export interface TestToolBehaviour {
   kind?: Kind;
