@@ -2,17 +2,20 @@
  * Leaves out of the bundle what some libraries load at each start and never use here.
  *
  * The parser of the command line measures its help with three copies of a library that knows every
- * emoji; loading them takes half as long as starting Node.js, and our help holds plain letters. The
- * HTTP client brings mocks, caches, sockets and a second protocol, and one of them loads a second
- * client. The provider's client has classes for all that the provider offers; we only post requests.
+ * emoji; loading them takes half as long as starting Node.js, and our help holds plain letters. It also
+ * looks for our version in the `package.json` of the user's folder. The HTTP client brings mocks,
+ * caches, sockets and a second protocol, and one of them loads a second client. The provider's client
+ * has classes for all that the provider offers; we only post requests.
  *
  * @type {import('esbuild').Plugin}
  */
 export const lighterLibraries = {
   name: 'lighter-libraries',
   setup(build) {
-    build.onResolve({ filter: /^(?:string-width|strip-ansi|wrap-ansi)$/ }, ({ path, importer }) =>
-      /node_modules[\\/](?:yargs|cliui)[\\/]/.test(importer) ? standIn(path) : undefined,
+    build.onResolve(
+      { filter: /^(?:string-width|strip-ansi|wrap-ansi|escalade\/sync)$/ },
+      ({ path, importer }) =>
+        /node_modules[\\/](?:yargs|cliui)[\\/]/.test(importer) ? standIn(path) : undefined,
     );
     for (const { importer: user, path: filter } of UNUSED_PARTS) {
       build.onResolve({ filter }, ({ path, importer }) =>
@@ -87,6 +90,7 @@ const HELPERS = {
   'string-width': (/** @type {string} */ text) => text.length,
   'strip-ansi': (/** @type {string} */ text) => text,
   'wrap-ansi': wrapPlainText,
+  'escalade/sync': () => undefined,
 };
 
 /**

@@ -1,6 +1,7 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import path from 'node:path';
 import ignore, { type Ignore } from 'ignore';
+import { readRegularText } from '../utils/files/regularFile.ts';
 
 /** Answers for one pass over many paths; the rule files are looked at once in it. */
 export type IsIgnored = (file: string) => boolean;
@@ -22,7 +23,7 @@ export function readStamp(file: string): string {
 
 export function readRuleFile(file: string): string {
   try {
-    return readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
+    return readRegularText(file).replace(/^\uFEFF/, '');
   } catch {
     // Gone or unreadable since it was found: it rules out nothing.
     return '';

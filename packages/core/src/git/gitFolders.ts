@@ -1,5 +1,7 @@
-import { accessSync, constants, lstatSync, readFileSync, statSync } from 'node:fs';
+import { accessSync, constants, lstatSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { hasErrorCode } from '../utils/errors/errors.ts';
+import { readRegularText } from '../utils/files/regularFile.ts';
 
 export interface GitFolder {
   /** Holds `HEAD`. */
@@ -37,10 +39,12 @@ export function resolveNamed(folder: string, path: string): string {
   return resolve(folder, path);
 }
 
+/** Fails for what is no file, and for too large a one, since git might still read it. */
 export function readTextIfPossible(file: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8');
-  } catch {
+    return readRegularText(file);
+  } catch (error) {
+    if (hasErrorCode(error, 'EINVAL', 'EFBIG')) throw error;
     return undefined;
   }
 }

@@ -1,5 +1,6 @@
-import { readFileSync, type Stats, statSync, watch } from 'node:fs';
+import { type Stats, statSync, watch } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { readRegularText } from '../utils/files/regularFile.ts';
 
 /**
  * The branch that is checked out around a directory. Starts no process: it is asked for each record
@@ -76,7 +77,7 @@ function tryStat(path: string): Stats | undefined {
 
 function readText(path: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return readRegularText(path);
   } catch {
     return '';
   }

@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { readRegularFile } from '../utils/files/regularFile.ts';
 
 /**
  * The submodules of a repository by their paths in the work tree. Reads the index, since git follows
@@ -9,11 +10,13 @@ export function readSubmodulePaths(gitFolder: string, usesLongIds: boolean): str
   // Some repositories keep the greater part of the index in a second file.
   const names = readdirSync(gitFolder).filter(name => /^(?:index|sharedindex\..*)$/.test(name));
   return names.flatMap(name => {
-    const index = readFileSync(join(gitFolder, name));
+    const index = readRegularFile(join(gitFolder, name), MAX_INDEX_BYTES);
     return index.includes(SUBMODULE_MODE) ? readEntries(index, usesLongIds ? 32 : 20) : [];
   });
 }
 
+/** Some repositories have millions of files. */
+const MAX_INDEX_BYTES = 256 * 1024 ** 2;
 const SUBMODULE_MODE = Buffer.from([0, 0, 0o340, 0]);
 /** Fails for any other text. */
 const UTF8 = new TextDecoder('utf-8', { fatal: true });

@@ -56,6 +56,9 @@ describe('with Bash(git *) allowed', () => {
     ['ls | git apply > out.txt', 'allow'],
     ['{ ls; } > out.txt; git log', 'ask'],
     ['git log; > out.txt', 'ask'],
+    // Nor does it approve filling what other programs run or obey.
+    ['git log > ~/.bashrc', 'ask'],
+    ['cd .git/hooks && git log --format=%B >> pre-commit', 'ask'],
     // Variables that choose what runs.
     ['FOO=1 git status', 'allow'],
     ["GIT_SSH_COMMAND='sh e' git fetch", 'default'],
@@ -90,6 +93,8 @@ describe('with Bash(git *) allowed', () => {
 test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(make test)'] }, 'FOO=1 make test', 'allow'],
   [{ allow: ['Bash(git status && touch x)'] }, 'git status && touch x', 'allow'],
+  [{ allow: ['Bash(git log > ~/.bashrc)'] }, 'git log > ~/.bashrc', 'allow'],
+  [{ allow: ['Bash'] }, 'git log > ~/.bashrc', 'allow'],
   [{ allow: ['Bash'] }, 'PATH=./e; make', 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls; sudo -u x /bin/rm x', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash -c 'ls; \\rm x'", 'deny'],

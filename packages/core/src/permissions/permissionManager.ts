@@ -5,6 +5,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
+import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getCommandForms, getCommandPieces } from './commandForms.ts';
 import { mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
 import {
@@ -212,7 +213,9 @@ export class PermissionManager {
       if (steersOthers) return 'ask';
       if ((await this.resolveDefaultPermission(fullText, cwd)) === 'ask') return 'ask';
     }
-    return 'allow';
+    return !allowing.some(coversEveryCall) && redirectsIntoProtectedFile(line, cwd)
+      ? 'ask'
+      : 'allow';
   }
 
   /** The verdict of the rules on a call that is no command line. */
@@ -303,6 +306,14 @@ export class PermissionManager {
       cwd: cwd || this.config.getCwd(),
     };
   }
+}
+
+/** Who allowed `git log` did not allow to fill `~/.bashrc` with what it prints. */
+function redirectsIntoProtectedFile(line: string, cwd: string): boolean {
+  return extractShellOperationsAcrossCommand(line, cwd).some(
+    ({ isRedirection, virtualTool, filePath = '' }) =>
+      isRedirection && virtualTool === 'write_file' && isAutoModeProtectedWritePath(filePath),
+  );
 }
 
 const EXEMPT_TOOLS: ReadonlySet<string> = new Set([

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { basename, dirname, join, normalize } from 'node:path';
 import {
   getHomeDir,
@@ -13,6 +13,7 @@ import {
   isPrivateProvenanceEnvKey,
 } from '@tarn-code/core/runtime/envKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { parseEnvText } from '@tarn-code/core/utils/text/envText';
 
@@ -66,7 +67,7 @@ export function parseEnvFiles(
       const isHomeScopedEnvFile = userLevelPaths.has(normalize(path));
       files.push({
         path,
-        parsedEnv: parseEnvText(readFileSync(path, 'utf8')),
+        parsedEnv: parseEnvText(readRegularText(path)),
         isHomeScopedEnvFile,
         isTarnScopedEnvFile: isHomeScopedEnvFile || basename(dirname(path)) === TARN_DIR,
       });

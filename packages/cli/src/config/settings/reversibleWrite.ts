@@ -1,6 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { getNestedProperty } from './nestedSettings.ts';
 import type { LoadedSettings, SettingScope, SettingsWrite } from './settings.ts';
 
@@ -50,7 +51,7 @@ function putBack(path: string, before: string | undefined, written: string): boo
 
 function readText(path: string): string | undefined {
   try {
-    return readFileSync(path, 'utf8');
+    return readRegularText(path);
   } catch {
     return undefined;
   }

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { JsoncParseError, parseJsoncObject } from '../../utils/jsoncEditor.ts';
 import { migrateSettings, needsMigration } from '../migration/migrateSettings.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
@@ -28,7 +28,7 @@ export interface BrokenSettings {
 export function readSettingsFile(path: string): ReadSettings {
   let rawJson: string;
   try {
-    rawJson = readFileSync(path, 'utf8');
+    rawJson = readRegularText(path);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) {
       return { kind: 'read', settings: {}, wasMigrated: false };

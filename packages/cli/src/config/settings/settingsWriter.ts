@@ -1,9 +1,10 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import {
   applyUpdates,
@@ -59,7 +60,7 @@ export function updateSettingsFilePreservingFormat(
       writeWithBackupSync(path, JSON.stringify(applyUpdates({}, updates), null, 2));
       return true;
     }
-    const text = readFileSync(path, 'utf8');
+    const text = readRegularText(path);
     let current: JsonRecord;
     try {
       current = parseJsoncObject(text);

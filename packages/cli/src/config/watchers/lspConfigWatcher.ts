@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { canonicalJsonStringify } from '@tarn-code/core/utils/json/safeJson';
 import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
 
@@ -156,7 +156,7 @@ export class LspConfigWatcher {
   private readSnapshot(): Snapshot {
     let text: string;
     try {
-      text = readFileSync(this.configPath, 'utf8');
+      text = readRegularText(this.configPath);
     } catch (error) {
       if (hasErrorCode(error, 'ENOENT')) return { exists: false };
       logger.warn('Failed to read .lsp.json:', error);

@@ -1,10 +1,11 @@
 /** A session's plan is a file, so that it outlives the conversation and people can read it. */
 import { constants } from 'node:fs';
-import { mkdir, open, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getErrorMessage, hasErrorCode, isNodeError } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import type { Config } from '../config.ts';
 import { Storage } from '../storage/storage.ts';
@@ -48,7 +49,7 @@ export async function loadPlan(config: Config): Promise<string | undefined> {
   assertInsideProject(config, dirname(path));
   assertInsideProject(config, path);
   try {
-    return await readFile(path, 'utf8');
+    return readRegularText(path);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;

@@ -1,8 +1,8 @@
 // leaf
 // Bundled into the small script that starts the program, so it imports as little as possible.
-import { readFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { join, parse, resolve } from 'node:path';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { parseEnvText } from '../../utils/text/envText.ts';
 
 export const TARN_DIR = '.tarn';
@@ -36,7 +36,7 @@ export function resolveTarnHome(): string {
 export function readHomeEnvFile(file: string): Record<string, string> | undefined {
   try {
     // Written like YAML, the folder was silently ignored, and state landed in the default one.
-    const text = readFileSync(file, 'utf8').replace(COLON_ASSIGNMENT, '$1=');
+    const text = readRegularText(file).replace(COLON_ASSIGNMENT, '$1=');
     return parseEnvText(text);
   } catch {
     return undefined;

@@ -1,7 +1,8 @@
 /** The files that a conversation was about, as they are now. */
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { FileStatus } from '../../files/fileReadCache.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { readRegularFile } from '../../utils/files/regularFile.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { FILE_PATH_TOOLS } from './toolResultClearing.ts';
 
@@ -66,7 +67,7 @@ export async function readFileSizeAdaptive(
     // A pipe would keep the whole session waiting.
     if (!status.isFile()) return { kind: 'missing' };
     if (Number(status.size) > maxChars * MAX_BYTES_PER_CHAR) return { kind: 'reference' };
-    const bytes = await readFile(filePath, { signal });
+    const bytes = readRegularFile(filePath, maxChars * MAX_BYTES_PER_CHAR);
     if (isBinary(bytes)) return { kind: 'binary' };
     const content = bytes.toString('utf8');
     return content.length > maxChars ? { kind: 'reference' } : { kind: 'embed', content, status };

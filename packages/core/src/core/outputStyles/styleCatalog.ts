@@ -1,9 +1,10 @@
-import { lstat, open, readdir, realpath, stat } from 'node:fs/promises';
+import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { BUILT_IN_OUTPUT_STYLES } from './builtInStyles.ts';
 import type { OutputStyle } from './outputStyle.ts';
@@ -65,7 +66,7 @@ export async function resolveStyleFileToRead(
 /** One byte more than allowed tells that the file is too large. */
 export async function readBoundedStyleFile(path: string): Promise<Buffer> {
   const buffer = Buffer.alloc(MAX_OUTPUT_STYLE_FILE_BYTES + 1);
-  const handle = await open(path, 'r');
+  const handle = await openRegularFile(path);
   try {
     let length = 0;
     while (length < buffer.length) {

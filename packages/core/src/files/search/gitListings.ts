@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { tryGit } from '../../git/gitProbe.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 
 /** What git knows of a folder. Nothing, instead of an empty list, when git has failed. */
 export type GitListing = readonly string[] | undefined;
@@ -66,6 +67,6 @@ export function readGitRootMtimeMs(gitRoot: string | undefined): number | undefi
 
 /** In a linked worktree `.git` is a file that names the worktree's own folder. */
 function readGitLink(gitPath: string): string | undefined {
-  const folder = /^gitdir: (.+)$/m.exec(readFileSync(gitPath, 'utf8'))?.[1];
+  const folder = /^gitdir: (.+)$/m.exec(readRegularText(gitPath))?.[1];
   return folder && path.resolve(path.dirname(gitPath), folder.trim());
 }

@@ -1,9 +1,9 @@
-import { readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { readRegularFile } from '../../utils/files/regularFile.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { normalizeContent } from '../../utils/text/sanitizeText.ts';
 import { findContextRoot, getCanonicalPath } from './contextFilePaths.ts';
@@ -119,13 +119,8 @@ export class ContextReader {
 
   private async readText(path: string): Promise<string | undefined> {
     try {
-      const status = await stat(path);
-      if (!status.isFile()) return undefined;
-      if (this.remainingFiles === 0 || status.size > this.remainingBytes) {
-        debugLogger.warn(`Context file ${path} is left out: the context files are too large.`);
-        return undefined;
-      }
-      const bytes = await readFile(path);
+      if (this.remainingFiles === 0) throw new Error('there are too many context files');
+      const bytes = readRegularFile(path, this.remainingBytes);
       if (bytes.includes(0)) return undefined;
       this.remainingFiles--;
       this.remainingBytes -= bytes.length;

@@ -1,11 +1,12 @@
 import type { Dirent } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import picomatch from 'picomatch';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseYaml, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent, stripHtmlComments } from '../../utils/text/sanitizeText.ts';
@@ -58,7 +59,7 @@ export async function loadRulesFromDir(
       continue;
     }
     try {
-      const rule = parseRuleFile(await readFile(file, 'utf8'), file);
+      const rule = parseRuleFile(readRegularText(file), file);
       if (rule) rules.push(rule);
     } catch (error) {
       debugLogger.warn(`Failed to load rule file ${file}: ${getErrorMessage(error)}`);

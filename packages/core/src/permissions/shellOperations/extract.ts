@@ -105,7 +105,7 @@ function extractRedirect(
   return [
     ...(operator.startsWith('<') ? fileOperations('read_file', [word], place) : []),
     ...(operator.includes('>') ? fileOperations('write_file', [word], place) : []),
-  ];
+  ].map(operation => ({ ...operation, isRedirection: true }));
 }
 
 function extractFind(args: readonly string[], place: Place, depth: number): ShellVirtualOp[] {

@@ -11,6 +11,8 @@ export interface ShellVirtualOp {
   /** The folder in which it happens, or the path or host itself, can't be known from the text. */
   cwdUnknown?: boolean;
   pathMayDependOnCwd?: boolean;
+  /** The shell does it for the command, whatever the command is. */
+  isRedirection?: boolean;
 }
 
 /** Where a part of a line runs: a `cd` before it may have worked or failed. */

@@ -38,6 +38,8 @@ export async function createBackup(
   const backupFileName = getBackupFileName(file, version);
   const backup = resolveBackupPath(backupFileName, sessionId);
   const status = await statIfPresent(file);
+  // Copying from a pipe or a device would never end.
+  if (status && !status.isFile()) throw new Error(`${file} is not a regular file`);
   const isCopied = status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
   return { backupFileName: isCopied ? backupFileName : null, version, backupTime: new Date() };
 }

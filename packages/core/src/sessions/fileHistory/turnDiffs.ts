@@ -1,6 +1,6 @@
 /** What changed in files between two snapshots, or since one: for looking at, never for restoring. */
-import { open, readFile } from 'node:fs/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { countChangedLines, structuredPatchSmart } from '../../utils/text/smartPatch.ts';
 import { isMissing, resolveBackupPath } from './backups.ts';
 import type { FileBackup } from './snapshots.ts';
@@ -87,9 +87,9 @@ export async function readPathWithSizeGuard(
   file: string,
   kind: 'worktree' | 'backup',
 ): Promise<EndpointContent> {
-  let handle: Awaited<ReturnType<typeof open>>;
+  let handle: Awaited<ReturnType<typeof openRegularFile>>;
   try {
-    handle = await open(file, 'r');
+    handle = await openRegularFile(file);
   } catch (error) {
     if (isMissing(error) && kind === 'worktree') return { kind: 'ok', content: '', exists: false };
     if (!isMissing(error)) log.error(`FileHistory: ${kind} open failed for ${file}: ${error}`);
@@ -141,7 +141,8 @@ export function looksBinary(text: string): boolean {
 
 async function readIfPresent(file: string): Promise<string | undefined> {
   try {
-    return await readFile(file, 'utf8');
+    const handle = await openRegularFile(file);
+    return await handle.readFile('utf8').finally(() => handle.close());
   } catch (error) {
     if (isMissing(error)) return undefined;
     throw error;

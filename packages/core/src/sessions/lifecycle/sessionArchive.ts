@@ -1,9 +1,10 @@
 // An archived session lies in a folder of its own, with all its side files. The transcript is moved
 // last: where it is, the session is.
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { SessionIdCaseConflictError } from '../store/sessionErrors.ts';
 import { acquireLifecycleLease } from '../store/sessionLeases.ts';
 import {
@@ -218,7 +219,7 @@ async function settleConflict(
 }
 
 async function hasRecords({ filePath }: MaintainableIdentity): Promise<boolean> {
-  const file = await open(filePath, 'r');
+  const file = await openRegularFile(filePath);
   try {
     return (await readFirstMaintainableRecord(file, filePath)) !== undefined;
   } finally {
@@ -230,7 +231,9 @@ async function isBeginningOf(
   shorter: MaintainableIdentity,
   longer: MaintainableIdentity,
 ): Promise<boolean> {
-  const files = await Promise.all([shorter, longer].map(({ filePath }) => open(filePath, 'r')));
+  const files = await Promise.all(
+    [shorter, longer].map(({ filePath }) => openRegularFile(filePath)),
+  );
   try {
     const buffers = files.map(() => Buffer.allocUnsafe(COMPARED_BYTES));
     for (let position = 0; position < shorter.size; position += COMPARED_BYTES) {

@@ -1,4 +1,5 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { closeSync, readSync } from 'node:fs';
+import { openRegularFileSync } from '../../utils/files/regularFile.ts';
 
 export interface ByteLine {
   /** Of its first byte in the file. */
@@ -13,7 +14,7 @@ export interface ByteLine {
  * reading. Who reads a whole transcript pauses between the lines.
  */
 export function* readByteLines(path: string, size: number = Infinity): Generator<ByteLine> {
-  const file = openSync(path, 'r');
+  const file = openRegularFileSync(path);
   try {
     const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
     let pending: Buffer[] = [];

@@ -1,6 +1,7 @@
-import { type FileHandle, open, stat } from 'node:fs/promises';
+import { type FileHandle, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import { aggregateTranscriptRecordFragments } from '../replay/transcriptChain.ts';
 import { CooperativeReadScheduler } from './cooperativeReads.ts';
@@ -61,7 +62,7 @@ async function withAggregatedRecordReadContext(
 ): Promise<void> {
   let handle: FileHandle;
   try {
-    handle = await open(filePath, 'r');
+    handle = await openRegularFile(filePath);
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error;
     throw new SessionTranscriptSnapshotUnavailableError(basename(filePath, '.jsonl'));

@@ -1,7 +1,8 @@
 // Says where each record of a transcript lies in its file, so that a page needs no more than its own
 // lines. An index describes the file up to a size, and never changes.
-import { type FileHandle, open } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import { parseLineTolerant } from '../../utils/files/jsonl.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import type { ChatRecord, HistoryGap, RecordType } from '../records/chatRecord.ts';
 import { isTranscriptConversationRecord } from '../records/recordKinds.ts';
 import { validateTranscriptRecord, walkTranscriptUuidChain } from '../replay/transcriptChain.ts';
@@ -129,7 +130,7 @@ async function readStartTime(
 ): Promise<string> {
   const segment = firstUuid === undefined ? undefined : entries.get(firstUuid)?.segments[0];
   if (!segment) return '';
-  const file = await open(path, 'r');
+  const file = await openRegularFile(path);
   try {
     const records = parseSegment(await readSegment(file, segment), path);
     return records.find(({ uuid }) => uuid === firstUuid)?.timestamp ?? '';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { open } from 'node:fs/promises';
 import { parseLineTolerant, writeLine } from '../../utils/files/jsonl.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import { computeUniqueBranchTitle } from '../recording/sessionTitle.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
@@ -123,7 +123,7 @@ export function normalizeDerivedBranchTitle(title: string): string {
 
 /** The newest record, from the end of the file. The window grows until it holds one. */
 async function readLeaf(path: string): Promise<ChatRecord | undefined> {
-  const file = await open(path, 'r');
+  const file = await openRegularFile(path);
   try {
     const { size } = await file.stat();
     for (let length = FIRST_WINDOW_BYTES; ; length *= 4) {

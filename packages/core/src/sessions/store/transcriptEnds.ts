@@ -1,8 +1,9 @@
 // Lists of sessions look into thousands of transcripts, and only at both ends of each. They do it at
 // once: to wait for the thread pool takes several times as long as reading does.
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, readSync } from 'node:fs';
 import { isNodeError } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
+import { openRegularFileSync } from '../../utils/files/regularFile.ts';
 import { readByteLines } from '../reader/byteLines.ts';
 
 export interface TranscriptHead {
@@ -72,7 +73,7 @@ export function findInLastLines<Found>(
 function readTail(path: string, buffer: Buffer): Buffer {
   let file: number | undefined;
   try {
-    file = openSync(path, 'r');
+    file = openRegularFileSync(path);
     const { size } = fstatSync(file);
     const length = Math.min(size, buffer.length);
     return buffer.subarray(0, readSync(file, buffer, 0, length, size - length));

@@ -1,6 +1,7 @@
-import { accessSync, closeSync, constants, openSync, readSync, statSync } from 'node:fs';
+import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
 import { readSessionModel } from '../../runtime/sessionModels.ts';
+import { openRegularFileSync } from '../../utils/files/regularFile.ts';
 import type { ShellExecutionSettings, ShellSession } from './executionTypes.ts';
 import type { ShellConfiguration } from './shellConfiguration.ts';
 
@@ -83,7 +84,7 @@ function examineScriptEntry(path: string): boolean {
   try {
     if (!statSync(path).isFile()) return true;
     accessSync(path, constants.X_OK);
-    const file = openSync(path, 'r');
+    const file = openRegularFileSync(path);
     try {
       const start = Buffer.alloc(2);
       readSync(file, start, 0, 2, 0);

@@ -15,6 +15,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { hasErrorCode } from '../errors/errors.ts';
 import { isRecord } from '../json/isRecord.ts';
 import { warn } from '../warnings.ts';
+import { openRegularFile } from './regularFile.ts';
 
 export type JsonlRecord = Record<string, unknown>;
 
@@ -205,7 +206,7 @@ export async function* readNonBlankLines(
   signal?: AbortSignal,
 ): AsyncGenerator<string> {
   signal?.throwIfAborted();
-  const file = await open(path, 'r');
+  const file = await openRegularFile(path);
   try {
     const decoder = new StringDecoder('utf8');
     const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
