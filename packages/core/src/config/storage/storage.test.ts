@@ -38,7 +38,7 @@ describe('the runtime base', () => {
     expect(runtimeBaseContext.run({ pinned: false }, base)).toBe(join(folder, 'home'));
     vi.stubEnv('TARN_RUNTIME_DIR', '/variable');
     expect(runtimeBaseContext.run({ dir: '/flow', pinned: false }, base)).toBe('/variable');
-    expect(Storage.runWithRuntimeBaseDir('out', '/work', base)).toBe('/work/out');
+    expect(Storage.runWithRuntimeBaseDir('out', '/proj', base)).toBe('/proj/out');
   });
 
   test('stays with a flow after a wait, while others have their own', async () => {

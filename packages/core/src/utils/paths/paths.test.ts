@@ -82,10 +82,10 @@ test.each([
 });
 
 test.each([
-  ['/work/app/src/deep/er/file.ts', 25, '/work/.../deep/er/file.ts'],
-  ['/work/app/src/deep/er/file.ts', 24, '/work/.../er/file.ts'],
-  ['/work/app/a-rather-long-file-name.ts', 20, '...long-file-name.ts'],
-  ['/work/app/file.ts', 17, '/work/app/file.ts'],
+  ['/proj/app/src/deep/er/file.ts', 25, '/proj/.../deep/er/file.ts'],
+  ['/proj/app/src/deep/er/file.ts', 24, '/proj/.../er/file.ts'],
+  ['/proj/app/a-rather-long-file-name.ts', 20, '...long-file-name.ts'],
+  ['/proj/app/file.ts', 17, '/proj/app/file.ts'],
 ])('shortens %s to %i', (path, max, short) => {
   expect(shortenPath(path, max)).toBe(short);
 });

@@ -12,7 +12,7 @@ import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.t
 import { PendingItems } from './PendingItems.tsx';
 
 const config = {
-  getWorkingDir: () => '/work',
+  getWorkingDir: () => '/proj',
   getWorkspaceContext: () => ({ isPathWithinWorkspace: () => false }) as never,
 };
 

@@ -19,7 +19,7 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
       approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
       width={70}
       availableHeight={availableHeight}
-      workingDir="/work"
+      workingDir="/proj"
       hasEditor
       onPromptKey={({ sequence }) => promptKeys.push(sequence)}
     />,
@@ -28,7 +28,7 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
 }
 
 const edit: ToolCallConfirmationDetails = {
-  ...{ type: 'edit', title: '', fileName: 'a.ts', filePath: '/work/src/a.ts', newContent: '' },
+  ...{ type: 'edit', title: '', fileName: 'a.ts', filePath: '/proj/src/a.ts', newContent: '' },
   ...{ fileDiff: createPatchSmart('a.ts', 'one\n', 'two\n'), onConfirm },
 };
 const fallback = { reason: 'classifier_unavailable', message: 'The judge is away.' };
