@@ -5,7 +5,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SessionWriterLease } from '@tarn-code/core/sessions/lock/sessionWriterLease';
 import { SessionWriterError } from '@tarn-code/core/sessions/lock/writerErrors';
-import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
+import { isPidAlive, isZombie } from '@tarn-code/core/utils/process/processIdentity';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 
 const [task, runtimeBaseDir = '', sessionId = '', rounds = '1'] = process.argv.slice(2);
@@ -73,7 +73,8 @@ function enter(): void {
     writeFileSync(path, String(process.pid), { flag: 'wx' });
   } catch {
     const other = Number(readFileSync(path, 'utf8'));
-    if (isPidAlive(other)) writeStdoutLine(`OVERLAP with ${other}`);
+    // Who was killed is there until his parent notices.
+    if (isPidAlive(other) && !isZombie(other)) writeStdoutLine(`OVERLAP with ${other}`);
     writeFileSync(path, String(process.pid));
   }
 }

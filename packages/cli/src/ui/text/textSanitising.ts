@@ -75,7 +75,10 @@ const SENSITIVE_PATTERNS: ReadonlyArray<readonly [pattern: RegExp, replacement: 
 
 /** "\n" for a line feed, "\u001b" for an escape character. */
 export function escapeControlChar(character: string): string {
-  return SHORT_ESCAPES[character] ?? `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
+  const code = (character.codePointAt(0) ?? 0).toString(16);
+  return (
+    SHORT_ESCAPES[character] ?? (code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`)
+  );
 }
 
 const SHORT_ESCAPES: Readonly<Record<string, string>> = {

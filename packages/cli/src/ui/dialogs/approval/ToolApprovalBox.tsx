@@ -63,7 +63,10 @@ function Question({
   const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const options = buildApprovalOptions(details, hasEditor, isTrusted);
-  const body = useMemo(() => drawApprovalBody(approval, contentWidth), [approval, contentWidth]);
+  const body = useMemo(
+    () => drawApprovalBody(approval, contentWidth, workingDir),
+    [approval, contentWidth, workingDir],
+  );
   const scope = describeCutScope(details, options, contentWidth - LIST_MARK_COLUMNS);
   const remarks = useMemo(
     () => getRemarks(approval, scope, contentWidth),

@@ -1,10 +1,15 @@
-import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { join, relative } from 'node:path';
+import type {
+  EditConfirmationDetails,
+  ToolCallConfirmationDetails,
+} from '@tarn-code/core/tools/base/toolTypes';
 import { formatDisplayPath } from '@tarn-code/core/utils/paths/paths';
+import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../../i18n/translate.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
-import { expandTabs } from '../../text/textWidth.ts';
+import { expandTabs, getCachedStringWidth } from '../../text/textWidth.ts';
 import { makeVisible } from '../../text/visibleText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
@@ -34,10 +39,14 @@ export function describeQuestion(details: ToolCallConfirmationDetails, folder: s
 export function drawApprovalBody(
   { details, toolName, args }: Pick<WaitingApproval, 'details' | 'toolName' | 'args'>,
   width: number,
+  folder = '',
 ): DrawnRow[] {
   switch (details.type) {
     case 'edit':
-      return drawDiff(details.fileDiff, details.fileName, width);
+      return [
+        ...drawTarget(details, width, folder),
+        ...drawDiff(details.fileDiff, details.fileName, width),
+      ];
     case 'exec':
       return drawText(details.command, width, 'bash');
     case 'mcp':
@@ -57,6 +66,16 @@ export function drawApprovalBody(
     case 'ask_user_question':
       return [];
   }
+}
+
+/** The whole path, where the question has no room for it or names a link that leads elsewhere. */
+function drawTarget(details: EditConfirmationDetails, width: number, folder: string): DrawnRow[] {
+  const { filePath } = details;
+  const plain = join(realpathNearestExisting(folder), relative(folder, filePath));
+  const target = realpathNearestExisting(filePath);
+  const isCut = getCachedStringWidth(describeQuestion(details, folder)) > width;
+  if (target === plain && !isCut) return [];
+  return drawText(`→ ${target === plain ? filePath : target}`, width);
 }
 
 /** Cut where a row ends, so that not even a blank is missing. */
