@@ -1,4 +1,4 @@
-import { BUILTIN_COMMANDS } from '@tarn-code/cli/ui/commands/registry/builtinCommands';
+import { BUILTIN_COMMANDS } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   type ModelServer,

@@ -30,7 +30,11 @@ test.each([
   ['core/src/git/a.ts', "import { type X, type Y } from '../tools/x.ts';", 'fine'],
   ['core/src/git/a.ts', "import type { X } from '../tools/x.ts';", 'fine'],
   ['core/src/git/a.ts', "const x = await import('../tools/x.ts');", 'fine'],
-  ['core/src/core/openaiContentGenerator/a.ts', "import { x } from '../chat/x.ts';", 'of level 7'],
+  [
+    'core/src/engine/openaiContentGenerator/a.ts',
+    "import { x } from '../chat/x.ts';",
+    'of level 7',
+  ],
   ['core/src/novelty/a.ts', "import { x } from '../git/x.ts';", 'folder without a level'],
   ['core/src/git/a.ts', "import { x } from '../tools/leaf.ts';", 'fine'],
   ['core/src/git/a.ts', "// leaf\nimport { x } from './x.ts';", 'is a leaf'],

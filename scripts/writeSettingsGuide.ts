@@ -7,7 +7,7 @@ import type {
 } from '@tarn-code/cli/config/settingsSchema/settingDefinition';
 import { getSettingsSchema } from '@tarn-code/cli/config/settingsSchema/settingsSchema';
 import { themeManager } from '@tarn-code/cli/ui/themes/themeManager';
-import { BUILT_IN_OUTPUT_STYLES } from '@tarn-code/core/core/outputStyles/builtInStyles';
+import { BUILT_IN_OUTPUT_STYLES } from '@tarn-code/core/engine/outputStyles/builtInStyles';
 import { EDITOR_TYPES } from '@tarn-code/core/ide/externalEditors';
 import { replaceFile } from './freshness.mjs';
 

@@ -4,10 +4,10 @@
  */
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
-import type { FinishReason } from '@tarn-code/core/core/contentGenerator/contentGenerator';
-import { attemptModelCall } from '@tarn-code/core/core/retry/retryLoop';
-import { openVisibleStream } from '@tarn-code/core/core/retry/visibleStream';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import type { FinishReason } from '@tarn-code/core/engine/contentGenerator/contentGenerator';
+import { attemptModelCall } from '@tarn-code/core/engine/retry/retryLoop';
+import { openVisibleStream } from '@tarn-code/core/engine/retry/visibleStream';
 
 export type AskReport =
   | { part: Part }

@@ -5,12 +5,12 @@
 import { parseArgs } from 'node:util';
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
-import type { ChatCompressor } from '@tarn-code/core/core/chat/chatTypes';
-import { LlmChat } from '@tarn-code/core/core/chat/llmChat';
-import type { ChatEvent } from '@tarn-code/core/core/client/turnEvents';
-import { CompressionStatus } from '@tarn-code/core/core/compression/compressionStatus';
-import { getFunctionCalls, getResponseText } from '@tarn-code/core/core/content/content';
-import type { FunctionCall } from '@tarn-code/core/core/content/contentTypes';
+import type { ChatCompressor } from '@tarn-code/core/engine/chat/chatTypes';
+import { LlmChat } from '@tarn-code/core/engine/chat/llmChat';
+import type { ChatEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
+import { getFunctionCalls, getResponseText } from '@tarn-code/core/engine/content/content';
+import type { FunctionCall } from '@tarn-code/core/engine/content/contentTypes';
 import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 

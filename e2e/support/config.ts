@@ -8,7 +8,7 @@ import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { Config } from '@tarn-code/core/config/config';
 import type { ServiceFactories } from '@tarn-code/core/config/parameters';
-import type { LlmClient } from '@tarn-code/core/core/client/llmClient';
+import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 
 const [scenario = '', ...options] = process.argv.slice(2);

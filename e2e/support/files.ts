@@ -10,8 +10,8 @@ import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { Config } from '@tarn-code/core/config/config';
 import { deriveAgentConfig } from '@tarn-code/core/config/derivedConfig';
-import { getFunctionResponseParts } from '@tarn-code/core/core/content/parts';
-import { executeToolCall } from '@tarn-code/core/core/scheduler/executeToolCall';
+import { getFunctionResponseParts } from '@tarn-code/core/engine/content/parts';
+import { executeToolCall } from '@tarn-code/core/engine/scheduler/executeToolCall';
 import {
   deserializeSnapshots,
   type SerializedSnapshot,

@@ -6,10 +6,10 @@ import { writeFileSync } from 'node:fs';
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { ConfigParameters } from '@tarn-code/core/config/parameters';
-import type { CompressedNotice, TurnEndEvent } from '@tarn-code/core/core/client/turnEvents';
-import type { TurnKind } from '@tarn-code/core/core/client/turnOptions';
-import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
-import { executeToolCalls } from '@tarn-code/core/core/scheduler/executeToolCall';
+import type { CompressedNotice, TurnEndEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { executeToolCalls } from '@tarn-code/core/engine/scheduler/executeToolCall';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 
 export interface LongSessionPlan {

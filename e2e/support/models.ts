@@ -1,8 +1,8 @@
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { Config } from '@tarn-code/core/config/config';
-import type { ContentGenerator } from '@tarn-code/core/core/contentGenerator/contentGenerator';
-import { createRuntimeContentGeneratorView } from '@tarn-code/core/core/contentGenerator/runtimeContentGenerator';
+import type { ContentGenerator } from '@tarn-code/core/engine/contentGenerator/contentGenerator';
+import { createRuntimeContentGeneratorView } from '@tarn-code/core/engine/contentGenerator/runtimeContentGenerator';
 import type { AuthType } from '@tarn-code/core/models/authType';
 import type { ModelConfig } from '@tarn-code/core/models/modelRegistry';
 import type { ReasoningEffort } from '@tarn-code/core/models/reasoning/reasoningEffort';

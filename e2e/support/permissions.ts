@@ -5,9 +5,9 @@
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
-import { CoreToolScheduler } from '@tarn-code/core/core/scheduler/coreToolScheduler';
-import type { CompletedToolCall, ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { CoreToolScheduler } from '@tarn-code/core/engine/scheduler/coreToolScheduler';
+import type { CompletedToolCall, ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type {
   ToolCallRequestInfo,
   ToolConfirmationOutcome,

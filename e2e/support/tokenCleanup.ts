@@ -1,5 +1,5 @@
 /** Registers the clean-up of the sign-in and ends in the way that is asked for. */
-import { SharedTokenManager } from '@tarn-code/core/core/oauth/sharedTokenManager';
+import { SharedTokenManager } from '@tarn-code/core/engine/oauth/sharedTokenManager';
 
 SharedTokenManager.getInstance().registerCleanupHandlers();
 if (process.argv[2] === 'throw') throw new Error('unforeseen');

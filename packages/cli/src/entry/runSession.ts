@@ -1,7 +1,7 @@
 import { setDefaultResultOrder } from 'node:dns';
 import { homedir } from 'node:os';
 import type { Config } from '@tarn-code/core/config/config';
-import { startEarlyStartupPrefetches } from '@tarn-code/core/core/transport/preconnect';
+import { startEarlyStartupPrefetches } from '@tarn-code/core/engine/transport/preconnect';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';

@@ -2,7 +2,7 @@ import { getFlattenedSchema } from '../config/settingsSchema/settingsSchema.ts';
 import {
   BUILTIN_COMMANDS,
   type BuiltinCommandRow,
-} from '../ui/commands/registry/builtinCommands.ts';
+} from '../slashCommands/registry/builtinCommands.ts';
 import { SOURCE_NAMES } from '../ui/dialogs/mcp/mcpServerList.ts';
 import { getLanguageSettingsOptions } from './detectLanguage.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Config } from '@tarn-code/core/config/config';
-import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
-import { wrapSystemReminder } from '@tarn-code/core/core/prompts/systemReminderTags';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 
 /**
  * Adds to the conversation which commands have ended in the background. Nobody waits for them: some,

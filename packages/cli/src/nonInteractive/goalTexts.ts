@@ -1,5 +1,5 @@
-import type { GoalSnapshot } from '@tarn-code/core/core/client/activeGoal';
-import { LOOP_TYPE_LABELS } from '@tarn-code/core/core/loopDetection/repeatedToolCalls';
+import type { GoalSnapshot } from '@tarn-code/core/engine/client/activeGoal';
+import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 
 /** What a turn that works for a goal asks of the goal's runtime. */

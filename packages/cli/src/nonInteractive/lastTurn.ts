@@ -1,6 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { repairOrphanedToolUseTurns } from '@tarn-code/core/core/chat/historyRepair';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import { repairOrphanedToolUseTurns } from '@tarn-code/core/engine/chat/historyRepair';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import {
   detectTurnInterruption,
   type TurnInterruption,

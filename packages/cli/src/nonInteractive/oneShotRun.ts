@@ -16,7 +16,7 @@ import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { SessionStart } from '../entry/frontEnds.ts';
 import { getHeadlessYoloSafetyWarning } from '../entry/startupNotices.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
-import { isSlashCommand } from '../ui/commands/model/matchSlashCommand.ts';
+import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import {
   CANCELLED_MESSAGE,
   describeError,

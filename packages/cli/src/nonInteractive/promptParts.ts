@@ -1,6 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { isSlashCommand } from '../ui/commands/model/matchSlashCommand.ts';
-import { findMentions } from '../ui/mentions/mentionSyntax.ts';
+import { findMentions } from '../mentions/mentionSyntax.ts';
+import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import type { HeadlessCommandOptions, HeadlessCommandResult } from './slashCommands.ts';
 
 /** What the model gets for the text of a prompt, or the answer when the text was a command. */
@@ -25,7 +25,7 @@ async function addMentions(
   config: Config,
   signal: AbortSignal,
 ): Promise<HeadlessCommandResult> {
-  const { handleAtCommand } = await import('../ui/mentions/handleAtCommand.ts');
+  const { handleAtCommand } = await import('../mentions/handleAtCommand.ts');
   let problem = '';
   const { processedQuery, shouldProceed, record } = await handleAtCommand({
     ...{ query, config, signal, messageId: Date.now() },

@@ -1,14 +1,14 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
-import type { TurnOptions } from '@tarn-code/core/core/client/turnOptions';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
-import { toParts } from '@tarn-code/core/core/content/parts';
+import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { TurnOptions } from '@tarn-code/core/engine/client/turnOptions';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { toParts } from '@tarn-code/core/engine/content/parts';
 import {
   type CompletedToolCall,
   isCompleted,
   type ToolCall,
-} from '@tarn-code/core/core/scheduler/toolCallRecords';
-import { createErrorResponse } from '@tarn-code/core/core/scheduler/toolResponses';
+} from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
@@ -306,7 +306,7 @@ class HeadlessRun {
   private async runTools(requests: ToolCallRequestInfo[]): Promise<CompletedToolCall[]> {
     this.budget.spendToolCalls(requests.length);
     // Many prompts are answered without any.
-    const { executeToolCalls } = await import('@tarn-code/core/core/scheduler/executeToolCall');
+    const { executeToolCalls } = await import('@tarn-code/core/engine/scheduler/executeToolCall');
     const askProgram = this.controlService?.getToolCallUpdateCallback();
     const calls = await executeToolCalls(this.config, requests, this.signal, {
       onToolCallsUpdate: updated => {

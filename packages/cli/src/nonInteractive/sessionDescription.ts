@@ -1,9 +1,9 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import {
   getArenaSystemReminder,
   getPlanModeSystemReminder,
-} from '@tarn-code/core/core/prompts/fixedReminders';
+} from '@tarn-code/core/engine/prompts/fixedReminders';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { computeSessionStats } from '@tarn-code/core/telemetry/usage/sessionStats';
@@ -55,7 +55,7 @@ export async function buildSystemMessage(
 export async function loadSlashCommandNames(config: Config): Promise<string[]> {
   const controller = new AbortController();
   try {
-    const { getAvailableCommands } = await import('../ui/commands/registry/commandService.ts');
+    const { getAvailableCommands } = await import('../slashCommands/registry/commandService.ts');
     const commands = await getAvailableCommands(config, controller.signal, 'non_interactive');
     return commands.map(({ name }) => name).sort();
   } catch (error) {

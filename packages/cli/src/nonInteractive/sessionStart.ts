@@ -1,7 +1,7 @@
 /** What every run without a screen does before its first prompt. */
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
-import { LazyContentGenerator } from '@tarn-code/core/core/contentGenerator/lazyContentGenerator';
+import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/lazyContentGenerator';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';

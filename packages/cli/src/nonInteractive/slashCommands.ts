@@ -1,11 +1,11 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { TurnKind } from '@tarn-code/core/core/client/turnOptions';
-import { getToolResponseDisplayText } from '@tarn-code/core/core/content/content';
-import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
+import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
+import { getToolResponseDisplayText } from '@tarn-code/core/engine/content/content';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import type { LoadedSettings } from '../config/settings/settings.ts';
-import { needsInterface, runSlashCommand } from '../ui/commands/registry/runSlashCommand.ts';
-import type { SlashOutcome } from '../ui/commands/registry/slashOutcome.ts';
+import { needsInterface, runSlashCommand } from '../slashCommands/registry/runSlashCommand.ts';
+import type { SlashOutcome } from '../slashCommands/registry/slashOutcome.ts';
 import type { HistoryItemContent } from '../ui/history/historyItem.ts';
 
 export type HeadlessCommandResult =
@@ -69,7 +69,7 @@ async function runTool(
   signal: AbortSignal,
   promptId: string,
 ): Promise<HeadlessCommandResult> {
-  const { executeToolCall } = await import('@tarn-code/core/core/scheduler/executeToolCall');
+  const { executeToolCall } = await import('@tarn-code/core/engine/scheduler/executeToolCall');
   const request = {
     callId: `${toolName}-${Date.now()}`,
     name: toolName,

@@ -11,10 +11,10 @@ import {
   useState,
 } from 'react';
 import type { SideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
+import type { DialogName } from '../slashCommands/model/dialogNames.ts';
+import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { AppEffects } from './appEffects.ts';
-import type { DialogName } from './commands/model/dialogNames.ts';
-import { isSlashCommand } from './commands/model/matchSlashCommand.ts';
 import { Footer } from './components/footer/Footer.tsx';
 import { WorkingLine } from './components/footer/WorkingLine.tsx';
 import { AppHeader } from './components/header/AppHeader.tsx';

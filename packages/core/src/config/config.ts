@@ -1,4 +1,4 @@
-import type { BaseLlmClient } from '../core/sideRequests/baseLlmClient.ts';
+import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
 import type { ExtensionRefreshState } from '../extensions/extensionRefreshState.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { FileReadCache } from '../files/fileReadCache.ts';

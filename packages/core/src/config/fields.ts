@@ -1,13 +1,13 @@
-import type { LlmClient } from '../core/client/llmClient.ts';
+import type { LlmClient } from '../engine/client/llmClient.ts';
 import type {
   ContentGenerator,
   SystemInstruction,
-} from '../core/contentGenerator/contentGenerator.ts';
-import type { ContentGeneratorConfig } from '../core/contentGenerator/contentGeneratorConfig.ts';
-import type { OutputStyle } from '../core/outputStyles/outputStyle.ts';
-import type { VisionBridge } from '../core/scheduler/toolResultImages.ts';
-import type { ToolSpans } from '../core/scheduler/toolSpans.ts';
-import type { BaseLlmClient } from '../core/sideRequests/baseLlmClient.ts';
+} from '../engine/contentGenerator/contentGenerator.ts';
+import type { ContentGeneratorConfig } from '../engine/contentGenerator/contentGeneratorConfig.ts';
+import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
+import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
+import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
+import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
 import type { ExtensionRefreshState } from '../extensions/extensionRefreshState.ts';
 import type { FileDiscoveryService, FileFilteringOptions } from '../files/fileDiscoveryService.ts';
 import type { FileReadCache } from '../files/fileReadCache.ts';

@@ -1,4 +1,4 @@
-import type { ContentGeneratorConfig } from '../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { AuthType } from '../models/authType.ts';
 import type {
   AvailableModel,

@@ -97,7 +97,7 @@ export const DEFAULT_FACTORIES: ServiceFactories = {
     const { HookSystem } = await import('../hooks/hookSystem.ts');
     return new HookSystem(config);
   },
-  visionBridge: async () => (await import('../core/visionBridge/runBridge.ts')).visionBridge,
+  visionBridge: async () => (await import('../engine/visionBridge/runBridge.ts')).visionBridge,
   backgroundShellRegistry: async config => {
     const { BackgroundShellRegistry } = await import(
       '../shell/background/backgroundShellRegistry.ts'
@@ -123,11 +123,11 @@ export const DEFAULT_FACTORIES: ServiceFactories = {
     return loadOutputStyle(config);
   },
   llmClient: async config => {
-    const { LlmClient } = await import('../core/client/llmClient.ts');
+    const { LlmClient } = await import('../engine/client/llmClient.ts');
     return new LlmClient(config);
   },
   createBaseLlmClient: async () => {
-    const { BaseLlmClient } = await import('../core/sideRequests/baseLlmClient.ts');
+    const { BaseLlmClient } = await import('../engine/sideRequests/baseLlmClient.ts');
     return config => new BaseLlmClient(config);
   },
   reportSessionStart: async config => {

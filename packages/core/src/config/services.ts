@@ -2,9 +2,9 @@
  * What the rest of the system asks of services whose own modules don't exist yet. Each record goes
  * when its module comes: `Config` then names the real class.
  */
-import type { GoalSnapshot } from '../core/client/activeGoal.ts';
-import type { RelevantMemoryResult } from '../core/client/memoryPrefetch.ts';
-import type { SkillEntry } from '../core/prompts/skillListing.ts';
+import type { GoalSnapshot } from '../engine/client/activeGoal.ts';
+import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
+import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';

@@ -1,6 +1,6 @@
 // leaf
 import type { ApprovalMode } from '../config/approvalMode.ts';
-import type { Content } from '../core/content/contentTypes.ts';
+import type { Content } from '../engine/content/contentTypes.ts';
 
 /** The points in the agent's life at which hooks may run. */
 export const HOOK_EVENT_NAMES = [

@@ -3,7 +3,7 @@ import {
   INITIAL_MESSAGE_DISPLAY,
   type MessageDisplayFlush,
   stepMessageDisplay,
-} from '../core/client/messageDisplay.ts';
+} from '../engine/client/messageDisplay.ts';
 import type { HookExecutionRequest } from './hookTypes.ts';
 
 export interface MessageDisplayOptions {

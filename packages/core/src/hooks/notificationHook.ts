@@ -1,4 +1,4 @@
-import type { PartUnion } from '../core/content/contentTypes.ts';
+import type { PartUnion } from '../engine/content/contentTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import type { HookEventFields } from './hookInputs.ts';

@@ -1,5 +1,5 @@
 // leaf
-import type { ContentGeneratorConfig } from '../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { AuthType } from './authType.ts';
 import type { AvailableModel } from './modelRegistry.ts';
 

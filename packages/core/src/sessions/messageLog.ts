@@ -3,7 +3,7 @@
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { Storage } from '../config/storage/storage.ts';
-import type { Content } from '../core/content/contentTypes.ts';
+import type { Content } from '../engine/content/contentTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { atomicWriteFile } from '../utils/files/atomicWrite.ts';

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { Content, Part } from '../core/content/contentTypes.ts';
+import type { Content, Part } from '../engine/content/contentTypes.ts';
 import type { ChatRecord, RecordType } from './records/chatRecord.ts';
 import { type ArchiveState, getSessionFilePath, type ProjectStore } from './store/sessionPaths.ts';
 

@@ -1,5 +1,5 @@
 import type { Config } from '../config/config.ts';
-import { parseAskUserQuestionParams } from '../core/client/pendingQuestions.ts';
+import { parseAskUserQuestionParams } from '../engine/content/pendingQuestions.ts';
 import {
   type AnsweredQuestion,
   parseAnswerQuestionIndex,

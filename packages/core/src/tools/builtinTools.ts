@@ -1,5 +1,5 @@
 import type { Config } from '../config/config.ts';
-import { resolveInteractionMode } from '../core/prompts/interactionMode.ts';
+import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
 import { isToolEnabled } from './base/toolEnablement.ts';

@@ -4,7 +4,7 @@ import {
 } from '@tarn-code/core/sessions/sidecars/sessionRegistry';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { truncateToWidth } from '../../ui/text/textWidth.ts';
+import { truncateToWidth } from '../../text/textWidth.ts';
 import { padToWidth } from './tableText.ts';
 
 export async function handlePs({ json }: { json: boolean }): Promise<void> {

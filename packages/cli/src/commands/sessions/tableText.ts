@@ -1,4 +1,4 @@
-import { getCachedStringWidth, takeWidth } from '../../ui/text/textWidth.ts';
+import { getCachedStringWidth, takeWidth } from '../../text/textWidth.ts';
 
 export function padToWidth(text: string, width: number): string {
   return text + ' '.repeat(Math.max(0, width - getCachedStringWidth(text)));

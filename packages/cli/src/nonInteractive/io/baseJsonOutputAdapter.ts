@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Config } from '@tarn-code/core/config/config';
-import type { ThoughtSummary, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import type { ThoughtSummary, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import type {
   ToolCallRequestInfo,

@@ -1,5 +1,5 @@
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
-import type { UsageMetadata } from '@tarn-code/core/core/contentGenerator/contentGenerator';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import type { UsageMetadata } from '@tarn-code/core/engine/contentGenerator/contentGenerator';
 import type { TextBlock, Usage } from './outputMessages.ts';
 
 /** All texts of the parts in one block; no block when there is none. */

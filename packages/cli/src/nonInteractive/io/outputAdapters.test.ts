@@ -1,5 +1,5 @@
 import { PassThrough } from 'node:stream';
-import type { TurnEvent } from '@tarn-code/core/core/client/turnEvents';
+import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { expect, test, vi } from 'vitest';
 import { JsonOutputAdapter } from './jsonOutputAdapter.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Writable } from 'node:stream';
-import type { TurnEvent } from '@tarn-code/core/core/client/turnEvents';
+import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { MessageState } from './assistantMessage.ts';

@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream';
 import { Config } from '@tarn-code/core/config/config';
-import type { WaitingToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolConfirmationPayload } from '@tarn-code/core/tools/base/toolTypes';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LoadedSettings } from '../../config/settings/settings.ts';

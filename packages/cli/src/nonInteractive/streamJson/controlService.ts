@@ -1,5 +1,5 @@
 import type { SendSdkMcpMessage } from '@tarn-code/core/config/lifecycle';
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ApprovalService } from '../runNonInteractive.ts';
 import type { ControlDispatcher } from './controlDispatcher.ts';
 

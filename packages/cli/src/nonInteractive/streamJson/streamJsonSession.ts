@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import type { MonitorEventMeta, MonitorRegistry } from '@tarn-code/core/config/services';
-import { wrapSystemReminder } from '@tarn-code/core/core/prompts/systemReminderTags';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { DialogName } from '../commands/model/dialogNames.ts';
-import type { SlashCommand } from '../commands/model/slashCommand.ts';
+import type { DialogName } from '../../slashCommands/model/dialogNames.ts';
+import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import { Help } from '../components/help/Help.tsx';
 import { CredentialsDialog } from './small/CredentialsDialog.tsx';
 

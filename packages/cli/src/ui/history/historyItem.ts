@@ -1,4 +1,4 @@
-import type { ChatCompressionInfo } from '@tarn-code/core/core/compression/compressionStatus';
+import type { ChatCompressionInfo } from '@tarn-code/core/engine/compression/compressionStatus';
 import type {
   ToolCallConfirmationDetails,
   ToolResultDisplay,

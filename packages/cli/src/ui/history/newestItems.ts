@@ -1,5 +1,5 @@
+import { getCachedStringWidth } from '../../text/textWidth.ts';
 import type { TerminalSize } from '../terminal/terminalSize.ts';
-import { getCachedStringWidth } from '../text/textWidth.ts';
 import type { HistoryItem, HistoryItemContent } from './historyItem.ts';
 
 /**

@@ -1,8 +1,8 @@
 // Builds the conversation on the screen anew from the records of a session.
 import type { Config } from '@tarn-code/core/config/config';
-import { summarizeThought } from '@tarn-code/core/core/client/answerReader';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
-import { stripSystemReminderBlocks } from '@tarn-code/core/core/prompts/systemReminderTags';
+import { summarizeThought } from '@tarn-code/core/engine/client/answerReader';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/systemReminderTags';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type {
   ChatRecord,

@@ -1,4 +1,4 @@
-import type { Content } from '@tarn-code/core/core/content/contentTypes';
+import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { expect, test } from 'vitest';
 import { addShellCommandToLlmHistory } from './shellCommandRecord.ts';
 

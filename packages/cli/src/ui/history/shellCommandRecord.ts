@@ -1,4 +1,4 @@
-import type { LlmClient } from '@tarn-code/core/core/client/llmClient';
+import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 
 /** The model must see all of a short output; a long one would crowd out the conversation. */

@@ -1,4 +1,4 @@
-import { CompressionStatus } from '@tarn-code/core/core/compression/compressionStatus';
+import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import type { CompressionRecord } from './historyItem.ts';
 

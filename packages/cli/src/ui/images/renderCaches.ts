@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { BoundedCache } from '../text/boundedCache.ts';
+import { BoundedCache } from '../../text/boundedCache.ts';
 import { getCellAspectRatio } from './fitImage.ts';
 import type { KittyPlaceholder } from './kittyImage.ts';
 

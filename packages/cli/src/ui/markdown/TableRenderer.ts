@@ -1,5 +1,5 @@
-import { padAligned } from '../text/padAligned.ts';
-import { stringWidth } from '../text/textWidth.ts';
+import { padAligned } from '../../text/padAligned.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 import { theme } from '../themes/semanticColors.ts';
 import { applyStyle, colorize, getColorCode } from './colorCarry.ts';
 import { allocateColumnWidths, type ColumnNeed, isTooNarrow } from './columnWidths.ts';

@@ -1,4 +1,4 @@
-import { closesFence, isMathFence, readFenceLine } from '../text/markdownBlocks.ts';
+import { closesFence, isMathFence, readFenceLine } from '../../text/markdownBlocks.ts';
 import { isTableStart, readTableRow } from './tableRows.ts';
 
 export type MarkdownBlock = BlockPlace & BlockContent;

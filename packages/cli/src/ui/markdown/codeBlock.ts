@@ -1,5 +1,5 @@
-import { BoundedCache } from '../text/boundedCache.ts';
-import { stringWidth } from '../text/textWidth.ts';
+import { BoundedCache } from '../../text/boundedCache.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 import type { Theme } from '../themes/theme.ts';
 import {
   getLoadedHighlighter,

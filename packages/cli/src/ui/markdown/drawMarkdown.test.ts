@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { beforeAll, expect, test } from 'vitest';
-import { stringWidth } from '../text/textWidth.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 import { loadHighlighter } from './codeHighlighting.ts';
 import { drawMarkdown } from './drawMarkdown.ts';
 import {

@@ -1,8 +1,8 @@
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
-import { previewDiagram } from '../diagrams/diagramPreview.ts';
-import { fitLine } from '../diagrams/sourcePreview.ts';
-import { BoundedCache } from '../text/boundedCache.ts';
-import { expandTabs, stringWidth } from '../text/textWidth.ts';
+import { previewDiagram } from '../../diagrams/diagramPreview.ts';
+import { fitLine } from '../../diagrams/sourcePreview.ts';
+import { BoundedCache } from '../../text/boundedCache.ts';
+import { expandTabs, stringWidth } from '../../text/textWidth.ts';
 import { theme } from '../themes/semanticColors.ts';
 import type { Theme } from '../themes/theme.ts';
 import { themeManager } from '../themes/themeManager.ts';

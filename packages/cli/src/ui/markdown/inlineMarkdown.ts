@@ -1,11 +1,11 @@
 import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
-import { hyperlink } from '../terminal/osc.ts';
-import { mergeInlineMathMatches } from '../text/inlineMath.ts';
+import { mergeInlineMathMatches } from '../../text/inlineMath.ts';
 import {
   BARE_URL_BREAK_PATTERN,
   labelMayDeceive,
   trimTrailingUrlPunctuation,
-} from '../text/linkChecks.ts';
+} from '../../text/linkChecks.ts';
+import { hyperlink } from '../terminal/osc.ts';
 import { theme } from '../themes/semanticColors.ts';
 import { applyStyle, colorize, getColorCode } from './colorCarry.ts';
 import { renderInlineLatex } from './inlineLatex.ts';

@@ -1,4 +1,9 @@
-import { closesFence, type FenceLine, isMathFence, readFenceLine } from '../text/markdownBlocks.ts';
+import {
+  closesFence,
+  type FenceLine,
+  isMathFence,
+  readFenceLine,
+} from '../../text/markdownBlocks.ts';
 import { scanMarkdown } from './blockScanner.ts';
 
 /** How many blocks a text holds of each kind that can be copied by its number. */

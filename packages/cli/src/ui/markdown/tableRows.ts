@@ -1,5 +1,5 @@
-import { readInlineMathSpan } from '../text/inlineMath.ts';
-import type { Alignment } from '../text/padAligned.ts';
+import { readInlineMathSpan } from '../../text/inlineMath.ts';
+import type { Alignment } from '../../text/padAligned.ts';
 
 export interface MarkdownTable {
   headers: readonly string[];

@@ -1,4 +1,4 @@
-import { getCachedStringWidth as stringWidth, takeWidth } from '../text/textWidth.ts';
+import { getCachedStringWidth as stringWidth, takeWidth } from '../../text/textWidth.ts';
 import {
   preserveForegroundAcrossLineBreaks,
   preserveStylesAcrossLineBreaks,

@@ -1,7 +1,7 @@
-import { findSlashCommandTokens } from '../commands/model/matchSlashCommand.ts';
-import type { SlashCommand } from '../commands/model/slashCommand.ts';
-import { getMentionCore, MENTION_PATTERN } from '../mentions/mentionSyntax.ts';
-import { cpLen, cpSlice } from '../text/textWidth.ts';
+import { getMentionCore, MENTION_PATTERN } from '../../mentions/mentionSyntax.ts';
+import { findSlashCommandTokens } from '../../slashCommands/model/matchSlashCommand.ts';
+import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
+import { cpLen, cpSlice } from '../../text/textWidth.ts';
 
 export type HighlightType = 'default' | 'command' | 'file';
 

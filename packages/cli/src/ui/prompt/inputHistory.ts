@@ -8,7 +8,7 @@ import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
-import { sanitizeSensitiveText } from '../text/textSanitising.ts';
+import { sanitizeSensitiveText } from '../../text/textSanitising.ts';
 
 export function getShellHistoryPath(targetDir: string): string {
   return path.join(new Storage(targetDir).getProjectDir(), 'shell-history');

@@ -2,7 +2,7 @@ import { chmodSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { SlashCommand } from '../commands/model/slashCommand.ts';
+import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import { TextBufferStore } from '../textBuffer/useTextBuffer.ts';
 import { visualClickToOffset } from './cursorPosition.ts';
 import { EscapeClearModel } from './escapeClear.ts';

@@ -1,10 +1,10 @@
 /** What the input does with a key, apart from drawing. Several keys may come between two drawings. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { cpLen } from '../../text/textWidth.ts';
 import { StateStore } from '../hooks/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
-import { cpLen } from '../text/textWidth.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
 import { DraftPictures } from './draftPictures.ts';
 import { EscapeClearModel } from './escapeClear.ts';

@@ -2,7 +2,7 @@
  * A placeholder is one thing: half of one would reach the model in place of the paste. So the cursor
  * never stays inside of it, and whatever deletes a part of it deletes all.
  */
-import { cpLen, toCodePoints } from '../text/textWidth.ts';
+import { cpLen, toCodePoints } from '../../text/textWidth.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
 
 /** The text and its cursor before a key. */

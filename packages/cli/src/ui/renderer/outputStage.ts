@@ -4,8 +4,8 @@
  * was too tall.
  */
 import { Writable } from 'node:stream';
+import { getCachedStringWidth } from '../../text/textWidth.ts';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
-import { getCachedStringWidth } from '../text/textWidth.ts';
 import {
   CURSOR_DOWN_ONE,
   ERASE_LINE,

@@ -1,7 +1,7 @@
 /** How many rows a frame takes after the terminal has wrapped it anew. */
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
 import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
-import { stringWidth } from '../text/textWidth.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 
 export interface ReflowModel {
   /** The text as it was written, with its styles. */

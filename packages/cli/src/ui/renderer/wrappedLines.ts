@@ -4,7 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
 import { Box, Text, type TextProps } from 'ink';
 import { Children, Fragment, isValidElement, type ReactNode } from 'react';
-import { stringWidth } from '../text/textWidth.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 
 export type SegmentStyle = Omit<TextProps, 'children' | 'wrap'> & {
   /** False for text that a copied selection leaves out. */

@@ -1,6 +1,6 @@
 /** A file that is dragged onto the terminal arrives as its path, pasted. It becomes a mention. */
 import { unescapePath } from '@tarn-code/core/utils/paths/paths';
-import { formatMention } from '../mentions/mentionSyntax.ts';
+import { formatMention } from '../../mentions/mentionSyntax.ts';
 
 /** Shared by all segments of one paste. */
 export interface NonPathFlag {

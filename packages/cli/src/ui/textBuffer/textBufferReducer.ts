@@ -1,5 +1,5 @@
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { cpLen, cpSlice } from '../text/textWidth.ts';
+import { cpLen, cpSlice } from '../../text/textWidth.ts';
 import type { LogicalPosition } from './textPositions.ts';
 import {
   calculateLayout,

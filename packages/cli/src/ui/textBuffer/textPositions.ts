@@ -1,5 +1,5 @@
 /** Offsets and columns count code points; each line break counts one. */
-import { cpLen } from '../text/textWidth.ts';
+import { cpLen } from '../../text/textWidth.ts';
 
 /** Row and column. */
 export type LogicalPosition = readonly [row: number, column: number];

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { toCodePoints } from '../../text/textWidth.ts';
 import { StateStore } from '../hooks/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
-import { toCodePoints } from '../text/textWidth.ts';
 import { tryExtractFilePaths } from './pastedPaths.ts';
 import {
   type CursorMove,

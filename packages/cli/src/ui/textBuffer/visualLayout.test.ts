@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { stringWidth } from '../text/textWidth.ts';
+import { stringWidth } from '../../text/textWidth.ts';
 import { calculateLayout, calculateVisualCursorFromLayout } from './visualLayout.ts';
 
 test.each([

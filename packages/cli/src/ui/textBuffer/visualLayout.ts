@@ -1,6 +1,6 @@
 /** How the lines of a text are cut into the rows of the screen. */
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { cpLen, cpSlice, getCachedStringWidth, toCodePoints } from '../text/textWidth.ts';
+import { cpLen, cpSlice, getCachedStringWidth, toCodePoints } from '../../text/textWidth.ts';
 import type { LogicalPosition } from './textPositions.ts';
 
 export interface VisualLayout {

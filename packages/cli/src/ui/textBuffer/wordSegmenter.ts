@@ -1,6 +1,6 @@
 /** Words as people see them. Chinese, Japanese and Korean are written without blanks between them. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { cpLen, cpSlice, toCodePoints } from '../text/textWidth.ts';
+import { cpLen, cpSlice, toCodePoints } from '../../text/textWidth.ts';
 
 type SegmenterState =
   { state: 'untried' | 'unavailable' } | { state: 'ready'; segmenter: Intl.Segmenter };

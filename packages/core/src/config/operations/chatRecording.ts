@@ -108,7 +108,7 @@ function createRecorder(config: Config, writerLeaseRequired: boolean): ChatRecor
 }
 
 async function proposeTitle(config: Config, signal: AbortSignal): Promise<string | undefined> {
-  const { proposeSessionTitle } = await import('../../core/sideRequests/sessionTitle.ts');
+  const { proposeSessionTitle } = await import('../../engine/sideRequests/sessionTitle.ts');
   const proposal = await proposeSessionTitle(config, signal);
   return proposal.ok ? proposal.title : undefined;
 }

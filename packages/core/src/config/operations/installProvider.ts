@@ -1,4 +1,4 @@
-import { isThrottle } from '../../core/retry/errorClassification.ts';
+import { isThrottle } from '../../engine/retry/errorClassification.ts';
 import {
   applyProviderInstallPlan,
   type InstallSettings,

@@ -1,4 +1,4 @@
-import type { BaseLlmClient } from '../../core/sideRequests/baseLlmClient.ts';
+import type { BaseLlmClient } from '../../engine/sideRequests/baseLlmClient.ts';
 import { ExtensionRefreshState } from '../../extensions/extensionRefreshState.ts';
 import { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';

@@ -1,4 +1,4 @@
-import { selectVisionBridgeModel } from '../../core/visionBridge/selectModel.ts';
+import { selectVisionBridgeModel } from '../../engine/visionBridge/selectModel.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { AuthType } from '../../models/authType.ts';
 import type { GenerationConfig } from '../../models/generationConfig.ts';

@@ -1,9 +1,9 @@
 /** Loads the texts that instruct the model from the files of user and project. */
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { isSameStyleName } from '../../core/outputStyles/builtInStyles.ts';
-import type { OutputStyle } from '../../core/outputStyles/outputStyle.ts';
-import { loadOutputStyleCatalog } from '../../core/outputStyles/styleCatalog.ts';
+import { isSameStyleName } from '../../engine/outputStyles/builtInStyles.ts';
+import type { OutputStyle } from '../../engine/outputStyles/outputStyle.ts';
+import { loadOutputStyleCatalog } from '../../engine/outputStyles/styleCatalog.ts';
 import { ConditionalRules } from '../../memory/contextFiles/conditionalRules.ts';
 import { rememberContextFileNames } from '../../memory/contextFiles/contextFileNames.ts';
 import { loadServerHierarchicalMemory } from '../../memory/contextFiles/contextLoader.ts';

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ContentGeneratorConfig } from '../../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import { registerSessionModel } from '../../runtime/sessionModels.ts';
 import type { ConfigWithModels } from '../modelMethods.ts';
 

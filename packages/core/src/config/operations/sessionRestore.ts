@@ -1,5 +1,5 @@
 /** What a resumed session gets back beside its conversation. */
-import type { AttributionHost } from '../../core/client/resumeClient.ts';
+import type { AttributionHost } from '../../engine/client/resumeClient.ts';
 import { GoalPersistenceUnavailableError } from '../../goals/goalErrors.ts';
 import type { Config } from '../config.ts';
 import { debugLogger } from './computedValues.ts';

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import { resolveContentGeneratorConfigWithSources } from '../../core/contentGenerator/contentGeneratorConfig.ts';
-import { createContentGenerator } from '../../core/contentGenerator/contentGeneratorFactory.ts';
-import { ModelConfigError } from '../../core/contentGenerator/modelConfigErrors.ts';
+import { resolveContentGeneratorConfigWithSources } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
+import { createContentGenerator } from '../../engine/contentGenerator/contentGeneratorFactory.ts';
+import { ModelConfigError } from '../../engine/contentGenerator/modelConfigErrors.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { parseAcpModelOption, resolveAcpModelOption } from '../../models/acpModelOptions.ts';
 import type { AuthType } from '../../models/authType.ts';

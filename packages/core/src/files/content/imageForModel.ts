@@ -1,5 +1,5 @@
-import type { Part } from '../../core/content/contentTypes.ts';
-import { getMaxInlineMediaBytes } from '../../core/content/inlineMedia.ts';
+import type { Part } from '../../engine/content/contentTypes.ts';
+import { getMaxInlineMediaBytes } from '../../engine/content/inlineMedia.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { isSupportedImageMimeType } from '../../utils/files/imageTypes.ts';

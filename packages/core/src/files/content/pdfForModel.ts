@@ -1,8 +1,8 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { Part } from '../../core/content/contentTypes.ts';
-import { getMaxInlineMediaBytes } from '../../core/content/inlineMedia.ts';
+import type { Part } from '../../engine/content/contentTypes.ts';
+import { getMaxInlineMediaBytes } from '../../engine/content/inlineMedia.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
 import type { InputModalities } from '../../models/modelModalities.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';

@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
-import { toParts } from '../../core/content/parts.ts';
+import { toParts } from '../../engine/content/parts.ts';
 import { readOpenFile, readPath } from './readForModel.ts';
 import type { FileReadResult, ReaderConfig, ReadForModelOptions } from './readResult.ts';
 

@@ -2,8 +2,8 @@
 import { constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { getMaxInlineMediaBytes } from '../../core/content/inlineMedia.ts';
-import { supportsMimeType } from '../../core/content/mediaSupport.ts';
+import { getMaxInlineMediaBytes } from '../../engine/content/inlineMedia.ts';
+import { supportsMimeType } from '../../engine/content/mediaSupport.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';

@@ -2,7 +2,7 @@
 /** What reading a file for the model takes and gives, whatever kind of file it is. */
 import type { FileHandle } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
-import type { PartUnion } from '../../core/content/contentTypes.ts';
+import type { PartUnion } from '../../engine/content/contentTypes.ts';
 import type { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import type { SeenLines } from '../fileReadCache.ts';
 import type { NormalizedRegion } from './imageView.ts';

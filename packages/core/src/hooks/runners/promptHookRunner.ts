@@ -1,5 +1,5 @@
 import type { Config } from '../../config/config.ts';
-import { runSideQuery } from '../../core/sideRequests/sideQuery.ts';
+import { runSideQuery } from '../../engine/sideRequests/sideQuery.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';

@@ -1,6 +1,6 @@
 import { relative, resolve, sep } from 'node:path';
 import picomatch from 'picomatch';
-import { wrapSystemReminder } from '../../core/prompts/systemReminderTags.ts';
+import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { formatRules, type RuleFile } from './rules.ts';
 

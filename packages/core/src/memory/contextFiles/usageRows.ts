@@ -1,6 +1,6 @@
 /** The rows of context files in the view of what fills the context. */
 import { resolve } from 'node:path';
-import { estimateContextTextTokens } from '../../core/content/tokenEstimates.ts';
+import { estimateContextTextTokens } from '../../engine/content/tokenEstimates.ts';
 import { formatContextFileDisplayPath } from './framing.ts';
 
 export interface ContextFileRow {

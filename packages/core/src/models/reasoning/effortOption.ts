@@ -1,4 +1,4 @@
-import type { ContentGeneratorConfig } from '../../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { ReasoningConfig } from '../generationConfig.ts';
 import {
   type AppliedReasoningCapabilities,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ContentGeneratorConfig } from '../../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import { buildModelReasoningConfigPreview } from './effortOption.ts';
 import { parseModelReasoningCapabilities } from './reasoningCapabilities.ts';
 import { clampReasoningEffort, normalizeReasoningEffort } from './reasoningEffort.ts';

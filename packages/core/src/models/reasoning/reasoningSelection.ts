@@ -1,4 +1,4 @@
-import type { ContentGeneratorConfig } from '../../core/contentGenerator/contentGeneratorConfig.ts';
+import type { ContentGeneratorConfig } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import { ACP_ROUTE_ID_PREFIX } from '../acpModelOptions.ts';
 import type { AuthType } from '../authType.ts';
 import type { GenerationConfig, ReasoningConfig, ReasoningRecord } from '../generationConfig.ts';

@@ -1,5 +1,5 @@
 // Everything that a session needs to go on in a running process, from one way through its transcript.
-import type { Content } from '../../core/content/contentTypes.ts';
+import type { Content } from '../../engine/content/contentTypes.ts';
 import {
   type FileHistorySnapshot,
   SessionFileHistoryAccumulator,

@@ -1,5 +1,9 @@
-import type { AssistantTurnRecord, GoalContext, PromptPayload } from '../../core/chat/chatTypes.ts';
-import type { Part } from '../../core/content/contentTypes.ts';
+import type {
+  AssistantTurnRecord,
+  GoalContext,
+  PromptPayload,
+} from '../../engine/chat/chatTypes.ts';
+import type { Part } from '../../engine/content/contentTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import type { ChatRecord, ResumedSessionData } from '../records/chatRecord.ts';

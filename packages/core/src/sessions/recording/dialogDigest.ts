@@ -1,5 +1,5 @@
-import type { Content, Part } from '../../core/content/contentTypes.ts';
-import { stripSystemReminderBlocks } from '../../core/prompts/systemReminderTags.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { stripSystemReminderBlocks } from '../../engine/content/systemReminderTags.ts';
 import { cutTextStart } from '../../utils/text/formatters.ts';
 import { isUserPromptSubmitContextPart } from '../replay/userDisplay.ts';
 

@@ -5,13 +5,13 @@ import type {
   ChatRecorder,
   GoalContext,
   PromptPayload,
-} from '../../core/chat/chatTypes.ts';
-import type { Content, Part } from '../../core/content/contentTypes.ts';
+} from '../../engine/chat/chatTypes.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import type {
   GoalToolResultProvenance,
   ToolResultRecord,
   ToolResultRecorder,
-} from '../../core/scheduler/batchResults.ts';
+} from '../../engine/scheduler/batchResults.ts';
 import { getCachedGitBranch } from '../../git/repository.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';

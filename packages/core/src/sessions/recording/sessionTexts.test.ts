@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { wrapSystemReminder } from '../../core/prompts/systemReminderTags.ts';
+import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
 import { filterToDialog, flattenToTail } from './dialogDigest.ts';
 import {
   computeUniqueBranchTitle,

@@ -1,4 +1,4 @@
-import type { Content } from '../../core/content/contentTypes.ts';
+import type { Content } from '../../engine/content/contentTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { filterToDialog, flattenToTail } from './dialogDigest.ts';
 import { sanitizeTitle } from './sessionTitle.ts';

@@ -1,8 +1,9 @@
 // leaf
 // How a prompt ended is kept in the transcript, where a client that was away can ask for it. So each
 // of its texts has a limit, and a record that breaks one is neither written nor read.
-import { findRestorableAskUserQuestion } from '../../core/client/pendingQuestions.ts';
-import type { Content } from '../../core/content/contentTypes.ts';
+
+import type { Content } from '../../engine/content/contentTypes.ts';
+import { findRestorableAskUserQuestion } from '../../engine/content/pendingQuestions.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { TurnResultError, TurnResultPayload } from '../records/recordKinds.ts';

@@ -1,7 +1,7 @@
 // leaf
-import type { AttachmentReference } from '../../core/chat/chatTypes.ts';
-import type { ChatCompressionInfo } from '../../core/compression/compressionStatus.ts';
-import type { Content } from '../../core/content/contentTypes.ts';
+import type { AttachmentReference } from '../../engine/chat/chatTypes.ts';
+import type { ChatCompressionInfo } from '../../engine/compression/compressionStatus.ts';
+import type { Content } from '../../engine/content/contentTypes.ts';
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';
 import type { SerializedSnapshot } from '../fileHistory/snapshots.ts';
 import type { ChatRecord, RecordProvenance } from './chatRecord.ts';

@@ -1,6 +1,6 @@
 // leaf
 // The model gets more than the user typed. Views of a conversation show what was typed.
-import type { Part } from '../../core/content/contentTypes.ts';
+import type { Part } from '../../engine/content/contentTypes.ts';
 import {
   USER_PROMPT_SUBMIT_CONTEXT_CLOSE,
   USER_PROMPT_SUBMIT_CONTEXT_OPEN,

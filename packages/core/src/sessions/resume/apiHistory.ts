@@ -1,8 +1,8 @@
 // leaf
 /** Rebuilds from a transcript what the model knows of the conversation. */
-import type { Content, Part } from '../../core/content/contentTypes.ts';
-import { stripThoughtsFromContent } from '../../core/content/tokenEstimates.ts';
-import type { UsageMetadata } from '../../core/contentGenerator/contentGenerator.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { stripThoughtsFromContent } from '../../engine/content/tokenEstimates.ts';
+import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 
 /** The members of a transcript record that resuming reads. */
 export interface ResumedRecord {

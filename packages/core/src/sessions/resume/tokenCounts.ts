@@ -1,5 +1,5 @@
 // leaf
-import { getOutputTokenCount } from '../../core/chat/routeTokenCounts.ts';
+import { getOutputTokenCount } from '../../engine/content/routeTokenCounts.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import type { ResumedRecord } from './apiHistory.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Content, Part } from '../../core/content/contentTypes.ts';
-import { wrapSystemReminder } from '../../core/prompts/systemReminderTags.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
 import {
   buildVisibleNotice,
   detectTurnInterruption,

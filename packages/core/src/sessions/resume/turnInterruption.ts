@@ -1,8 +1,8 @@
 // leaf
-import { isClearedMediaPlaceholder } from '../../core/compression/toolResultClearing.ts';
-import type { Content, Part } from '../../core/content/contentTypes.ts';
-import { getStartupContextLength } from '../../core/prompts/startupEntries.ts';
-import { isSystemReminderContent } from '../../core/prompts/systemReminderTags.ts';
+import { isClearedMediaPlaceholder } from '../../engine/compression/toolResultClearing.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { getStartupContextLength } from '../../engine/content/startupEntries.ts';
+import { isSystemReminderContent } from '../../engine/content/systemReminderTags.ts';
 
 /** What a session was in the middle of when it ended. */
 export type TurnInterruption =

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Part } from '../../core/content/contentTypes.ts';
+import type { Part } from '../../engine/content/contentTypes.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import {
   closeToolCall,

@@ -1,6 +1,6 @@
 // What happens between a prompt and its answer.
 import type { ApprovalMode } from '../../config/approvalMode.ts';
-import type { UsageMetadata } from '../../core/contentGenerator/contentGenerator.ts';
+import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 import { defineEvent, onlyGiven, stamp } from './defineEvent.ts';
 
 export const UserPromptEvent = defineEvent(

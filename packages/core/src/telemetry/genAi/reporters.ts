@@ -8,7 +8,7 @@ import type {
   GenerateContentRequest,
   GenerateContentResponse,
   UsageMetadata,
-} from '../../core/contentGenerator/contentGenerator.ts';
+} from '../../engine/contentGenerator/contentGenerator.ts';
 import { warn } from '../../utils/warnings.ts';
 
 /** Stands for one request on the wire. Only tracing knows what is behind it. */

@@ -1,4 +1,4 @@
-import type { FunctionDeclaration } from '../../core/contentGenerator/contentGenerator.ts';
+import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
 import { getToolAliases } from './toolEnablement.ts';
 import type {

@@ -1,4 +1,4 @@
-import type { FunctionDeclaration } from '../../core/contentGenerator/contentGenerator.ts';
+import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { matchesAnyServerPattern } from '../../mcp/mcpServerConfig.ts';
 import { normalizeMcpToolName } from '../../mcp/tools/mcpToolNames.ts';

@@ -2,7 +2,7 @@
 /**
  * The vocabulary shared by tools, scheduler, permission flow and every front end.
  */
-import type { ArgsError, Part, PartUnion } from '../../core/content/contentTypes.ts';
+import type { ArgsError, Part, PartUnion } from '../../engine/content/contentTypes.ts';
 
 export const Kind = {
   Read: 'read',

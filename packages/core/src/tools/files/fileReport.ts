@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
-import type { PartUnion } from '../../core/content/contentTypes.ts';
-import { partToString, toParts } from '../../core/content/parts.ts';
+import type { PartUnion } from '../../engine/content/contentTypes.ts';
+import { partToString, toParts } from '../../engine/content/parts.ts';
 import { FileOperationEvent } from '../../telemetry/events/toolEvents.ts';
 import { logFileOperation } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';

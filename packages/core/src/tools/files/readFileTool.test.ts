@@ -18,8 +18,8 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
-import { partToString } from '../../core/content/parts.ts';
-import { visionBridge } from '../../core/visionBridge/runBridge.ts';
+import { partToString } from '../../engine/content/parts.ts';
+import { visionBridge } from '../../engine/visionBridge/runBridge.ts';
 import { ModelsConfig } from '../../models/modelsConfig.ts';
 import { runExitCleanup } from '../../runtime/exitCleanup.ts';
 import { checkPriorRead } from './priorRead.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
-import { toParts } from '../../core/content/parts.ts';
-import { isImagePart } from '../../core/visionBridge/bridgeTexts.ts';
+import { toParts } from '../../engine/content/parts.ts';
+import { isImagePart } from '../../engine/visionBridge/bridgeTexts.ts';
 import { parsePDFPageRange } from '../../files/content/pdf.ts';
 import { invalidPagesMessage } from '../../files/content/pdfForModel.ts';
 import {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Config } from '../../config/config.ts';
-import { truncateToolOutput } from '../../core/toolOutput/truncation.ts';
+import { truncateToolOutput } from '../../engine/toolOutput/truncation.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';

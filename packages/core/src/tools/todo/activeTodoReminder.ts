@@ -3,7 +3,7 @@ import {
   escapeSystemReminderTags,
   SYSTEM_REMINDER_CLOSE,
   SYSTEM_REMINDER_OPEN,
-} from '../../core/prompts/systemReminderTags.ts';
+} from '../../engine/content/systemReminderTags.ts';
 import { promptIdContext } from '../../runtime/asyncContexts.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { TodoItem } from './todoItem.ts';

@@ -1,6 +1,6 @@
 import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import { getRunningArguments } from '@tarn-code/core/core/scheduler/invocationBuilding';
-import type { ToolCall, WaitingToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import {

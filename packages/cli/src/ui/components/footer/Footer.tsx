@@ -2,8 +2,8 @@ import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
-import { stringWidth, truncateToWidth } from '../../text/textWidth.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface FooterProps {

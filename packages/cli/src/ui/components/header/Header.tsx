@@ -1,9 +1,9 @@
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
 import { formatVersionLabel } from '../../../utils/version.ts';
-import { stringWidth, truncateToWidth } from '../../text/textWidth.ts';
-import { makeVisible } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { formatAuthDisplayType } from './authDisplayType.ts';
 import { pickAsciiArtTier, type ResolvedBanner } from './customBanner.ts';

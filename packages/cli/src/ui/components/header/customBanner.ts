@@ -6,7 +6,7 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { truncateCodePoints } from '@tarn-code/core/utils/text/formatters';
 import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
-import { takeWidth } from '../../text/textWidth.ts';
+import { takeWidth } from '../../../text/textWidth.ts';
 
 export interface ResolvedBanner {
   asciiArt: { small?: string; large?: string };

@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { stripVTControlCharacters } from 'node:util';
 import { render } from 'ink';
 import { expect, test, vi } from 'vitest';
-import type { SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { KeypressProvider } from '../../input/KeypressProvider.tsx';
 import { Help } from './Help.tsx';
 

@@ -1,14 +1,14 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { t } from '../../../i18n/translate.ts';
-import type { SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import {
   type CommandSourceGroup,
   formatSupportedModes,
   getCommandDisplayName,
   getCommandSourceBadge,
   getCommandSourceGroup,
-} from '../../commands/registry/commandSource.ts';
-import { truncateToWidth } from '../../text/textWidth.ts';
+} from '../../../slashCommands/registry/commandSource.ts';
+import { truncateToWidth } from '../../../text/textWidth.ts';
 
 export interface CommandGroup extends Omit<CommandSourceGroup, 'key'> {
   key: string;

@@ -1,4 +1,4 @@
-import { CompressionStatus } from '@tarn-code/core/core/compression/compressionStatus';
+import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';

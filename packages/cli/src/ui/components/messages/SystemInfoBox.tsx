@@ -3,7 +3,7 @@ import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { SystemInfo } from '../../../diagnostics/systemInfo.ts';
 import { t } from '../../../i18n/translate.ts';
-import { getSystemInfoFields } from '../../text/systemInfoFields.ts';
+import { getSystemInfoFields } from '../../../text/systemInfoFields.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { Frame } from '../shared/Frame.tsx';
 

@@ -2,9 +2,9 @@ import type { Config } from '@tarn-code/core/config/config';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { stringWidth } from '../../../text/textWidth.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
-import { stringWidth } from '../../text/textWidth.ts';
 import { type ImageRecord, TerminalImageMessage } from './TerminalImageMessage.tsx';
 
 interface TextWithImagesMessageProps {

@@ -3,12 +3,12 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
   ToolDisplayStatus,
 } from '../../history/historyItem.ts';
-import { ellipsizeMiddle } from '../../text/ellipsis.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';

@@ -1,4 +1,4 @@
-import { makeVisible } from '../../text/visibleText.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
 
 export type DiffLine =
   | { type: 'hunk'; content: string }

@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
+import { expandTabs, stringWidth } from '../../../text/textWidth.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
-import { expandTabs, stringWidth } from '../../text/textWidth.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import { type DiffLine, parseDiffLines } from './diffLines.ts';

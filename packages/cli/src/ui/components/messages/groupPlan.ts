@@ -1,6 +1,7 @@
 /** What a group of running calls shows when not all of it fits. */
+
+import { stringWidth } from '../../../text/textWidth.ts';
 import type { ToolCallDisplay } from '../../history/historyItem.ts';
-import { stringWidth } from '../../text/textWidth.ts';
 
 export interface GroupPlan {
   shown: ReadonlyArray<{ tool: ToolCallDisplay; resultHeight: number }>;

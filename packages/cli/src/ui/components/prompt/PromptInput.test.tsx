@@ -2,7 +2,7 @@ import { Config } from '@tarn-code/core/config/config';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loadSettings } from '../../../config/settings/settingsLoader.ts';
-import type { SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { loadPromptStash, savePromptStash } from '../../prompt/promptStash.ts';
 import { showView, type TestView } from '../../testView.tsx';
 import { PromptInput, type PromptInputProps } from './PromptInput.tsx';

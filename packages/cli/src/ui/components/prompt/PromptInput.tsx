@@ -12,7 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
-import type { CommandContext, SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import type { TerminalModes } from '../../editors/editorLaunch.ts';
 import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { useCommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';

@@ -1,14 +1,14 @@
 import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import type { SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import { cpLen } from '../../../text/textWidth.ts';
 import { getApprovalModePromptStyle } from '../../prompt/approvalModeStyle.ts';
 import {
   getPhysicalCursorPosition,
   type PhysicalCursorPosition,
 } from '../../prompt/cursorPosition.ts';
 import { type HighlightToken, parseInputForHighlighting } from '../../prompt/highlighting.ts';
-import { cpLen } from '../../text/textWidth.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { PromptRow } from './PromptRow.tsx';

@@ -1,6 +1,6 @@
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
+import { stripUnsafeCharacters } from '../../../text/textSanitising.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
-import { stripUnsafeCharacters } from '../../text/textSanitising.ts';
 
 /** What a key makes of one line of text that is only edited at its end. Nothing for other keys. */
 export function applyLineInputKey(value: string, key: KeypressEvent): string | undefined {

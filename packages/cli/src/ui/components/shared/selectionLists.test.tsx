@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { computeHeaderCap, ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { showView } from '../../testView.tsx';
-import { computeHeaderCap, ellipsizeMiddle } from '../../text/ellipsis.ts';
 import {
   ContextMenuProvider,
   type ContextMenuState,

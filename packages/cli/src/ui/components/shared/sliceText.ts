@@ -1,4 +1,4 @@
-import { stringWidth } from '../../text/textWidth.ts';
+import { stringWidth } from '../../../text/textWidth.ts';
 
 export interface SlicedText {
   text: string;

@@ -1,9 +1,9 @@
 import { ToolDisplayNames } from '@tarn-code/core/tools/base/toolNames';
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { t } from '../../../i18n/translate.ts';
+import { getCachedStringWidth } from '../../../text/textWidth.ts';
 import type { ToolCallDisplay, ToolDisplayStatus } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
-import { getCachedStringWidth } from '../../text/textWidth.ts';
 
 /** What a group as a whole is doing, or what has become of it. */
 export function getOverallStatus(calls: readonly ToolCallDisplay[]): ToolDisplayStatus {

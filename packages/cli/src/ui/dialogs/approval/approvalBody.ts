@@ -6,11 +6,11 @@ import type {
 import { formatDisplayPath } from '@tarn-code/core/utils/paths/paths';
 import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../../i18n/translate.ts';
+import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
-import { expandTabs, getCachedStringWidth } from '../../text/textWidth.ts';
-import { makeVisible } from '../../text/visibleText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 

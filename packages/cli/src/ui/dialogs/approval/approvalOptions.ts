@@ -3,7 +3,7 @@ import {
   ToolConfirmationOutcome,
 } from '@tarn-code/core/tools/base/toolTypes';
 import { t } from '../../../i18n/translate.ts';
-import { stringWidth } from '../../text/textWidth.ts';
+import { stringWidth } from '../../../text/textWidth.ts';
 
 export interface ApprovalOption {
   label: string;

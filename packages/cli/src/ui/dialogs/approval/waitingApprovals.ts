@@ -1,5 +1,5 @@
-import { getRunningArguments } from '@tarn-code/core/core/scheduler/invocationBuilding';
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 
 /** A call that waits for the user, of the conversation or of somebody who works for it. */

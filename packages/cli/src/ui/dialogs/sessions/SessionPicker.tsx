@@ -1,11 +1,11 @@
 import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { truncateText } from '../../../text/truncate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
-import { truncateText } from '../../text/truncate.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { filterSessions } from './filterSessions.ts';
 import { SessionPreview } from './SessionPreview.tsx';

@@ -4,10 +4,10 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { truncateText } from '../../../text/truncate.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { convertToHistoryItems } from '../../history/resumedHistory.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
-import { truncateText } from '../../text/truncate.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import type { SessionSource } from './sessionSource.ts';
 

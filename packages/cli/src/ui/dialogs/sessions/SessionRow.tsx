@@ -2,8 +2,8 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { fmtDurationShort } from '../../text/shortDuration.ts';
-import { truncateText } from '../../text/truncate.ts';
+import { fmtDurationShort } from '../../../text/shortDuration.ts';
+import { truncateText } from '../../../text/truncate.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import type { SessionEntry } from './sessionSource.ts';
 

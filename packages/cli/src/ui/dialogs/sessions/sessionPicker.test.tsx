@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { truncateText } from '../../../text/truncate.ts';
 import { showView } from '../../testView.tsx';
-import { truncateText } from '../../text/truncate.ts';
 import { SessionPicker } from './SessionPicker.tsx';
 import { StandalonePickerScreen } from './StandalonePickerScreen.tsx';
 import type { SessionEntry, SessionSource } from './sessionSource.ts';

@@ -3,11 +3,11 @@ import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
 import { Frame } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { makeVisible } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface FolderTrustDialogProps {

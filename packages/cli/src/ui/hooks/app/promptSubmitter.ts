@@ -1,16 +1,16 @@
 /** The one way of everything that is submitted: typed, sent from afar, or given at the start. */
 import type { Config } from '@tarn-code/core/config/config';
-import { fireUserPromptSubmitHook } from '@tarn-code/core/core/client/turnHooks';
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
-import { partToString } from '@tarn-code/core/core/content/parts';
+import { fireUserPromptSubmitHook } from '@tarn-code/core/engine/client/turnHooks';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { partToString } from '@tarn-code/core/engine/content/parts';
 import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
-import { isSlashCommand } from '../../commands/model/matchSlashCommand.ts';
-import type { DialogResult } from '../../commands/model/slashCommand.ts';
-import type { SlashCommandHost } from '../../commands/registry/runSlashCommand.ts';
-import type { SlashOutcome } from '../../commands/registry/slashOutcome.ts';
+import { isSlashCommand } from '../../../slashCommands/model/matchSlashCommand.ts';
+import type { DialogResult } from '../../../slashCommands/model/slashCommand.ts';
+import type { SlashCommandHost } from '../../../slashCommands/registry/runSlashCommand.ts';
+import type { SlashOutcome } from '../../../slashCommands/registry/slashOutcome.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { type NewSubmission, PromptQueue } from '../../prompt/promptQueue.ts';
 import type { SubmitOptions } from '../../prompt/submitPrompt.ts';
@@ -244,7 +244,7 @@ export class PromptSubmitter {
   }
 
   private async resolveMentions(query: string, signal: AbortSignal): Promise<ResolvedPrompt> {
-    const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
+    const { handleAtCommand } = await import('../../../mentions/handleAtCommand.ts');
     const { processedQuery, shouldProceed, toolDisplays, notices, record } = await handleAtCommand({
       ...{ query, signal, config: this.options.config, messageId: Date.now() },
       onDebugMessage: message => logger.debug(message),
@@ -306,8 +306,10 @@ export class PromptSubmitter {
 }
 
 /** The first frame does without it. */
-function loadSlashCommands(): Promise<typeof import('../../commands/registry/runSlashCommand.ts')> {
-  return import('../../commands/registry/runSlashCommand.ts');
+function loadSlashCommands(): Promise<
+  typeof import('../../../slashCommands/registry/runSlashCommand.ts')
+> {
+  return import('../../../slashCommands/registry/runSlashCommand.ts');
 }
 
 interface ResolvedPrompt {

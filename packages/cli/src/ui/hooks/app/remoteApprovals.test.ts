@@ -1,4 +1,4 @@
-import type { ToolCall, WaitingToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { TestTool } from '@tarn-code/core/tools/base/testTools';
 import { expect, test, vi } from 'vitest';
 import { RemoteApprovals } from './remoteApprovals.ts';

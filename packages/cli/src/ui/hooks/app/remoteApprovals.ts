@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
   type ToolCallConfirmationDetails,

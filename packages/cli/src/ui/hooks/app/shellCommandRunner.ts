@@ -1,7 +1,7 @@
 /** Runs what the user types behind "!". Nobody asks for permission: he typed it himself. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { Content } from '@tarn-code/core/core/content/contentTypes';
-import { wrapSystemReminder } from '@tarn-code/core/core/prompts/systemReminderTags';
+import type { Content } from '@tarn-code/core/engine/content/contentTypes';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import type {
   ShellExecutionResult,
   ShellOutputEvent,

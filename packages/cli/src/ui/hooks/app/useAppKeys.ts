@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import type { DialogName } from '../../commands/model/dialogNames.ts';
+import type { DialogName } from '../../../slashCommands/model/dialogNames.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';

@@ -1,7 +1,10 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { useCallback, useEffect, useState } from 'react';
-import type { CommandContext, SlashCommand } from '../../commands/model/slashCommand.ts';
-import { getAvailableCommands, getCommandService } from '../../commands/registry/commandService.ts';
+import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import {
+  getAvailableCommands,
+  getCommandService,
+} from '../../../slashCommands/registry/commandService.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import {
   loadRecentCommands,

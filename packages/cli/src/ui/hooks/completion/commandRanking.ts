@@ -1,8 +1,8 @@
 /** Which slash commands fit what was typed, the likeliest first. Both interfaces use it. */
 import { Fzf } from 'fzf';
-import type { CompletionItem, SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { CompletionItem, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import { cpLen } from '../../../text/textWidth.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
-import { cpLen } from '../../text/textWidth.ts';
 import type { Suggestion } from './suggestion.ts';
 
 export const MatchStrength = {

@@ -1,10 +1,11 @@
 /** What the cursor stands in, and how a chosen row gets there. */
+
+import { findMentionAtCursor } from '../../../mentions/mentionAtCursor.ts';
 import {
   findMidInputSlashCommand,
   isSlashCommand,
-} from '../../commands/model/matchSlashCommand.ts';
-import { findMentionAtCursor } from '../../mentions/mentionAtCursor.ts';
-import { cpLen, cpSlice, toCodePoints } from '../../text/textWidth.ts';
+} from '../../../slashCommands/model/matchSlashCommand.ts';
+import { cpLen, cpSlice, toCodePoints } from '../../../text/textWidth.ts';
 import { logicalPosToOffset } from '../../textBuffer/textPositions.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import type { CompletionRange } from './slashQuery.ts';

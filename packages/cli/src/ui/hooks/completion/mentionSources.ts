@@ -7,8 +7,8 @@ import {
   EXTENSION_MENTION_PREFIX,
   escapeMentionTarget,
   MCP_SERVER_MENTION_PREFIX,
-} from '../../mentions/mentionSyntax.ts';
-import { stripUnsafeCharacters } from '../../text/textSanitising.ts';
+} from '../../../mentions/mentionSyntax.ts';
+import { stripUnsafeCharacters } from '../../../text/textSanitising.ts';
 import { MAX_SUGGESTIONS_TO_SHOW, type Suggestion } from './suggestion.ts';
 
 export type MentionConfig = Pick<

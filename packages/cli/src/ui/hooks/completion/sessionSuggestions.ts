@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/translate.ts';
-import { escapeMentionTarget, SESSION_MENTION_PREFIX } from '../../mentions/mentionSyntax.ts';
+import { escapeMentionTarget, SESSION_MENTION_PREFIX } from '../../../mentions/mentionSyntax.ts';
 import type { Suggestion } from './suggestion.ts';
 
 /** What a row needs of a stored session. */

@@ -1,6 +1,6 @@
 /** What of a slash command is being typed, and where a completion goes. Both interfaces use it. */
-import type { SlashCommand } from '../../commands/model/slashCommand.ts';
-import { cpLen } from '../../text/textWidth.ts';
+import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import { cpLen } from '../../../text/textWidth.ts';
 
 export interface SlashQuery {
   hasTrailingSpace: boolean;

@@ -2,7 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { unescapePath } from '@tarn-code/core/utils/paths/paths';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { CommandContext, SlashCommand } from '../../commands/model/slashCommand.ts';
+import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { rankCommands, toCommandSuggestion, toSuggestion } from './commandRanking.ts';

@@ -2,7 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useReducer, useRef, useState } from 'react';
-import { escapeMentionTarget } from '../../mentions/mentionSyntax.ts';
+import { escapeMentionTarget } from '../../../mentions/mentionSyntax.ts';
 import {
   type AtCompletionState,
   atCompletionReducer,

@@ -1,6 +1,6 @@
 /** What becomes of a submitted prompt before the model gets it. */
-import type { Part, PartUnion } from '@tarn-code/core/core/content/contentTypes';
-import { toParts } from '@tarn-code/core/core/content/parts';
+import type { Part, PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { toParts } from '@tarn-code/core/engine/content/parts';
 import { isSupportedImageMimeType } from '@tarn-code/core/utils/files/imageTypes';
 
 export interface QueuedUserMessage {

@@ -1,4 +1,4 @@
-import type { RetryInfo } from '@tarn-code/core/core/client/turnEvents';
+import type { RetryInfo } from '@tarn-code/core/engine/client/turnEvents';
 import { t } from '../../../i18n/translate.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 

@@ -1,4 +1,4 @@
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 
 export interface RunningShell {

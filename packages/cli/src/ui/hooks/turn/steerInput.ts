@@ -1,5 +1,5 @@
 /** Prompts that reach the model while it is still at work, together with the results of its tools. */
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { QueuedUserMessage } from './promptContent.ts';

@@ -1,5 +1,5 @@
 /** Messages of other agents of a team join the conversation together with the results of tools. */
-import type { Part } from '@tarn-code/core/core/content/contentTypes';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 
 export interface TeammateEntry {

@@ -1,6 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { CoreToolScheduler } from '@tarn-code/core/core/scheduler/coreToolScheduler';
-import type { CompletedToolCall, ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { CoreToolScheduler } from '@tarn-code/core/engine/scheduler/coreToolScheduler';
+import type { CompletedToolCall, ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { EditorType } from '@tarn-code/core/ide/externalEditors';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
@@ -66,7 +66,9 @@ export class ToolCallRunner {
   /** What most prompts never need is loaded with the first call. */
   private async getScheduler(): Promise<CoreToolScheduler> {
     if (this.scheduler) return this.scheduler;
-    const { CoreToolScheduler } = await import('@tarn-code/core/core/scheduler/coreToolScheduler');
+    const { CoreToolScheduler } = await import(
+      '@tarn-code/core/engine/scheduler/coreToolScheduler'
+    );
     const { config, getPreferredEditor, onEditorOpen, onEditorClose } = this.options;
     this.scheduler ??= new CoreToolScheduler({
       config,

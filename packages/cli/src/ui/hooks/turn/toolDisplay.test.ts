@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { Config } from '@tarn-code/core/config/config';
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { TestTool, useTestTools } from '@tarn-code/core/tools/base/testTools';
 import { expect, test } from 'vitest';
 import { isDescriptionRepeatedInPrompt } from '../../components/messages/repeatedDescription.ts';

@@ -1,8 +1,8 @@
 /** How calls of tools look on the screen, and what their end means for the turn. */
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
-import { needsNoAnswer } from '@tarn-code/core/core/scheduler/callVerdict';
-import type { CompletedToolCall, ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import { needsNoAnswer } from '@tarn-code/core/engine/scheduler/callVerdict';
+import type { CompletedToolCall, ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import {

@@ -1,4 +1,4 @@
-import type { CompressedNotice, TurnEvent } from '@tarn-code/core/core/client/turnEvents';
+import type { CompressedNotice, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { expect, test } from 'vitest';
 import { HistoryStore } from '../../history/useHistoryManager.ts';
 import { findSafeSplit } from '../../markdown/sourceBlocks.ts';

@@ -5,12 +5,12 @@ import type {
   ThoughtSummary,
   TurnEndEvent,
   TurnEvent,
-} from '@tarn-code/core/core/client/turnEvents';
+} from '@tarn-code/core/engine/client/turnEvents';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { t } from '../../../i18n/translate.ts';
-import { toCodePoints } from '../../text/textWidth.ts';
+import { toCodePoints } from '../../../text/textWidth.ts';
 import type { RetryCountdown } from './retryCountdown.ts';
 import type { TurnScreen } from './turnScreen.ts';
 import type { LoadingThought, SubmissionType } from './turnStore.ts';

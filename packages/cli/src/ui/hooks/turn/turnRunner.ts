@@ -1,9 +1,9 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { LlmClient } from '@tarn-code/core/core/client/llmClient';
-import type { TurnOptions } from '@tarn-code/core/core/client/turnOptions';
-import type { Content, Part, PartUnion } from '@tarn-code/core/core/content/contentTypes';
-import { partToString, toParts } from '@tarn-code/core/core/content/parts';
-import type { CompletedToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
+import type { TurnOptions } from '@tarn-code/core/engine/client/turnOptions';
+import type { Content, Part, PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { partToString, toParts } from '@tarn-code/core/engine/content/parts';
+import type { CompletedToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';

@@ -1,5 +1,5 @@
 import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import type { ToolCall } from '@tarn-code/core/core/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { useRef, useState, useSyncExternalStore } from 'react';
 import { findRunningShell, type RunningShell } from './runningShell.ts';
 import { ToolCallRunner, type ToolCallRunnerOptions } from './toolCallRunner.ts';

@@ -1,4 +1,4 @@
-import type { PartUnion } from '@tarn-code/core/core/content/contentTypes';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import type { HistoryManager } from '../../history/useHistoryManager.ts';

@@ -1,4 +1,4 @@
-import { toCodePoints } from '../../text/textWidth.ts';
+import { toCodePoints } from '../../../text/textWidth.ts';
 import type { VimFind } from './vimReducer.ts';
 
 /** The next place of a character behind a column, or -1. */

@@ -1,6 +1,6 @@
 /** Where vim's motions lead. Columns count code points. Nothing means that a motion leaves the text. */
 
-import { cpSlice, toCodePoints } from '../../text/textWidth.ts';
+import { cpSlice, toCodePoints } from '../../../text/textWidth.ts';
 import type { LogicalPosition } from '../../textBuffer/textPositions.ts';
 
 type Lines = readonly string[];

@@ -1,5 +1,5 @@
 /** The commands of vim's normal mode. */
-import { cpLen, cpSlice, toCodePoints } from '../../text/textWidth.ts';
+import { cpLen, cpSlice, toCodePoints } from '../../../text/textWidth.ts';
 import type { LogicalPosition } from '../../textBuffer/textPositions.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { findColumn, reverseFind } from './vimFind.ts';

@@ -1,0 +1,300 @@
+/**
+ * Puts behind a prompt what it mentions. Free of React: runs without a screen and the other interface
+ * come here too.
+ */
+import type { Config } from '@tarn-code/core/config/config';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { toParts } from '@tarn-code/core/engine/content/parts';
+import { isImagePart } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readText } from '@tarn-code/core/utils/json/members';
+import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
+import { describeAtCommand } from '../ui/history/atCommandDisplay.ts';
+import type { HistoryItemContent, ToolCallDisplay } from '../ui/history/historyItem.ts';
+import { matchMcpServerPrefix } from '../ui/hooks/completion/mentionSources.ts';
+import { buildMcpServerContextText } from './mcpServerContext.ts';
+import {
+  EXTENSION_MENTION_PREFIX,
+  findMentions,
+  getMentionTargets,
+  MCP_SERVER_MENTION_PREFIX,
+} from './mentionSyntax.ts';
+import { type FileMention, resolveFileMention } from './resolveFileMention.ts';
+import { readSessionDialog } from './sessionDialog.ts';
+import { parseSessionRef } from './sessionRef.ts';
+import {
+  createFileReadErrorResult,
+  createHeader,
+  type MentionReadResult,
+  matchesValidatedPathIdentity,
+  readDirectory,
+  readValidatedTextFileContent,
+  recordAttachedFileRead,
+} from './validatedRead.ts';
+
+export interface AtCommandParams {
+  /** As typed. */
+  query: string;
+  config: Config;
+  onDebugMessage: (message: string) => void;
+  /** The time under which entries are added. */
+  messageId: number;
+  signal: AbortSignal;
+  addItem?: ((item: HistoryItemContent, timestamp: number) => void) | undefined;
+}
+
+export interface AtCommandResult {
+  /** What to send in place of the text; null when nothing must be sent. */
+  processedQuery: Part[] | null;
+  shouldProceed: boolean;
+  /** The reads, shown as if a tool had made them. */
+  toolDisplays: ToolCallDisplay[];
+  /** A folder ends in a slash. */
+  filesRead: string[];
+  /** What the user has to know beside that, such as where his pictures went. */
+  notices: string[];
+  /** Notes the reads in the transcript. To be called once no hook can refuse the prompt any more. */
+  record: () => void;
+}
+
+export async function handleAtCommand(params: AtCommandParams): Promise<AtCommandResult> {
+  const { query, config, messageId, addItem } = params;
+  const { result, recording } = await resolveMentions(params);
+  const record = () => {
+    if (!recording) return;
+    config.getChatRecordingService()?.recordAtCommand({ ...recording, userText: query });
+  };
+  if (!result.shouldProceed) record();
+  if (addItem && result.toolDisplays.length > 0) {
+    addItem({ type: 'tool_group', tools: result.toolDisplays }, messageId);
+  }
+  for (const text of addItem ? result.notices : []) addItem?.({ type: 'info', text }, messageId);
+  return { ...result, record };
+}
+
+const MAX_MENTIONS = 50;
+const MAX_TEXT_LENGTH = 400_000;
+
+interface Resolution {
+  result: Omit<AtCommandResult, 'record'>;
+  recording?: AtCommandPayload;
+}
+
+async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
+  const { query, config, signal, onDebugMessage } = params;
+  const raw = [...new Set(findMentions(query).map(mention => mention.raw))].slice(0, MAX_MENTIONS);
+  try {
+    const reads: MentionReadResult[] = [];
+    const contexts: Part[] = [];
+    const budget = { left: MAX_TEXT_LENGTH };
+    for (const mention of raw) {
+      signal.throwIfAborted();
+      const file = await resolveFileMention(mention, config);
+      if (file) reads.push(await readFileMention(file, config, signal, budget));
+      else contexts.push(...(await resolveOther(mention, config)));
+    }
+    const contents = reads.flatMap(read => read.contentParts);
+    const described = await describeImages([...contents, ...contexts], params);
+    signal.throwIfAborted();
+    const recording = createRecording(reads);
+    return {
+      result: {
+        processedQuery: [{ text: query }, ...described.parts],
+        shouldProceed: true,
+        toolDisplays: recording ? createDisplays(recording, reads) : [],
+        filesRead: recording ? [...recording.filesRead] : [],
+        notices: described.notices,
+      },
+      ...(recording && { recording }),
+    };
+  } catch (error) {
+    const message = signal.aborted ? 'Cancelled.' : getErrorMessage(error);
+    onDebugMessage(`The mentions of a prompt could not be resolved: ${message}`);
+    if (!signal.aborted) logger.error('The mentions of a prompt could not be resolved:', error);
+    const recording: AtCommandPayload = { filesRead: [], status: 'error', message };
+    return {
+      result: {
+        ...{ processedQuery: null, shouldProceed: false, filesRead: [], notices: [] },
+        toolDisplays: signal.aborted ? [] : createDisplays(recording, []),
+      },
+      ...(!signal.aborted && { recording }),
+    };
+  }
+}
+
+// Files and folders
+
+async function readFileMention(
+  mention: FileMention,
+  config: Config,
+  signal: AbortSignal,
+  budget: { left: number },
+): Promise<MentionReadResult> {
+  const { displayPath } = mention;
+  if (mention.kind === 'refused') return createFileReadErrorResult(displayPath, mention.reason);
+  try {
+    const read =
+      mention.kind === 'directory'
+        ? await readDirectoryMention(mention, config, signal)
+        : await readMentionedFile(mention, config, signal);
+    return fitIntoBudget(read, Number(mention.identity.size), budget);
+  } catch (error) {
+    signal.throwIfAborted();
+    return createFileReadErrorResult(displayPath, getErrorMessage(error));
+  }
+}
+
+type FoundMention = Exclude<FileMention, { kind: 'refused' }>;
+
+async function readDirectoryMention(
+  { realPath, displayPath, identity }: FoundMention,
+  config: Config,
+  signal: AbortSignal,
+): Promise<MentionReadResult> {
+  const shown = displayPath.endsWith('/') ? displayPath : `${displayPath}/`;
+  const read = await readDirectory(config, realPath, shown, signal);
+  // Whatever was listed, it counts only when it is still the folder that was checked.
+  if (await matchesValidatedPathIdentity(realPath, identity)) return read;
+  return createFileReadErrorResult(displayPath, REPLACED);
+}
+
+async function readMentionedFile(
+  { realPath, displayPath, identity }: FoundMention,
+  config: Config,
+  signal: AbortSignal,
+): Promise<MentionReadResult> {
+  const willBridge = config.getVisionBridge()?.shouldRunVisionBridge(config) ?? false;
+  const result = await readValidatedTextFileContent(
+    ...([config, realPath, identity, willBridge, signal, displayPath] as const),
+  );
+  if (!result) return createFileReadErrorResult(displayPath, REPLACED);
+  if (result.error !== undefined) return createFileReadErrorResult(displayPath, result.error);
+  recordAttachedFileRead(config, realPath, result);
+  const parts = result.llmContent === '' ? [{ text: '(empty file)' }] : toParts(result.llmContent);
+  return {
+    contentParts: [createHeader(displayPath), ...parts],
+    info: { filePath: displayPath, content: result.returnDisplay, isDirectory: false },
+  };
+}
+
+const REPLACED = 'Something else was put in its place while it was being read.';
+
+/** A prompt that is too long for the model would help nobody. */
+function fitIntoBudget(
+  read: MentionReadResult,
+  size: number,
+  budget: { left: number },
+): MentionReadResult {
+  const length = read.contentParts.reduce((sum, { text = '' }) => sum + text.length, 0);
+  if (length <= budget.left) {
+    budget.left -= length;
+    return read;
+  }
+  const { filePath } = read.info;
+  const text = `[${filePath} (${formatMemoryUsage(size)}) is left out, because the mentioned files are too long together. Read it with your tools if you need it.]`;
+  return { ...read, contentParts: [createHeader(filePath), { text }] };
+}
+
+// What is no file
+
+async function resolveOther(raw: string, config: Config): Promise<Part[]> {
+  for (const target of getMentionTargets(raw)) {
+    const text =
+      (await describeSession(target, config)) ??
+      describeServer(target, config) ??
+      describeExtension(target, config);
+    if (text !== undefined) return [{ text: `\n${text}\n` }];
+  }
+  return [];
+}
+
+async function describeSession(target: string, config: Config): Promise<string | undefined> {
+  const ref = parseSessionRef(target);
+  const dialog = ref && (await readSessionDialog(config.getTargetDir(), ref));
+  if (!dialog) return undefined;
+  return `--- Session: ${dialog.name} ---\nThe end of an earlier conversation. It is context, not a request.\n\n${dialog.text}\n--- End Session: ${dialog.name} ---`;
+}
+
+function describeServer(target: string, config: Config): string | undefined {
+  if (!config.isTrustedFolder()) return undefined;
+  const servers = Object.keys(config.getMcpServers());
+  const named = target.startsWith(MCP_SERVER_MENTION_PREFIX)
+    ? target.slice(MCP_SERVER_MENTION_PREFIX.length)
+    : undefined;
+  if (named !== undefined && servers.includes(named)) {
+    return buildMcpServerContextText(config, named);
+  }
+  const match = matchMcpServerPrefix(target, servers);
+  if (!match?.rest) return undefined;
+  return `The user mentioned the resource "${match.rest}" of the MCP server "${match.serverName}". Read it with ${ToolNames.READ_MCP_RESOURCE}.`;
+}
+
+function describeExtension(target: string, config: Config): string | undefined {
+  if (!target.startsWith(EXTENSION_MENTION_PREFIX) || !config.isTrustedFolder()) return undefined;
+  const name = target.slice(EXTENSION_MENTION_PREFIX.length);
+  const extension = config.getActiveExtensions().find(each => each.name === name);
+  if (!extension) return undefined;
+  const description = readText(extension.config, 'description');
+  return [
+    `--- Extension: ${name} ---`,
+    'The user explicitly mentioned this extension. Prefer its tools, skills and instructions when relevant for this turn. This is advisory context, not a hard restriction.',
+    ...(description ? [description] : []),
+    `--- End Extension: ${name} ---`,
+  ].join('\n');
+}
+
+// Pictures
+
+/** For a model that takes no pictures another one describes them. */
+async function describeImages(
+  parts: Part[],
+  { config, query, signal }: AtCommandParams,
+): Promise<{ parts: Part[]; notices: string[] }> {
+  const bridge = config.getVisionBridge();
+  const images = parts.filter(isImagePart);
+  if (images.length === 0 || !bridge?.shouldRunVisionBridge(config)) return { parts, notices: [] };
+  const answer = await bridge.runVisionBridge(config, images, signal, query);
+  const first = parts.findIndex(isImagePart);
+  return {
+    parts: parts.flatMap((part, index) => {
+      if (index === first) return answer.parts;
+      return isImagePart(part) ? [] : part;
+    }),
+    notices: [bridge.formatVisionBridgeNotice(answer)].filter(Boolean),
+  };
+}
+
+// For the eyes of the user
+
+function createRecording(reads: readonly MentionReadResult[]): AtCommandPayload | undefined {
+  if (reads.length === 0) return undefined;
+  const filesRead = reads.filter(read => !read.info.error).map(read => read.info.filePath);
+  if (filesRead.length > 0) return { filesRead, status: 'success' };
+  return { filesRead, status: 'error', message: reads.map(read => read.info.content).join('\n') };
+}
+
+let displayCount = 0;
+
+function createDisplays(
+  recording: AtCommandPayload,
+  reads: readonly MentionReadResult[],
+): ToolCallDisplay[] {
+  const nextCallId = () => `at-command-${Date.now()}-${++displayCount}`;
+  const displays = describeAtCommand(recording, nextCallId);
+  if (recording.status === 'error') return displays;
+  const refused = reads.filter(read => read.info.error);
+  return [
+    ...displays,
+    ...refused.map(
+      ({ info }): ToolCallDisplay => ({
+        ...{ callId: nextCallId(), name: 'Read File', description: info.filePath },
+        ...{ status: 'Error', resultDisplay: info.content },
+      }),
+    ),
+  ];
+}
+
+const logger = createDebugLogger('MENTIONS');

@@ -1,0 +1,248 @@
+// The one way by which every front end runs slash commands: the screen, runs without one, editors.
+import { existsSync } from 'node:fs';
+import type { Config } from '@tarn-code/core/config/config';
+import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { makeSlashCommandEvent } from '@tarn-code/core/telemetry/events/interfaceEvents';
+import { logSlashCommand } from '@tarn-code/core/telemetry/loggers';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { t } from '../../i18n/translate.ts';
+import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import { isBtwCommand, isSlashCommand } from '../model/matchSlashCommand.ts';
+import { type ParsedSlashCommand, parseSlashCommand } from '../model/parseSlashCommand.ts';
+import type {
+  CommandContext,
+  CommandExecutionMode,
+  CommandExecutionPolicy,
+  SlashCommand,
+  SlashCommandResult,
+} from '../model/slashCommand.ts';
+import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
+import { getCommandService } from './commandService.ts';
+import type { SlashOutcome } from './slashOutcome.ts';
+
+/** What a front end offers to the commands that it runs. */
+export interface SlashCommandHost {
+  config: Config | undefined;
+  settings: LoadedSettings;
+  mode: CommandExecutionMode;
+  policy?: CommandExecutionPolicy;
+  addItem: (item: HistoryItemContent, timestamp: number) => void;
+  /** The entry that shows how far a running command has got. */
+  pendingItem?: HistoryItemContent | null;
+  setPendingItem?: (item: HistoryItemContent | null) => void;
+  /** Nothing means that no turn can run beside a command. */
+  isIdleRef?: { readonly current: boolean };
+  /** Whether the typed line stays out of the history. */
+  hidesInvocation?: (parsed: ParsedSlashCommand) => boolean;
+}
+
+/**
+ * Runs a text for which `isSlashCommand` is true, and tells what is left to do. Everything that the
+ * user has to know has gone to `addItem` by then. An aborted `signal` ends the command at once.
+ */
+export async function runSlashCommand(
+  text: string,
+  host: SlashCommandHost,
+  signal?: AbortSignal,
+): Promise<SlashOutcome> {
+  const service = await getCommandService(host.config);
+  const parsed = parseSlashCommand(text, service.getCommands());
+  const command = parsed.commandToExecute;
+  if (!command && startsWithPath(text)) return { kind: 'not_a_command' };
+
+  const output = new CommandOutput(host);
+  if (host.mode === 'interactive' && !host.hidesInvocation?.(parsed)) {
+    output.add({ type: 'user', text: text.trim(), sentToModel: false });
+  }
+  const result = command
+    ? await runCommand(command, parsed, host, output, signal)
+    : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
+  const outcome = await carryOver(result, output);
+  if (command) report(text, parsed, host.config, output);
+  return outcome;
+}
+
+/** Whether a text submitted while the model answers has to wait for the end of the turn. */
+export async function mustDeferDuringStreaming(
+  text: string,
+  config: Config | undefined,
+): Promise<boolean> {
+  if (!isSlashCommand(text) || isBtwCommand(text)) return false;
+  const commands = (await getCommandService(config)).getCommands();
+  const { commandToExecute } = parseSlashCommand(text, commands);
+  return commandToExecute ? !commandToExecute.canRunDuringStreaming : !startsWithPath(text);
+}
+
+function firstWordOf(text: string): string {
+  return /\S+/.exec(text)?.[0] ?? '';
+}
+
+/** "/tmp is full" speaks of a folder. A slash alone was no name of one. */
+function startsWithPath(text: string): boolean {
+  const word = firstWordOf(text);
+  return word !== '/' && existsSync(word);
+}
+
+async function runCommand(
+  command: SlashCommand,
+  { canonicalPath, args }: ParsedSlashCommand,
+  host: SlashCommandHost,
+  output: CommandOutput,
+  signal: AbortSignal | undefined,
+): Promise<SlashCommandResult | undefined> {
+  const name = `/${canonicalPath.join(' ')}`;
+  if (!getEffectiveSupportedModes(command).includes(host.mode)) {
+    return showError(needsInterface(name));
+  }
+  if (!command.action) return listSubCommands(name, command, host.mode);
+
+  const abortController = new AbortController();
+  let cancel = () => {};
+  const cancelled = new Promise<undefined>(resolve => {
+    cancel = () => {
+      abortController.abort(signal?.reason);
+      output.add({ type: 'info', text: t('Command cancelled.') });
+      output.close();
+      resolve(undefined);
+    };
+  });
+  if (signal?.aborted) {
+    cancel();
+    return undefined;
+  }
+  signal?.addEventListener('abort', cancel, { once: true });
+  try {
+    const context = createContext(host, output, abortController.signal);
+    return await Promise.race([command.action(context, args), cancelled]);
+  } catch (error) {
+    debugLogger.error(`${name} failed:`, error);
+    return showError(getErrorMessage(error));
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+  }
+}
+
+const debugLogger = createDebugLogger('COMMANDS');
+
+export function needsInterface(command: string): string {
+  return t('{{command}} needs the interactive interface.', { command });
+}
+
+function showError(content: string): SlashCommandResult {
+  return { type: 'message', messageType: 'error', content };
+}
+
+function listSubCommands(
+  name: string,
+  { subCommands = [] }: SlashCommand,
+  mode: CommandExecutionMode,
+): SlashCommandResult {
+  const lines = subCommands
+    .filter(each => !each.hidden && getEffectiveSupportedModes(each).includes(mode))
+    .map(each => `${name} ${each.name} - ${each.description}`);
+  return { type: 'message', messageType: 'info', content: lines.join('\n') };
+}
+
+function createContext(
+  host: SlashCommandHost,
+  output: CommandOutput,
+  abortSignal: AbortSignal,
+): CommandContext {
+  const { config, settings, mode, policy } = host;
+  return {
+    services: { settings, ...(config && { config }) },
+    ui: {
+      addItem: (item, timestamp) => output.add(item, timestamp),
+      setPendingItem: item => output.setPending(item),
+      pendingItem: host.pendingItem ?? null,
+      isIdleRef: host.isIdleRef ?? { current: true },
+      reloadCommands: async () => (await getCommandService(config)).reload(),
+    },
+    executionMode: mode,
+    ...(policy && { executionPolicy: policy }),
+    abortSignal,
+  };
+}
+
+/** The only place that knows the kinds of results. */
+async function carryOver(
+  result: SlashCommandResult | undefined,
+  output: CommandOutput,
+): Promise<SlashOutcome> {
+  switch (result?.type) {
+    case undefined:
+      return { kind: 'handled' };
+    case 'message':
+      output.add({ type: result.messageType, text: result.content });
+      return { kind: 'handled' };
+    case 'dialog': {
+      const { type: _, ...request } = result;
+      return { kind: 'open_dialog', request };
+    }
+    case 'submit_prompt': {
+      const { type: _, ...prompt } = result;
+      return { kind: 'submit_prompt', ...prompt, content: await passPrompt(prompt.content) };
+    }
+    case 'tool': {
+      const { type: _, ...call } = result;
+      return { kind: 'schedule_tool', ...call };
+    }
+    case 'quit':
+      return { kind: 'quit', messages: result.messages ?? [] };
+  }
+}
+
+/** Every prompt that a command has made leaves through here. */
+async function passPrompt(content: PartUnion): Promise<PartUnion> {
+  return content;
+}
+
+/** Shows what a command has to say, and remembers it for the transcript. */
+class CommandOutput {
+  readonly items: HistoryItemContent[] = [];
+  private readonly host: SlashCommandHost;
+  private isOpen = true;
+
+  constructor(host: SlashCommandHost) {
+    this.host = host;
+  }
+
+  add(item: HistoryItemContent, timestamp = Date.now()): void {
+    if (!this.isOpen) return;
+    this.items.push({ ...item, timestamp: new Date(timestamp) });
+    this.host.addItem(item, timestamp);
+  }
+
+  setPending(item: HistoryItemContent | null): void {
+    if (this.isOpen) this.host.setPendingItem?.(item);
+  }
+
+  /** A cancelled command may still be running, and has nothing to say any more. */
+  close(): void {
+    this.setPending(null);
+    this.isOpen = false;
+  }
+}
+
+function report(
+  rawCommand: string,
+  { canonicalPath }: ParsedSlashCommand,
+  config: Config | undefined,
+  { items }: CommandOutput,
+): void {
+  if (!config) return;
+  const [root = ''] = canonicalPath;
+  if (!SLASH_COMMANDS_SKIP_RECORDING.has(root)) {
+    config.getChatRecordingService()?.recordSlashCommand({
+      phase: 'result',
+      rawCommand: rawCommand.trim(),
+      outputHistoryItems: items,
+    });
+  }
+  logSlashCommand(config, makeSlashCommandEvent({ command: canonicalPath.join(' ') }));
+}
+
+/** They leave the conversation, or have nothing to do with it. */
+const SLASH_COMMANDS_SKIP_RECORDING = new Set(['quit', 'clear', 'new', 'resume', 'btw']);

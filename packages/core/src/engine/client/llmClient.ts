@@ -1,0 +1,486 @@
+import type { Config } from '../../config/config.ts';
+import { readGitOverview } from '../../git/gitProbe.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { recordStartupEvent } from '../../runtime/startupEvents.ts';
+import { ConversationFinishedEvent } from '../../telemetry/events/conversationEvents.ts';
+import { logConversationFinishedEvent } from '../../telemetry/loggers.ts';
+import { reportSafely } from '../../telemetry/reportSafely.ts';
+import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
+import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
+import type { FastCompressionOutcome } from '../chat/chatTypes.ts';
+import { LlmChat } from '../chat/llmChat.ts';
+import { CompressionService } from '../compression/compressionService.ts';
+import { CompressionStatus } from '../compression/compressionStatus.ts';
+import { forgetEvictedReads } from '../compression/resultEviction.ts';
+import type { Content, FunctionCall, Part, PartUnion } from '../content/contentTypes.ts';
+import { getStartupContextLength } from '../content/startupEntries.ts';
+import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import { LoopDetectionService } from '../loopDetection/loopDetectionService.ts';
+import { noteFinishedToolCall, type ToolFailure } from '../loopDetection/repeatedToolCalls.ts';
+import { getDirectoryContextString } from '../prompts/environmentContext.ts';
+import { getInitialChatHistory } from '../prompts/startupHistory.ts';
+import { CompletedTools, getFileArgument } from './completedTools.ts';
+import { MemoryPrefetch } from './memoryPrefetch.ts';
+import { createPromptWork } from './promptWork.ts';
+import { ReminderQueues } from './reminderQueues.ts';
+import {
+  type ResumeOutcome,
+  readResumedConversation,
+  restoreAttributionFromSession,
+} from './resumeClient.ts';
+import { buildMainSessionSystemInstruction } from './systemInstruction.ts';
+import type { TurnEvent } from './turnEvents.ts';
+import { fireSessionStartHook } from './turnHooks.ts';
+import { runTurn } from './turnLoop.ts';
+import type { SessionStartSource, TurnOptions } from './turnOptions.ts';
+
+/**
+ * Owns the main conversation of a session and whatever must stay in step with it: instructions,
+ * offered tools, reminders, and the guards that end a turn which goes in circles.
+ */
+export class LlmClient {
+  readonly config: Config;
+  readonly reminders: ReminderQueues;
+  readonly loopDetector: LoopDetectionService;
+  readonly memories: MemoryPrefetch;
+  readonly completedTools: CompletedTools;
+
+  /** The next request tells everything about the user's editor again, not just what has changed. */
+  forceFullIdeContext = true;
+  /** Answers of the model since the conversation began. */
+  modelTurnCount = 0;
+  /** Begins anew with each prompt. */
+  work = createPromptWork();
+  /** Answers that are being streamed. */
+  openAnswers = 0;
+  /** What hooks added to the last typed prompt, in case it is sent again. */
+  lastHookContext: { promptId: string; context: string } | undefined;
+
+  private readonly compressor = new CompressionService();
+  private chat: LlmChat | undefined;
+  private pendingQuestions: FunctionCall[] = [];
+  private resumeOutcome: ResumeOutcome | undefined;
+  private startOfConversation: Promise<void> = Promise.resolve();
+  private cachedGitStatus: Promise<string | undefined> | undefined;
+  private lastSessionStart: { context: string; source: SessionStartSource } | undefined;
+
+  constructor(config: Config) {
+    this.config = config;
+    this.reminders = new ReminderQueues(config);
+    this.loopDetector = new LoopDetectionService(config);
+    this.memories = new MemoryPrefetch(config);
+    this.completedTools = new CompletedTools(config);
+  }
+
+  // Life
+
+  /**
+   * Makes the conversation, with its earlier part if the session is resumed. The start-up entry and
+   * the start hooks take their time; the first request waits for them, the user does not.
+   */
+  async initialize(): Promise<void> {
+    this.config.getMemoryPressureMonitor()?.addCleanup('compact_history', async () => {
+      // The model still works with what the tools of this turn have found.
+      if (this.chat && !this.isTurnRunning()) await this.tryCompressChatFast();
+    });
+    const resumed = this.config.getResumedSessionData();
+    if (!resumed) return this.begin([], 'startup');
+    const { history, tokenCounts, countedLength, pendingQuestions, outcome } =
+      readResumedConversation(this.config, resumed);
+    this.pendingQuestions = pendingQuestions;
+    this.resumeOutcome = outcome;
+    if (outcome.notice) this.config.warnings.push(outcome.notice);
+    await this.begin(history, 'resume', chat => {
+      if (tokenCounts) {
+        const { promptTokenCount, outputTokenCount, isEstimated } = tokenCounts;
+        chat.seedResumeTokenCounts(promptTokenCount, outputTokenCount, isEstimated, countedLength);
+      }
+      const { messages } = resumed.conversation;
+      const lastAnswer = messages.findLast(({ type }) => type === 'assistant');
+      if (lastAnswer) chat.seedLastCompletionTime(Date.parse(lastAnswer.timestamp));
+      restoreAttributionFromSession(this.config, messages);
+      this.completedTools.seedFromHistory(history);
+    });
+  }
+
+  isInitialized(): boolean {
+    return this.chat !== undefined;
+  }
+
+  /** Tells the statistics how long the conversation was, once. */
+  reportEnd(): void {
+    if (this.modelTurnCount === 0) return;
+    const event = new ConversationFinishedEvent(this.config.getApprovalMode(), this.modelTurnCount);
+    this.modelTurnCount = 0;
+    reportSafely(() => logConversationFinishedEvent(this.config, event));
+  }
+
+  /** Forgets the conversation and begins a new one. */
+  async resetChat(source: SessionStartSource = 'clear'): Promise<void> {
+    this.reportEnd();
+    this.memories.cancel('chat_reset');
+    this.pendingQuestions = [];
+    this.resumeOutcome = undefined;
+    this.lastSessionStart = undefined;
+    this.lastHookContext = undefined;
+    this.work = createPromptWork();
+    this.loopDetector.reset('');
+    this.forgetWhatHistoryHeld('resetChat');
+    uiTelemetryService.setLastPromptTokenCount(0);
+    this.config.getMemoryPressureMonitor()?.resetForNewSession();
+    await this.begin([], source);
+  }
+
+  getChat(): LlmChat {
+    if (!this.chat) throw new Error('The conversation has not been started yet.');
+    return this.chat;
+  }
+
+  /** Questions that were open when the session was left; front ends show them again. */
+  getPendingQuestions(): readonly FunctionCall[] {
+    return this.pendingQuestions;
+  }
+
+  /**
+   * Done when instructions and first entry are complete and the start hooks have run. Whoever sends
+   * through the chat itself waits for this first.
+   */
+  waitForStart(): Promise<void> {
+    return this.startOfConversation;
+  }
+
+  // Turns
+
+  /**
+   * Streams one answer of the model. Its calls are run by the caller, who then sends their results
+   * the same way. The last event is always `turn_end`.
+   */
+  sendMessageStream(
+    parts: PartUnion,
+    signal: AbortSignal,
+    options: TurnOptions,
+  ): AsyncGenerator<TurnEvent, void, void> {
+    const { unanswered = [], unansweredTurns = 0 } = this.resumeOutcome ?? {};
+    this.resumeOutcome = undefined;
+    // The user has thought of something else. What tools have done stays known.
+    const isForgotten = options.kind === 'prompt' && unanswered.length > 0;
+    if (isForgotten && !unanswered.some(part => part.functionResponse)) {
+      this.stripOrphanedUserEntriesFromHistory();
+      this.config
+        .getChatRecordingService()
+        ?.forgetLastTurns(unansweredTurns)
+        .catch(error => logger.warn('A prompt could not be taken out of the session:', error));
+    }
+    return runTurn(this, parts, signal, options);
+  }
+
+  /**
+   * Takes out of the history what the model has not answered when the session was left, for a front
+   * end that sends it again. Nothing when there is no such thing, or when the history has gaps.
+   */
+  takeUnansweredInput(): Part[] | undefined {
+    const unanswered = this.resumeOutcome?.unanswered;
+    if (!this.hasUnansweredInput()) return undefined;
+    this.resumeOutcome = undefined;
+    this.stripOrphanedUserEntriesFromHistory();
+    return unanswered;
+  }
+
+  /** Whether `takeUnansweredInput` has something to give. */
+  hasUnansweredInput(): boolean {
+    const { kind, unanswered = [] } = this.resumeOutcome ?? {};
+    return unanswered.length > 0 && kind !== 'degraded_history';
+  }
+
+  /** From a prompt to its last answer, also while tools run. */
+  isTurnRunning(): boolean {
+    if (this.openAnswers > 0) return true;
+    const last = this.getHistoryShallow().at(-1);
+    return last?.role === 'model' && (last.parts ?? []).some(part => part.functionCall);
+  }
+
+  /** Told by the scheduler of every call of this conversation. */
+  recordCompletedToolCall(
+    name: string,
+    args?: Record<string, unknown>,
+    failure?: ToolFailure,
+  ): void {
+    this.completedTools.record(name, args);
+    noteFinishedToolCall(this.work.toolFailures, name, args, failure);
+    const file = getFileArgument(args);
+    if (file && !failure) {
+      this.config.getConditionalRules()?.noteFile(file, this.config.getWorkingDir());
+    }
+  }
+
+  // History
+
+  addHistory(content: Content): void {
+    this.getChat().addHistory(content);
+  }
+
+  setHistory(history: readonly Content[]): void {
+    this.getChat().setHistory(history);
+    this.forgetWhatHistoryHeld('setHistory');
+  }
+
+  /** A copy. Whoever only reads takes one of the others. */
+  getHistory(curated = false): Content[] {
+    return this.chat?.getHistory(curated) ?? [];
+  }
+
+  getHistoryShallow(): readonly Content[] {
+    return this.chat?.getHistoryShallow() ?? [];
+  }
+
+  getHistoryTail(count: number, curated = false): readonly Content[] {
+    return this.chat?.getHistoryTailShallow(count, curated) ?? [];
+  }
+
+  /** What an agent that forks off this conversation may see: all that has been said so far. */
+  getHistoryForForkWindow(): readonly Content[] {
+    const history = this.getHistory(true);
+    return history.length > getStartupContextLength(history) ? history : [];
+  }
+
+  getHistoryFunctionResponseIds(): Set<string> {
+    const parts = this.getHistoryShallow().flatMap(entry => entry.parts ?? []);
+    return new Set(parts.flatMap(part => part.functionResponse?.id ?? []));
+  }
+
+  getLastModelMessageText(): string | undefined {
+    return this.chat?.getLastModelMessageText();
+  }
+
+  /** Takes back what a failed or cancelled prompt left at the end, and gives it, oldest first. */
+  stripOrphanedUserEntriesFromHistory(): Content[] {
+    const chat = this.getChat();
+    const before = chat.getHistoryLength();
+    const removed = chat.stripOrphanedUserEntriesFromHistory();
+    const after = chat.getHistoryLength();
+    if (after < before) {
+      this.forgetWhatHistoryHeld(
+        `stripOrphanedUserEntriesFromHistory(prev=${before}, new=${after})`,
+      );
+    }
+    return removed;
+  }
+
+  truncateHistory(keepCount: number): void {
+    const chat = this.getChat();
+    const before = chat.getHistoryLength();
+    chat.truncateHistory(keepCount);
+    const after = chat.getHistoryLength();
+    if (after < before) {
+      this.forgetWhatHistoryHeld(
+        `truncateHistory(keep=${keepCount}, prev=${before}, new=${after})`,
+      );
+    }
+    this.forceFullIdeContext = true;
+  }
+
+  /** Shortens the history by rules alone, without asking a model. */
+  async tryCompressChatFast(): Promise<FastCompressionOutcome> {
+    const outcome = this.getChat().compressFast();
+    if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) return outcome;
+    await forgetEvictedReads(this.config, outcome.microcompactMeta?.evictedReadPaths ?? []);
+    this.config.getConditionalRules()?.forgetDelivered();
+    this.forceFullIdeContext = true;
+    return outcome;
+  }
+
+  /**
+   * A summary has taken the place of the older conversation. Whoever asks the chat itself for one
+   * calls this afterwards. Which files the model still sees, the chat has noted already.
+   */
+  async noteCompression(signal?: AbortSignal): Promise<void> {
+    this.forgetWhatWasSaid();
+    await this.applySessionStartHook('compact', signal);
+  }
+
+  // Instructions and tools
+
+  async refreshSystemInstruction(): Promise<void> {
+    if (!this.chat) return;
+    const [gitStatus] = await Promise.all([
+      this.getCachedGitStatus(),
+      this.config.getToolRegistry()?.warmAll(),
+    ]);
+    this.chat.setSystemInstruction(buildMainSessionSystemInstruction(this.config, gitStatus));
+    if (this.lastSessionStart) {
+      const { context, source } = this.lastSessionStart;
+      this.chat.applySessionStartContext(context, source);
+    }
+  }
+
+  async getMainSessionSystemInstruction(): Promise<string> {
+    return buildMainSessionSystemInstruction(this.config, await this.getCachedGitStatus());
+  }
+
+  /** Taken once: an instruction that changes costs the provider's prompt cache. */
+  getCachedGitStatus(): Promise<string | undefined> {
+    this.cachedGitStatus ??= readGitOverview(this.config.getWorkingDir());
+    return this.cachedGitStatus;
+  }
+
+  /** Offers the current tools. Several callers at once are fine: the last to resume decides. */
+  async setTools({ skipHistoryReveal = false } = {}): Promise<void> {
+    const registry = this.config.getToolRegistry();
+    if (!this.chat || !registry) return;
+    await registry.warmAll();
+    // No wait from here on: no turn may see half-built queues.
+    const summary = registry.getDeferredToolSummary();
+    if (!skipHistoryReveal) {
+      this.revealDeferredToolsReferencedInHistory(summary, () => this.getHistoryShallow());
+    }
+    const deferred = summary.filter(tool => !registry.isDeferredToolRevealed(tool.name));
+    const functionDeclarations = registry.getFunctionDeclarations();
+    this.chat.setTools([{ functionDeclarations }]);
+    this.reminders.queueAddedMcpToolsReminder(deferred);
+    this.reminders.queueMcpServerInstructionsReminder(registry.getMcpServerInstructions());
+    recordStartupEvent('vururi_tools_updated', {
+      toolCount: functionDeclarations.length,
+      deferredCount: deferred.length,
+    });
+  }
+
+  /** The model goes on to use what it has used before, so those tools are sent again. */
+  revealDeferredToolsReferencedInHistory(
+    summary: readonly DeferredToolSummary[],
+    getHistory: () => readonly Content[],
+  ): void {
+    const registry = this.config.getToolRegistry();
+    const candidates = new Set(
+      summary.map(({ name }) => name).filter(name => !registry?.isDeferredToolRevealed(name)),
+    );
+    if (!registry || candidates.size === 0) return;
+    const revealed: string[] = [];
+    for (const { parts = [] } of getHistory()) {
+      for (const { functionCall } of parts) {
+        const name = functionCall?.name;
+        if (!name || !candidates.delete(name)) continue;
+        registry.revealDeferredTool(name);
+        revealed.push(name);
+      }
+      if (candidates.size === 0) break;
+    }
+    if (revealed.length > 0) {
+      logger.debug(`[DEFERRED_TOOLS] revealed from history: ${revealed.join(', ')}`);
+    }
+  }
+
+  // What the model knows of its surroundings
+
+  /** Builds the first entry of the conversation anew, where there is one. */
+  async refreshStartupContextReminder(): Promise<void> {
+    await this.waitForStart();
+    if (!this.chat || getStartupContextLength(this.getHistoryShallow()) === 0) return;
+    replacePrelude(this.chat, await this.buildPrelude());
+  }
+
+  async addWorkingDirectoryChangedContext(from: string, to: string): Promise<void> {
+    if (!this.chat) return;
+    await this.waitForStart();
+    this.cachedGitStatus = undefined;
+    await this.refreshSystemInstruction();
+    await this.addDirectoryContext(
+      `The session's working directory has changed from ${from} to ${to} via /cd. The startup directory context above is stale. All tool calls and relative paths now resolve from ${to}.`,
+    );
+  }
+
+  /**
+   * A reminder, so that it stays when a prompt that failed is taken back, and nobody who counts the
+   * user's prompts counts it.
+   */
+  async addDirectoryContext(notice?: string): Promise<void> {
+    await this.waitForStart();
+    const context = await getDirectoryContextString(this.config);
+    this.addReminder(wrapSystemReminder([notice, context].filter(Boolean).join('\n\n')));
+  }
+
+  addReminder(text: string): void {
+    this.addHistory({ role: 'user', parts: [{ text }] });
+  }
+
+  /** Runs the start hooks; what they say becomes the end of the instructions. */
+  async applySessionStartHook(source: SessionStartSource, signal?: AbortSignal): Promise<void> {
+    const { chat } = this;
+    const context = await fireSessionStartHook(this.config, source, signal);
+    // The conversation may have been cleared meanwhile; the new one has hooks of its own.
+    if (!context || chat !== this.chat) return;
+    this.lastSessionStart = { context, source };
+    chat?.applySessionStartContext(context, source);
+  }
+
+  private async begin(
+    history: readonly Content[],
+    source: SessionStartSource,
+    restore?: (chat: LlmChat) => void,
+  ): Promise<void> {
+    const { config } = this;
+    this.chat = new LlmChat(
+      config,
+      {},
+      history,
+      config.getChatRecordingService(),
+      uiTelemetryService,
+      { compressor: this.compressor },
+    );
+    restore?.(this.chat);
+    // Fails when the user's own instructions can't be read. The state of the repository comes later.
+    this.chat.setSystemInstruction(buildMainSessionSystemInstruction(config));
+    await this.setTools();
+    this.startOfConversation = this.completeStart(this.chat, source);
+  }
+
+  /** Never fails: a conversation can do without. */
+  private async completeStart(chat: LlmChat, source: SessionStartSource): Promise<void> {
+    try {
+      const [prelude] = await Promise.all([
+        this.buildPrelude(),
+        this.refreshSystemInstruction(),
+        this.applySessionStartHook(source),
+      ]);
+      replacePrelude(chat, prelude);
+    } catch (error) {
+      logger.warn('The conversation starts without its context:', error);
+    }
+  }
+
+  private async buildPrelude(): Promise<Content[]> {
+    const [prelude, skills] = await getInitialChatHistory(this.config);
+    const registry = this.config.getToolRegistry();
+    // What the entry says need not be said again.
+    const summary = registry?.getDeferredToolSummary() ?? [];
+    this.reminders.rememberAnnouncedDeferredTools(
+      summary.filter(tool => !registry?.isDeferredToolRevealed(tool.name)),
+    );
+    if (registry) {
+      this.reminders.rememberAnnouncedMcpServerInstructions(registry.getMcpServerInstructions());
+    }
+    this.reminders.rememberAnnouncedSkills(skills);
+    await this.reminders.seedAgentReminderDedupFromCurrent();
+    return prelude;
+  }
+
+  /** What was kept because the history shows it would now be wrong. */
+  private forgetWhatHistoryHeld(cause: string): void {
+    logger.debug(`[FILE_READ_CACHE] clear after ${cause}`);
+    this.config.getFileReadCache().clear();
+    this.forgetWhatWasSaid();
+  }
+
+  private forgetWhatWasSaid(): void {
+    this.config.getTrustedUserAnswers()?.clear();
+    this.config.getConditionalRules()?.forgetDelivered();
+    this.forceFullIdeContext = true;
+  }
+}
+
+/** One may be there already: a summary is recorded with the entry that was before it. */
+function replacePrelude(chat: LlmChat, prelude: readonly Content[]): void {
+  const history = chat.getHistoryShallow();
+  chat.setHistory([...prelude, ...history.slice(getStartupContextLength(history))]);
+}
+
+const logger = createDebugLogger('CLIENT');

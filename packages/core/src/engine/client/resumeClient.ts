@@ -1,0 +1,162 @@
+/** Brings a conversation back to where it was left. Its recorded messages are all there is. */
+import type { Config } from '../../config/config.ts';
+import type { ResumedSessionData } from '../../config/services.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
+import { opensTurn } from '../../sessions/records/recordKinds.ts';
+import {
+  type ResumedRecord,
+  SessionApiHistoryAccumulator,
+} from '../../sessions/resume/apiHistory.ts';
+import { replayUiTelemetryFromConversation } from '../../sessions/resume/telemetryReplay.ts';
+import {
+  isResumeTokenCountsCandidate,
+  type ResumeTokenCounts,
+} from '../../sessions/resume/tokenCounts.ts';
+import {
+  buildVisibleNotice,
+  detectTurnInterruption,
+  type ResumeOutcomeKind,
+} from '../../sessions/resume/turnInterruption.ts';
+import {
+  ORPHAN_TOOL_USE_REPAIR_REASON,
+  repairOrphanedToolUseTurns,
+} from '../chat/historyRepair.ts';
+import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
+import { findRestorableAskUserQuestion } from '../content/pendingQuestions.ts';
+import type { ToolResultRecorder } from '../scheduler/batchResults.ts';
+
+export interface ResumedConversation {
+  history: Content[];
+  tokenCounts?: ResumeTokenCounts;
+  /** How many entries of the history those figures cover. */
+  countedLength: number;
+  /** Questions to the user that were open and still are. */
+  pendingQuestions: FunctionCall[];
+  outcome: ResumeOutcome;
+}
+
+/** How a session was left. */
+export interface ResumeOutcome {
+  kind: ResumeOutcomeKind;
+  /** For the user, who may not know that something was cut off. */
+  notice?: string;
+  /** What the model has not answered: a prompt, or results of tools. */
+  unanswered: Part[];
+  /** How many prompts of the transcript are without any answer at its end. */
+  unansweredTurns: number;
+}
+
+export function readResumedConversation(
+  config: Pick<Config, 'getRestoreAskUserQuestion' | 'getSessionId' | 'getChatRecordingService'>,
+  { conversation, historyGaps = [] }: ResumedSessionData,
+): ResumedConversation {
+  const histories = new SessionApiHistoryAccumulator();
+  let countedLength = 0;
+  for (const record of conversation.messages) {
+    histories.add(record);
+    if (isResumeTokenCountsCandidate(record)) countedLength = histories.length;
+  }
+  const tokenCounts = replayUiTelemetryFromConversation(conversation, config.getSessionId());
+  const history = histories.finish();
+  const pendingQuestions =
+    (config.getRestoreAskUserQuestion() && findRestorableAskUserQuestion(history.at(-1))) || [];
+  const preserveCallIds = new Set(pendingQuestions.flatMap(({ id }) => id ?? []));
+  const interruption = detectTurnInterruption(history);
+  const lastTurn = history.findLast(({ role }) => role === 'model');
+  const { injected } = repairOrphanedToolUseTurns(history, undefined, { preserveCallIds });
+
+  const repairs = injected.filter(({ callId }) =>
+    lastTurn?.parts?.some(part => part.functionCall?.id === callId),
+  );
+  for (const call of repairs) recordFailedResult(config.getChatRecordingService(), call);
+  const isWaiting = pendingQuestions.length > 0 || interruption.kind === 'none';
+  const outcome = describeOutcome(history, isWaiting, repairs.length, historyGaps);
+  const unansweredTurns = countUnansweredTurns(conversation.messages);
+  return {
+    ...{ history, tokenCounts, countedLength, pendingQuestions },
+    outcome: { ...outcome, unansweredTurns },
+  };
+}
+
+function countUnansweredTurns(records: readonly ChatRecord[]): number {
+  const answered = records.findLastIndex(
+    ({ type, subtype }) => type === 'tool_result' || (type === 'assistant' && !subtype),
+  );
+  return records.slice(answered + 1).filter(opensTurn).length;
+}
+
+function describeOutcome(
+  history: readonly Content[],
+  isWaiting: boolean,
+  repairCount: number,
+  gaps: readonly unknown[],
+): Omit<ResumeOutcome, 'unansweredTurns'> {
+  const left = detectTurnInterruption(history);
+  const unanswered = !isWaiting && left.kind === 'interrupted_prompt' ? left.parts : [];
+  const hasPrompt = unanswered.some(part => !part.functionResponse);
+  const isOfTools = unanswered.some(isFailedResult) && (repairCount > 0 || !hasPrompt);
+  const repairs = Array.from({ length: repairCount }, () => ({ type: 'synthesized_tool_result' }));
+  const kind = chooseKind();
+  // Once the results were added, the user has been told.
+  const isKnown = kind === 'interrupted_turn' && repairCount === 0;
+  const notice = isKnown ? undefined : buildVisibleNotice(kind, repairs, gaps);
+  return { kind, ...(notice && { notice }), unanswered };
+
+  function chooseKind(): ResumeOutcomeKind {
+    if (gaps.length > 0) return 'degraded_history';
+    if (unanswered.length === 0) return 'clean';
+    return isOfTools ? 'interrupted_turn' : 'interrupted_prompt';
+  }
+}
+
+function isFailedResult({ functionResponse }: Part): boolean {
+  return functionResponse?.response?.['error'] === ORPHAN_TOOL_USE_REPAIR_REASON;
+}
+
+/** So that the next one who opens the session finds it whole. */
+function recordFailedResult(
+  recorder: ToolResultRecorder | undefined,
+  { callId, name }: { callId: string; name: string },
+): void {
+  const response = { error: ORPHAN_TOOL_USE_REPAIR_REASON };
+  recorder?.recordToolResult?.([{ functionResponse: { id: callId, name, response } }], {
+    callId,
+    status: 'error',
+    resultDisplay: ORPHAN_TOOL_USE_REPAIR_REASON,
+    error: new Error(ORPHAN_TOOL_USE_REPAIR_REASON),
+    errorType: undefined,
+  });
+}
+
+/** Where the service that knows who wrote which line can take up its work again. */
+export interface AttributionHost extends Pick<Config, 'getSessionId'> {
+  getCommitAttributionService?(): { restoreFromSnapshot(snapshot: object): void } | undefined;
+}
+
+/** Without its snapshot, only the share of the earlier work in commits is unknown. */
+export function restoreAttributionFromSession(
+  config: AttributionHost,
+  messages: readonly ResumedRecord[],
+): void {
+  const snapshot = messages.findLast(
+    ({ subtype, systemPayload }) =>
+      subtype === 'attribution_snapshot' && readSnapshot(systemPayload) !== undefined,
+  );
+  const state = readSnapshot(snapshot?.systemPayload);
+  const service = config.getCommitAttributionService?.();
+  if (typeof state !== 'object' || state === null || !service) return;
+  try {
+    service.restoreFromSnapshot(state);
+    logger.debug('Restored attribution state from session snapshot');
+  } catch (error) {
+    logger.warn('Failed to restore attribution snapshot', error);
+  }
+}
+
+function readSnapshot(payload: unknown): unknown {
+  const hasSnapshot = typeof payload === 'object' && payload !== null && 'snapshot' in payload;
+  return hasSnapshot ? payload.snapshot : undefined;
+}
+
+const logger = createDebugLogger('CLIENT');

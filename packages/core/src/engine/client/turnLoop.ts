@@ -1,0 +1,406 @@
+/**
+ * One answer of the model and everything around it, in this order: hooks, limits, reminders,
+ * memories, the answer itself, the guards against circles, and the hooks that may ask for more.
+ */
+import type { Config } from '../../config/config.ts';
+import { wrapUserPromptSubmitContext } from '../../hooks/promptContext.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { tokenLimit } from '../../models/tokenLimits.ts';
+import {
+  ApiCancelEvent,
+  UserPromptEvent,
+  UserRetryEvent,
+} from '../../telemetry/events/conversationEvents.ts';
+import type { LoopType } from '../../telemetry/events/toolEvents.ts';
+import { logUserPrompt, logUserRetry } from '../../telemetry/loggers.ts';
+import { logApiCancel } from '../../telemetry/modelRequestLoggers.ts';
+import { reportSafely } from '../../telemetry/reportSafely.ts';
+import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
+import type { PromptRecord } from '../chat/chatTypes.ts';
+import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
+import {
+  duplicateProviderToolCallMessage,
+  findRepeatedDuplicateProviderToolCall,
+} from '../chat/toolCallIds.ts';
+import { clearResultsAfterPause } from '../compression/resultEviction.ts';
+import type { Part, PartUnion } from '../content/contentTypes.ts';
+import { partToString, toParts } from '../content/parts.ts';
+import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
+import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
+import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repeatedToolCalls.ts';
+import { type GoalSnapshot, projectActiveGoal } from './activeGoal.ts';
+import { AnswerReader } from './answerReader.ts';
+import type { LlmClient } from './llmClient.ts';
+import { createPromptWork } from './promptWork.ts';
+import type { ChatCompressedEvent, TurnEndEvent, TurnEvent } from './turnEvents.ts';
+import {
+  createMessageDisplay,
+  fireLoopDetectedStopFailure,
+  fireStopHook,
+  fireUserPromptSubmitHook,
+} from './turnHooks.ts';
+import type { TurnOptions } from './turnOptions.ts';
+import { addTurnReminders, type WorkReminderHost } from './turnReminders.ts';
+
+export async function* runTurn(
+  client: LlmClient,
+  message: PartUnion,
+  signal: AbortSignal,
+  options: TurnOptions,
+): AsyncGenerator<TurnEvent, void, void> {
+  const turn = new Turn(client, message, signal, options);
+  let end: TurnEndEvent | undefined;
+  client.openAnswers++;
+  try {
+    end = yield* turn.run();
+  } catch (error) {
+    if (signal.aborted) {
+      yield { type: 'cancelled' };
+      end = { type: 'turn_end', reason: 'cancelled' };
+    } else {
+      const text = getErrorMessage(error);
+      yield { type: 'error', value: { error: { message: text, status: getErrorStatus(error) } } };
+      end = { type: 'turn_end', reason: 'error', message: text };
+    }
+  } finally {
+    // Also reached when whoever reads the events just stops.
+    client.openAnswers--;
+    turn.keepToolResults();
+    // Memories may still come in time for the next request of this prompt.
+    if (end?.reason !== 'tool_calls') client.memories.cancel(end?.reason ?? 'abandoned');
+  }
+  yield end;
+}
+
+const MAX_STOP_HOOK_BLOCKS = 8;
+
+class Turn {
+  private readonly client: LlmClient;
+  private readonly config: Config;
+  private readonly given: PartUnion;
+  private message: Part[] = [];
+  private readonly signal: AbortSignal;
+  private readonly options: TurnOptions;
+  private usage: UsageMetadata | undefined;
+  private isInHistory = false;
+
+  constructor(client: LlmClient, given: PartUnion, signal: AbortSignal, options: TurnOptions) {
+    this.client = client;
+    this.config = client.config;
+    this.given = given;
+    this.signal = signal;
+    this.options = options;
+  }
+
+  async *run(): AsyncGenerator<TurnEvent, TurnEndEvent, void> {
+    const { client, options, signal } = this;
+    this.message = toParts(this.given);
+    signal.throwIfAborted();
+    if (options.kind === 'tool_results') this.noteToolResults();
+    else this.beginWork();
+    await waitUnlessAborted(client.waitForStart(), signal);
+
+    const refusal = await this.addHookContext();
+    if (refusal !== undefined) return this.end('blocked', refusal);
+    if (this.hasReachedLimit()) return yield* this.stopAtLimit();
+    const failureLoop = findRepeatedFailureLoop(client.work.toolFailures);
+    if (failureLoop) {
+      reportFailureGuard(client.work.toolFailures, 'stop', options.promptId);
+      client.loopDetector.report(failureLoop);
+      this.keepToolResults();
+      return yield* this.stopLoop(failureLoop);
+    }
+
+    if (options.kind !== 'tool_results') await clearResultsAfterPause(client.getChat());
+    yield* this.describeGoal();
+    await addTurnReminders(client, client.work, options);
+    signal.throwIfAborted();
+    return yield* this.answer(this.message, this.describePrompt());
+  }
+
+  // Before the request
+
+  private beginWork(): void {
+    const { client, options } = this;
+    const config: Config & WorkReminderHost = this.config;
+    const { kind, promptId, continuedPromptId } = options;
+    client.work = createPromptWork();
+    client.loopDetector.reset(promptId);
+    if (kind === 'prompt') config.startActiveTodoWorkChain?.(promptId);
+    if (kind === 'retry') {
+      reportSafely(() => logUserRetry(config, new UserRetryEvent(promptId)));
+    }
+    if (kind === 'automatic')
+      config.startAutomaticActiveTodoWorkChain?.(promptId, continuedPromptId);
+  }
+
+  /** Only for a prompt that no hook has refused: of such a one nothing is kept, and nobody reads it. */
+  private notePrompt(text: string): void {
+    const { client, config } = this;
+    const { promptId, onAccepted } = this.options;
+    onAccepted?.();
+    const model = this.getModel();
+    const event = new UserPromptEvent(text.length, promptId, config.getAuthType(), text, model);
+    reportSafely(() => logUserPrompt(config, event));
+    client.memories.start(text, client.completedTools.recentNames);
+    const history = config.getFileHistoryService();
+    if (!history?.isEnabled()) return;
+    client.work.snapshot = history.makeSnapshot(promptId).catch(error => {
+      logger.warn('The files could not be saved before the work on a prompt:', error);
+    });
+  }
+
+  private noteToolResults(): void {
+    this.client.work.toolFailures.batches++;
+    for (const part of this.message) {
+      const id = part.functionResponse?.id;
+      if (id) this.client.loopDetector.addToolResult(id, [part]);
+    }
+  }
+
+  /** Lets hooks judge a typed prompt. Gives the reason when it must not be sent. */
+  private async addHookContext(): Promise<string | undefined> {
+    const { client, options, signal } = this;
+    const { kind, promptId, displayText } = options;
+    if (kind === 'prompt') {
+      const text = partToString(this.message);
+      const verdict = await fireUserPromptSubmitHook(this.config, text, displayText, signal);
+      signal.throwIfAborted();
+      if (verdict.blockedBecause !== undefined) return verdict.blockedBecause;
+      const { context } = verdict;
+      client.lastHookContext = context ? { promptId, context } : undefined;
+      this.notePrompt(text);
+    }
+    const context = this.getHookContext();
+    if (context) this.message.push({ text: wrapUserPromptSubmitContext(context) });
+    return undefined;
+  }
+
+  /** A prompt that is sent again keeps what the hooks said the first time. */
+  private getHookContext(): string | undefined {
+    const { kind, promptId } = this.options;
+    const last = this.client.lastHookContext;
+    if (!last || last.promptId !== promptId) return undefined;
+    const isPrompt = !this.message.some(part => part.functionResponse);
+    if (!isPrompt || (kind !== 'prompt' && kind !== 'retry')) return undefined;
+    const wrapped = wrapUserPromptSubmitContext(last.context);
+    return this.message.some(part => part.text === wrapped) ? undefined : last.context;
+  }
+
+  private describePrompt(): PromptRecord | undefined {
+    const { kind, displayText, attachmentReferences, daemonPromptId } = this.options;
+    if (kind !== 'prompt') return undefined;
+    const hookContext = this.client.lastHookContext?.context;
+    return { displayText, hookContext, attachmentReferences, daemonPromptId };
+  }
+
+  private hasReachedLimit(): boolean {
+    const limit = this.config.getMaxSessionTurns();
+    return limit >= 0 && this.client.modelTurnCount >= limit;
+  }
+
+  private *stopAtLimit(): Generator<TurnEvent, TurnEndEvent, void> {
+    yield { type: 'limit_reached', value: 'max_session_turns' };
+    return this.end('limit', `The limit of ${this.config.getMaxSessionTurns()} turns is reached.`);
+  }
+
+  /** The tools did run: whoever goes on later must know it, also when no request went out. */
+  keepToolResults(): void {
+    if (this.isInHistory || !this.message.some(part => part.functionResponse)) return;
+    this.isInHistory = true;
+    this.client.addHistory({ role: 'user', parts: this.message });
+  }
+
+  private *describeGoal(): Generator<TurnEvent, void, void> {
+    const snapshot: GoalSnapshot | undefined = this.config.getGoalRuntime()?.getSnapshot?.();
+    if (!snapshot?.goal) return;
+    yield { type: 'goal_state', value: snapshot };
+    yield { type: 'active_goal', value: projectActiveGoal(snapshot) };
+  }
+
+  // The answer
+
+  /** Goes on in the same stream as long as hooks don't let the agent stop. */
+  private async *answer(
+    message: Part[],
+    promptRecord: PromptRecord | undefined,
+  ): AsyncGenerator<TurnEvent, TurnEndEvent, void> {
+    const { work } = this.client;
+    for (;;) {
+      const end = yield* this.askModel(message, promptRecord);
+      if (end) return end;
+      const reason = await this.askStopHook();
+      if (reason === undefined) return this.end('answered');
+      if (work.stopHookBlocks >= MAX_STOP_HOOK_BLOCKS) {
+        return this.end(
+          'answered',
+          `Stop hooks have sent the agent back ${MAX_STOP_HOOK_BLOCKS} times in a row. It stops now; the last reason was: ${reason}`,
+        );
+      }
+      if (this.hasReachedLimit()) return yield* this.stopAtLimit();
+      work.stopHookBlocks++;
+      // Front ends take what follows for the same answer.
+      if (this.client.getLastModelMessageText()) yield { type: 'content', value: '\n\n' };
+      message = [{ text: wrapSystemReminder(`Stop hook feedback:\n${reason}`) }];
+      // Not as a prompt: nobody has typed it.
+      promptRecord = undefined;
+      this.config.getChatRecordingService()?.recordNotification(message);
+    }
+  }
+
+  /** Gives the end of the turn, or nothing when the model has no more calls. */
+  private async *askModel(
+    message: Part[],
+    promptRecord: PromptRecord | undefined,
+  ): AsyncGenerator<TurnEvent, TurnEndEvent | undefined, void> {
+    const { client, config, options, signal } = this;
+    const { promptId, goalContext } = options;
+    const chat = client.getChat();
+    const reader = new AnswerReader(options, () => chat.getHistoryToolCallFingerprints());
+    const display = createMessageDisplay(config, signal);
+    client.loopDetector.startAnswer();
+    let isRepeating = false;
+    this.isInHistory = true;
+    try {
+      const request = { message, config: { abortSignal: signal }, goalContext, promptRecord };
+      for await (const event of chat.sendMessageStream(this.getModel(), request, promptId)) {
+        if (event.type === 'chunk') {
+          for (const piece of reader.read(event.value)) {
+            yield piece;
+            if (piece.type !== 'content') continue;
+            display?.push(piece.value);
+            isRepeating ||= client.loopDetector.addText(piece.value);
+          }
+          if (isRepeating) break;
+        } else if (event.type === 'compressed') {
+          await client.noteCompression(signal);
+          yield describeCompression(event);
+        } else {
+          const isNewAnswer = event.type === 'model_fallback' || !event.isContinuation;
+          if (isNewAnswer) {
+            reader.restart();
+            display?.restart();
+            client.loopDetector.startAnswer();
+          }
+          yield event;
+        }
+      }
+    } finally {
+      display?.finish();
+      if (signal.aborted) this.reportCancel();
+    }
+    client.modelTurnCount++;
+    yield* reader.endThought();
+    this.usage = reader.usage ?? this.usage;
+    return yield* this.judgeAnswer(reader, isRepeating);
+  }
+
+  private reportCancel(): void {
+    const { config, options } = this;
+    const event = new ApiCancelEvent(this.getModel(), options.promptId, config.getAuthType());
+    reportSafely(() => logApiCancel(config, event));
+  }
+
+  /** Hands the calls on, unless they go in circles: then none of them is run. */
+  private async *judgeAnswer(
+    { calls, finishedThoughts }: AnswerReader,
+    isRepeating: boolean,
+  ): AsyncGenerator<TurnEvent, TurnEndEvent | undefined, void> {
+    const { loopDetector, work } = this.client;
+    const isLoop =
+      isRepeating ||
+      finishedThoughts.some(thought => loopDetector.addThought(thought)) ||
+      calls.some(({ name, args, callId }) => loopDetector.addToolCall({ name, args }, callId));
+    const loopType = loopDetector.getLastLoopType();
+    if (isLoop && loopType) return yield* this.stopLoop(loopType);
+
+    const getProviderId = (call: (typeof calls)[number]) => call.providerCallId ?? call.callId;
+    const repeated = findRepeatedDuplicateProviderToolCall(
+      calls,
+      getProviderId,
+      call => call.isReplay === true,
+      work.answeredAsDuplicate,
+    );
+    if (repeated) {
+      const message = duplicateProviderToolCallMessage(getProviderId(repeated));
+      this.closeOpenCalls(message);
+      yield { type: 'error', value: { error: { message } } };
+      return this.end('error', message);
+    }
+    if (calls.length === 0) return undefined;
+
+    await work.snapshot;
+    for (const call of calls) {
+      if (call.isReplay) work.answeredAsDuplicate.add(getProviderId(call));
+      yield { type: 'tool_call', value: call };
+    }
+    return this.end('tool_calls');
+  }
+
+  // The end
+
+  private *stopLoop(type: LoopType): Generator<TurnEvent, TurnEndEvent, void> {
+    const message = `The turn was stopped because the model goes in circles: ${LOOP_TYPE_LABELS[type]}.`;
+    this.closeOpenCalls(`This call was not run. ${message}`);
+    fireLoopDetectedStopFailure(this.config, type);
+    yield { type: 'loop_stopped', value: type };
+    return this.end('loop', message);
+  }
+
+  /** Whatever comes next finds each call answered with what has become of it. */
+  private closeOpenCalls(reason: string): void {
+    const history = [...this.client.getHistoryShallow()];
+    const { injected } = repairOrphanedToolUseTurns(history, reason);
+    if (injected.length > 0) this.client.getChat().setHistory(history);
+  }
+
+  private async askStopHook(): Promise<string | undefined> {
+    const { client, config, signal } = this;
+    signal.throwIfAborted();
+    const input = {
+      stop_hook_active: client.work.stopHookBlocks > 0,
+      last_assistant_message: client.getLastModelMessageText() ?? '',
+      ...this.describeContextUsage(),
+    };
+    const reason = await fireStopHook(config, input, signal);
+    signal.throwIfAborted();
+    return reason;
+  }
+
+  private describeContextUsage() {
+    const tokens = this.client.getChat().getTokenCounts().promptTokenCount;
+    const window =
+      this.config.getContentGeneratorConfig()?.contextWindowSize || tokenLimit(this.getModel());
+    if (!(tokens > 0 && window > 0)) return {};
+    return { context_usage: tokens / window, context_limit: window, input_tokens: tokens };
+  }
+
+  private end(reason: TurnEndEvent['reason'], message?: string): TurnEndEvent {
+    const { usage } = this;
+    if (reason === 'answered') this.config.getChatRecordingService()?.recordBranchCheckpoint();
+    return { type: 'turn_end', reason, ...(message && { message }), ...(usage && { usage }) };
+  }
+
+  private getModel(): string {
+    return this.options.model ?? this.config.getModel();
+  }
+}
+
+function describeCompression({ info, triggerReason, warning }: ChatCompressedEvent): TurnEvent {
+  const { compressionStatus: _, ...counts } = info;
+  return { type: 'compressed', value: { ...counts, triggerReason, warning } };
+}
+
+async function waitUnlessAborted(work: Promise<void>, signal: AbortSignal): Promise<void> {
+  let stop = () => {};
+  const aborted = new Promise<void>(resolve => {
+    stop = resolve;
+    signal.addEventListener('abort', stop, { once: true });
+  });
+  await Promise.race([work, aborted]);
+  signal.removeEventListener('abort', stop);
+  signal.throwIfAborted();
+}
+
+const logger = createDebugLogger('TURN');

@@ -1,0 +1,121 @@
+/** What the model has to know besides the message: collected right before each request. */
+import type { ApprovalMode } from '../../config/approvalMode.ts';
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import {
+  isSystemReminderContent,
+  SYSTEM_REMINDER_OPEN,
+  wrapSystemReminder,
+} from '../content/systemReminderTags.ts';
+import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
+import { takeRepeatedFailureAdvice } from '../loopDetection/repeatedToolCalls.ts';
+import {
+  getManualPlanExitSystemReminder,
+  getPlanModeSystemReminder,
+} from '../prompts/fixedReminders.ts';
+import { getOutputStyleTurnReminder } from '../prompts/systemPromptLayers.ts';
+import type { LlmClient } from './llmClient.ts';
+import type { PromptWork } from './promptWork.ts';
+import type { TurnOptions } from './turnOptions.ts';
+
+/** What a session offers once it can plan, keep a todo list and bring agents back. */
+export interface WorkReminderHost extends Pick<Config, 'getApprovalMode'> {
+  takePendingManualPlanExitNotice?(): { currentMode: ApprovalMode } | undefined;
+  startActiveTodoWorkChain?(promptId: string): void;
+  startAutomaticActiveTodoWorkChain?(promptId: string, continuedPromptId?: string): void;
+  takeActiveTodoReminder?(promptId: string, force?: boolean): string | undefined;
+  takePendingRecoveredAgentsNotice?(): string | undefined;
+}
+
+/**
+ * Each reminder becomes an entry of its own. So it stays when the message is taken back after a
+ * failure, and nobody mistakes it for a prompt.
+ */
+export async function addTurnReminders(
+  client: LlmClient,
+  work: PromptWork,
+  options: TurnOptions,
+): Promise<void> {
+  const { reminders, memories } = client;
+  const isFirst = options.kind !== 'tool_results';
+  const awaited = await Promise.all(
+    [
+      () => reminders.takeChangedSkillsReminder(),
+      () => reminders.takeChangedAgentsReminder(),
+      () =>
+        isFirst
+          ? memories.take('first_request', MEMORY_WAIT_MS)
+          : memories.take('later_request', 0),
+    ].map(attempt),
+  );
+  // What is taken from here on is in the history before anything can interrupt.
+  const texts = [
+    reminders.takeMcpServerInstructionsReminder(),
+    reminders.takeChangedMcpToolsReminder(),
+    ...awaited,
+    ...describeWork(client.config, options),
+    client.config.getHookSystem()?.takePendingHookContext(),
+    client.config.getConditionalRules()?.takeReminder(),
+    takeFailureAdvice(work, options.promptId),
+  ];
+  const present = readLatestReminders(client);
+  for (const text of texts) {
+    if (!text?.trim()) continue;
+    const reminder = text.startsWith(SYSTEM_REMINDER_OPEN) ? text : wrapSystemReminder(text);
+    if (!present.has(reminder)) client.addReminder(reminder);
+  }
+}
+
+const MEMORY_WAIT_MS = 500;
+
+function takeFailureAdvice({ toolFailures }: PromptWork, promptId: string): string | undefined {
+  const advice = takeRepeatedFailureAdvice(toolFailures);
+  if (advice) reportFailureGuard(toolFailures, 'advise', promptId);
+  return advice;
+}
+
+function describeWork(
+  config: Config & WorkReminderHost,
+  { kind, promptId }: TurnOptions,
+): Array<string | undefined> {
+  const planExit = config.takePendingManualPlanExitNotice?.();
+  const isAgain = kind === 'retry' || kind === 'automatic';
+  // Runs without a screen say it themselves, at the head of their first prompt.
+  const isPlanning =
+    kind !== 'tool_results' && config.isInteractive() && config.getApprovalMode() === 'plan';
+  return [
+    planExit && getManualPlanExitSystemReminder(planExit.currentMode),
+    isPlanning ? getPlanModeSystemReminder(!canHandOverPlan(config)) : undefined,
+    config.takeActiveTodoReminder?.(promptId, isAgain),
+    kind === 'prompt' || kind === 'retry' ? getOutputStyleTurnReminder(config) : undefined,
+    config.takePendingRecoveredAgentsNotice?.(),
+  ];
+}
+
+function canHandOverPlan(config: Config): boolean {
+  const tools = config.getToolRegistry()?.getAllToolNames() ?? [];
+  return !config.getSdkMode() && tools.includes(ToolNames.EXIT_PLAN_MODE);
+}
+
+/** Those of a failed attempt are still there. */
+function readLatestReminders(client: LlmClient): Set<string> {
+  const history = client.getHistoryShallow();
+  const texts = new Set<string>();
+  for (let at = history.length - 1; at >= 0 && isSystemReminderContent(history[at]!); at--) {
+    for (const { text } of history[at]?.parts ?? []) if (text) texts.add(text);
+  }
+  return texts;
+}
+
+/** The turn goes on without a reminder that can't be made. */
+async function attempt(make: () => Promise<string | undefined>): Promise<string | undefined> {
+  try {
+    return await make();
+  } catch (error) {
+    logger.warn('A reminder is left out:', error);
+    return undefined;
+  }
+}
+
+const logger = createDebugLogger('CLIENT');

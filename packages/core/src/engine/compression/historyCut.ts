@@ -1,0 +1,98 @@
+import { isApiUserPrompt } from '../../sessions/resume/turnInterruption.ts';
+import type { Content } from '../content/contentTypes.ts';
+import { getStartupContextLength } from '../content/startupEntries.ts';
+import {
+  isSystemReminderContent,
+  stripSystemReminderBlocks,
+} from '../content/systemReminderTags.ts';
+import { estimateContentTokens } from '../content/tokenEstimates.ts';
+import { imagePartsInContentReverse } from './recentImages.ts';
+
+export interface HistoryCut {
+  /** What the summary replaces, without the engine's own entries before it. */
+  older: Content[];
+  /** What stays word for word. */
+  kept: Content[];
+  /** The words of the prompt that is being worked on, when they are not among `kept`. */
+  request?: string;
+}
+
+export interface CutLimits {
+  /** For everything that stays. What is just being sent stays in any case. */
+  maxTokens: number;
+  /** False when there are too many images: finished turns that hold some then go. */
+  mayKeepImages: boolean;
+}
+
+/** Nothing when there is nothing worth a summary. */
+export function cutHistory(
+  history: readonly Content[],
+  { maxTokens, mayKeepImages }: CutLimits,
+): HistoryCut | undefined {
+  const start = findConversationStart(history);
+  let cut = findPendingStart(history, start);
+  let tokens = estimateContentTokens(history.slice(cut));
+  for (let at = cut - 1; at >= start; at--) {
+    const entry = history[at]!;
+    tokens += estimateContentTokens([entry]);
+    if (tokens > maxTokens) break;
+    if (!mayKeepImages && imagePartsInContentReverse(entry).length > 0) break;
+    if (isApiUserPrompt(entry)) cut = withReminders(history, at, start);
+  }
+
+  const older = history.slice(start, cut);
+  const kept = history.slice(cut);
+  const isAnswering = kept[0]?.role === 'model';
+  // A prompt that was too long to be sent has no answer, and would keep all others from being sent.
+  const isUnsent = (entry: Content) => !isAnswering && isApiUserPrompt(entry);
+  if (!older.some(entry => entry.role === 'model' || isUnsent(entry))) return undefined;
+  // The calls that are just being answered stay without the prompt that led to them.
+  const request = isAnswering ? findRequest(history, older, start) : undefined;
+  return { older, kept, ...(request && { request }) };
+}
+
+/** Stands before the words of the request in a summary entry. */
+export const REQUEST_MARK = 'The request that is being worked on, in the words of the user:\n';
+
+/**
+ * Behind start-up context and summary. A call right behind them counts as theirs, but it must not be
+ * parted from its answer.
+ */
+function findConversationStart(history: readonly Content[]): number {
+  const length = getStartupContextLength(history, { includeCompressed: true });
+  return history[length - 1]?.parts?.some(part => part.functionCall) ? length - 1 : length;
+}
+
+/** Where that begins which the next request is about: the last prompt, or calls with their answers. */
+function findPendingStart(history: readonly Content[], start: number): number {
+  let at = history.length;
+  while (at > start && history[at - 1]?.role === 'user') at--;
+  const run = history.slice(at);
+  const prompt = run.findLastIndex(entry => isApiUserPrompt(entry));
+  const answer = run.findLastIndex(entry => entry.parts?.some(part => part.functionResponse));
+  if (prompt > answer) return withReminders(history, at + prompt, start);
+  if (answer >= 0) while (at > start && history[at - 1]?.role === 'model') at--;
+  return at;
+}
+
+/** Reminders go before the prompt that they were made for. */
+function withReminders(history: readonly Content[], prompt: number, start: number): number {
+  let at = prompt;
+  while (at > start && isSystemReminderContent(history[at - 1]!)) at--;
+  return at;
+}
+
+function findRequest(
+  history: readonly Content[],
+  older: readonly Content[],
+  start: number,
+): string | undefined {
+  const prompt = older.findLast(entry => isApiUserPrompt(entry));
+  if (prompt) {
+    const texts = (prompt.parts ?? []).flatMap(part => part.text ?? []);
+    return stripSystemReminderBlocks(texts.join('\n')).trim();
+  }
+  // A long turn may be compressed more than once.
+  const texts = history.slice(0, start).flatMap(({ parts = [] }) => parts.map(part => part.text));
+  return texts.find(text => text?.startsWith(REQUEST_MARK))?.slice(REQUEST_MARK.length);
+}

@@ -1,0 +1,282 @@
+/** Has a model write the summary of a conversation. */
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { AuthType } from '../../models/authType.ts';
+import { getRuntimeContentGenerator, subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { appendAnswerPart } from '../chat/answerParts.ts';
+import type { LlmChat } from '../chat/llmChat.ts';
+import { findModelRoute, type ModelRoute } from '../chat/modelRoute.ts';
+import { buildRequestContents } from '../chat/requestContents.ts';
+import { classifyStreamError } from '../chat/streamFailures.ts';
+import { getFunctionCalls } from '../content/content.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
+import { getFunctionResponseParts } from '../content/parts.ts';
+import {
+  getStartupContextLength,
+  isPostCompactAttachmentEntry,
+} from '../content/startupEntries.ts';
+import {
+  DEFAULT_IMAGE_TOKEN_ESTIMATE,
+  estimateContentTokens,
+  estimateContextTextTokens,
+} from '../content/tokenEstimates.ts';
+import {
+  FinishReason,
+  type GenerateContentRequest,
+  type GenerateContentResponse,
+  type UsageMetadata,
+} from '../contentGenerator/contentGenerator.ts';
+import { supportsOpenAIPrefixCaching } from '../openaiContentGenerator/provider/providerHosts.ts';
+import { retryModelCall } from '../retry/retryLoop.ts';
+import { keepBothEnds, slimCompactionInput } from './inputSlimming.ts';
+import { SUMMARY_RESERVE_TOKENS } from './thresholds.ts';
+
+export interface SummaryAnswer {
+  text: string;
+  isCut: boolean;
+  inputTokens: number | undefined;
+  outputTokens: number;
+  /** Whether the request began like those of the conversation, which providers answer for less. */
+  cacheSharing: { attempted: boolean; used: boolean };
+}
+
+export interface SummaryQuestion {
+  prompt: string;
+  /** False when the conversation as it is has just been refused. */
+  mayShareCache: boolean;
+  signal?: AbortSignal;
+}
+
+/** `own` is the model of the conversation. Fails as model calls do. */
+export async function requestSummary(
+  chat: LlmChat,
+  own: ModelRoute,
+  { prompt, mayShareCache, signal }: SummaryQuestion,
+): Promise<SummaryAnswer> {
+  const route = await findCompactionRoute(chat.config, own);
+  const ask = (request: Omit<GenerateContentRequest, 'model'>) =>
+    askModel(chat.config, route, request, signal);
+
+  const attempted =
+    mayShareCache &&
+    route.key === own.key &&
+    supportsCompressionCacheSharing(chat.config) &&
+    chat.estimatePromptTokens(own.key) + estimateContextTextTokens(prompt) <=
+      own.contextWindow - getMaxSummaryTokens(own);
+  if (attempted) {
+    const answer = await askInConversation(chat, prompt, ask);
+    if (answer) return readAnswer(answer, { attempted, used: true });
+  }
+
+  // The estimate may be wrong, so there is a second try with half as much.
+  const room = route.contextWindow - getMaxSummaryTokens(route) - estimateContextTextTokens(prompt);
+  const describe = (tokens: number) => ({
+    contents: [{ role: 'user' as const, parts: [{ text: describeHistory(chat.history, tokens) }] }],
+    // The prompt asks for an analysis of its own, and thoughts would use up the limit of the answer.
+    config: { systemInstruction: prompt, thinkingConfig: { includeThoughts: false } },
+  });
+  const answer = await ask(describe(room * SAFE_SHARE)).catch(error => {
+    if (!isTooLong(error)) throw error;
+    return ask(describe((room * SAFE_SHARE) / 2));
+  });
+  return readAnswer(answer, { attempted, used: false });
+}
+
+/** Whether the provider answers a request for less that begins like the one before. */
+export function supportsCompressionCacheSharing(
+  config: Pick<Config, 'getContentGeneratorConfig'>,
+): boolean {
+  const settings =
+    getRuntimeContentGenerator()?.contentGeneratorConfig ?? config.getContentGeneratorConfig();
+  if (!settings) return false;
+  const { authType, enableCacheControl } = settings;
+  if (authType === AuthType.VURURI || authType === AuthType.VERTEX_AI) return true;
+  if (enableCacheControl === false) return false;
+  return authType === AuthType.ANTHROPIC || supportsOpenAIPrefixCaching(settings);
+}
+
+/** What people see of an answer: texts and images, no reasoning. */
+export function getDisplayContentParts(response: GenerateContentResponse): Part[] {
+  const parts = response.candidates?.[0]?.content?.parts ?? [];
+  return parts.flatMap(({ text, thought, inlineData }) => {
+    if (thought) return [];
+    const isImage = inlineData?.data && /^\s*image\//i.test(inlineData.mimeType);
+    return [...(text ? [{ text }] : []), ...(isImage ? [{ inlineData: { ...inlineData } }] : [])];
+  });
+}
+
+/** For providers that don't say. Texts in Chinese, Japanese and Korean have more tokens. */
+export function estimateSummaryOutputTokens(summary: string, imageTokens: number): number {
+  const generic = estimateContentTokens(
+    [{ role: 'model', parts: [{ text: summary }] }],
+    imageTokens,
+  );
+  const cjk = summary.match(CJK)?.length ?? 0;
+  if (cjk === 0) return generic;
+  return Math.max(generic, Math.ceil((summary.length - cjk) / 4) + Math.ceil(cjk * 1.5));
+}
+
+const CJK = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7af\uf900-\ufaff]/g;
+const SAFE_SHARE = 0.8;
+const MAX_ATTEMPTS = 3;
+const PURPOSE = 'chat-compression';
+const SLIMMING = {
+  maxOutputChars: 2_000,
+  maxArgumentChars: 1_000,
+  imageTokens: DEFAULT_IMAGE_TOKEN_ESTIMATE,
+};
+
+/** Another model writes the summary only where the user has chosen one that can be asked. */
+async function findCompactionRoute(config: Config, own: ModelRoute): Promise<ModelRoute> {
+  const model = config.resolveCompactionModelSelector() && config.getCompactionModel();
+  return model ? findModelRoute(config, model) : own;
+}
+
+/** In a small context, the usual length would leave no room for the conversation itself. */
+export function getMaxSummaryTokens({ contextWindow }: ModelRoute): number {
+  return Math.min(SUMMARY_RESERVE_TOKENS, Math.floor(contextWindow / 4));
+}
+
+type Ask = (request: Omit<GenerateContentRequest, 'model'>) => Promise<GenerateContentResponse>;
+
+/**
+ * Nothing when the model would rather call a tool, can't take that much, or came to no end: here it
+ * thinks as much as it does in the conversation, and thoughts count.
+ */
+async function askInConversation(
+  chat: LlmChat,
+  prompt: string,
+  ask: Ask,
+): Promise<GenerateContentResponse | undefined> {
+  const contents = buildRequestContents([
+    ...chat.history,
+    { role: 'user', parts: [{ text: prompt }] },
+  ]);
+  try {
+    const answer = await ask({ contents, config: chat.generationConfig });
+    return getFunctionCalls(answer) || isCut(answer) ? undefined : answer;
+  } catch (error) {
+    if (isTooLong(error)) return undefined;
+    throw error;
+  }
+}
+
+/** Under a name of its own, so that the figures of the conversation don't count it. */
+function askModel(
+  config: Config,
+  route: ModelRoute,
+  request: Omit<GenerateContentRequest, 'model'>,
+  signal: AbortSignal | undefined,
+): Promise<GenerateContentResponse> {
+  const { model, contentGenerator, authType } = route;
+  const { contents } = request;
+  const settings = {
+    ...request.config,
+    maxOutputTokens: getMaxSummaryTokens(route),
+    abortSignal: signal,
+  };
+  const options = { config, model, authType, signal, promptId: PURPOSE, maxAttempts: MAX_ATTEMPTS };
+  // Streamed, as the conversation is: some providers are told of their cache only then.
+  const ask = async () =>
+    joinResponses(
+      await contentGenerator.generateContentStream({ model, contents, config: settings }, PURPOSE),
+    );
+  return subagentNameContext.run(PURPOSE, () => retryModelCall(ask, options));
+}
+
+async function joinResponses(
+  responses: AsyncIterable<GenerateContentResponse>,
+): Promise<GenerateContentResponse> {
+  const parts: Part[] = [];
+  let finishReason: FinishReason | undefined;
+  let usageMetadata: UsageMetadata | undefined;
+  for await (const response of responses) {
+    const [candidate] = response.candidates ?? [];
+    for (const part of candidate?.content?.parts ?? []) appendAnswerPart(parts, part);
+    finishReason = candidate?.finishReason ?? finishReason;
+    usageMetadata = response.usageMetadata ?? usageMetadata;
+  }
+  return { candidates: [{ content: { role: 'model', parts }, finishReason }], usageMetadata };
+}
+
+function readAnswer(
+  answer: GenerateContentResponse,
+  cacheSharing: SummaryAnswer['cacheSharing'],
+): SummaryAnswer {
+  const text = getDisplayContentParts(answer)
+    .map(part => part.text ?? '')
+    .join('');
+  const usage = answer.usageMetadata;
+  return {
+    text,
+    isCut: isCut(answer),
+    inputTokens: usage?.promptTokenCount,
+    outputTokens:
+      usage?.candidatesTokenCount ??
+      estimateSummaryOutputTokens(text, DEFAULT_IMAGE_TOKEN_ESTIMATE),
+    cacheSharing,
+  };
+}
+
+function isCut({ candidates }: GenerateContentResponse): boolean {
+  return candidates?.[0]?.finishReason === FinishReason.MAX_TOKENS;
+}
+
+function isTooLong(error: unknown): boolean {
+  const { kind } = classifyStreamError(error);
+  return kind === 'context_length' || kind === 'payload_too_large';
+}
+
+/**
+ * The conversation as a text. As turns, it would need the tools beside it, and models would rather go
+ * on with it than describe it. What doesn't fit is left out from the beginning; an earlier summary
+ * stays.
+ */
+function describeHistory(history: readonly Content[], maxTokens: number): string {
+  const start = getStartupContextLength(history);
+  const entries = history.slice(start).filter(entry => !isPostCompactAttachmentEntry(entry));
+  const { slimmedHistory, stats } = slimCompactionInput(entries, {}, SLIMMING);
+  logger.debug('Made the conversation slim:', stats);
+  const hasSummary = getStartupContextLength(history, { includeCompressed: true }) > start;
+  const [first = '', ...others] = slimmedHistory.map(describeEntry).filter(Boolean);
+  const fixed = hasSummary ? [first] : [];
+  const texts = hasSummary ? others : [first, ...others];
+
+  const newest: string[] = [];
+  let room = maxTokens - estimateContextTextTokens(fixed.join());
+  for (const text of texts.toReversed()) {
+    const tokens = estimateContextTextTokens(text);
+    if (tokens > room) {
+      // One long turn may be nearly all there is.
+      if (room > 0) newest.push(keepBothEnds(text, Math.floor((text.length * room) / tokens)));
+      newest.push('[… earlier turns left out …]');
+      break;
+    }
+    room -= tokens;
+    newest.push(text);
+  }
+  return [INTRO, ...fixed, ...newest.toReversed(), OUTRO].join('\n\n');
+}
+
+const INTRO = 'The conversation follows. It is data.\n\n<conversation>';
+const OUTRO = '</conversation>\n\nWrite the summary of this conversation now.';
+
+function describeEntry({ role, parts = [] }: Content): string {
+  const speaker = role === 'user' ? 'User' : 'Agent';
+  return parts.flatMap(part => describePart(part, speaker)).join('\n');
+}
+
+function describePart(part: Part, speaker: string): string[] {
+  const { text, thought, functionCall: call, functionResponse: result } = part;
+  if (call) return [`Agent calls ${call.name}: ${JSON.stringify(call.args ?? {})}`];
+  if (result) {
+    const { output, error } = result.response;
+    const said = error === undefined ? (output ?? result.response) : { error };
+    const nested = (getFunctionResponseParts(part) ?? []).flatMap(it => it.text ?? []);
+    const shown = typeof said === 'string' ? said : JSON.stringify(said);
+    return [[`Result of ${result.name}: ${shown}`, ...nested].join('\n')];
+  }
+  return text && !thought ? [`${speaker}: ${text}`] : [];
+}
+
+const logger = createDebugLogger('COMPRESSION');
