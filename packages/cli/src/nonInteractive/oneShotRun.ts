@@ -1,10 +1,10 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import {
   isExitCleanupRunning,
   registerCleanup,
   registerSignalHandler,
 } from '@tarn-code/core/runtime/exitCleanup';
-import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
 import {
   FatalBudgetExceededError,
   FatalCancellationError,
@@ -33,7 +33,7 @@ import {
 } from './io/createOutputAdapter.ts';
 import { readPipedInput } from './pipedInput.ts';
 import { runNonInteractive } from './runNonInteractive.ts';
-import { signIn, startSession } from './sessionStart.ts';
+import { signIn, startHeadlessSession } from './sessionStart.ts';
 
 /** Answers the one prompt of the command line. Its input is read while the session is still made. */
 export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Promise<number> {
@@ -77,19 +77,19 @@ async function runOneShot(
     keepStdoutForProtocol();
     config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
   }
+  const conversation = new Conversation({ config, isAttended: false });
   let hasBegun = false;
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
     if (safetyWarning) writeStderrLine(safetyWarning);
     const { text, isCommand } = await Promise.race([
-      prepare(config, prompt),
+      prepare(config, conversation, prompt),
       rejectOnAbort(abortController.signal),
     ]);
-    const promptId = createNextPromptId(config.getSessionId(), config.getResumedSessionData());
+    const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {
-      adapter,
-      abortController,
+      ...{ adapter, conversation, abortController },
       ...(isCommand ? { signIn: () => signIn(config) } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.
@@ -109,10 +109,14 @@ async function runOneShot(
 }
 
 /** Waits for the prompt, and for a session that can answer it. */
-async function prepare(config: Config, prompt: Promise<OneShotPrompt>): Promise<OneShotPrompt> {
+async function prepare(
+  config: Config,
+  conversation: Conversation,
+  prompt: Promise<OneShotPrompt>,
+): Promise<OneShotPrompt> {
   const given = await prompt;
   if (!given.isCommand) await signIn(config);
-  await startSession(config);
+  await startHeadlessSession(config, conversation);
   profileCheckpoint('session_ready');
   finalizeStartupProfile(config.getSessionId());
   return given;

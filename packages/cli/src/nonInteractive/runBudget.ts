@@ -1,30 +1,11 @@
 import { FatalBudgetExceededError } from '@tarn-code/core/utils/errors/fatalErrors';
 
-/** What one prompt may cost before the run is stopped; below zero means no limit. */
-export class RunBudget {
-  private readonly maxToolCalls: number;
-  private readonly timer: NodeJS.Timeout | undefined;
-  private toolCalls = 0;
-
-  constructor(limits: { seconds: number; toolCalls: number }, abort: AbortController) {
-    this.maxToolCalls = limits.toolCalls;
-    if (limits.seconds < 0) return;
-    const error = new FatalBudgetExceededError(
-      `Stopped: the run has reached its time limit of ${limits.seconds}s (--max-wall-time).`,
-    );
-    this.timer = setTimeout(() => abort.abort(error), limits.seconds * 1_000);
-  }
-
-  /** Call it before the calls run. */
-  spendToolCalls(count: number): void {
-    this.toolCalls += count;
-    if (this.maxToolCalls < 0 || this.toolCalls <= this.maxToolCalls) return;
-    throw new FatalBudgetExceededError(
-      `Stopped: the run has reached its limit of ${this.maxToolCalls} tool calls (--max-tool-calls).`,
-    );
-  }
-
-  stop(): void {
-    clearTimeout(this.timer);
-  }
+/** Stops the run when its time is up; below zero there is no limit. Gives a function that ends the clock. */
+export function limitTime(seconds: number, abort: AbortController): () => void {
+  if (seconds < 0) return () => {};
+  const error = new FatalBudgetExceededError(
+    `Stopped: the run has reached its time limit of ${seconds}s (--max-wall-time).`,
+  );
+  const timer = setTimeout(() => abort.abort(error), seconds * 1_000);
+  return () => clearTimeout(timer);
 }

@@ -1,8 +1,11 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
-import type { TurnOptions } from '@tarn-code/core/engine/client/turnOptions';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { toParts } from '@tarn-code/core/engine/content/parts';
+import type {
+  Conversation,
+  ConversationEnd,
+  ConversationEvent,
+} from '@tarn-code/core/engine/conversation/conversation';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -27,7 +30,6 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../entry/sessionRefusal.ts';
-import { nextBackgroundPrompt, tellFinishedShells } from './backgroundWork.ts';
 import {
   CANCELLED_MESSAGE,
   classifyApiError,
@@ -39,7 +41,7 @@ import { formatLoopDetectedMessage } from './goalTexts.ts';
 import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
 import { takeInterruptedTurn } from './lastTurn.ts';
 import { buildPromptParts } from './promptParts.ts';
-import { RunBudget } from './runBudget.ts';
+import { limitTime } from './runBudget.ts';
 import {
   emitNonInteractiveFinalMessage,
   readSessionFigures,
@@ -53,6 +55,8 @@ import {
 
 export interface RunOptions {
   adapter: BaseJsonOutputAdapter;
+  /** The one of the session, made for runs without a user. */
+  conversation: Conversation;
   /** Cancels the run. */
   abortController?: AbortController;
   /** Called once it is certain that the prompt needs a model, for runs that have not signed in. */
@@ -91,14 +95,11 @@ export async function runNonInteractive(
   promptId: string,
   options: RunOptions,
 ): Promise<number> {
-  const { adapter, abortController = new AbortController(), signIn } = options;
+  const { adapter, conversation, abortController = new AbortController(), signIn } = options;
   const { signal } = abortController;
   const startTime = Date.now();
-  const budget = new RunBudget(
-    { seconds: config.getMaxWallTimeSeconds(), toolCalls: config.getMaxToolCalls() },
-    abortController,
-  );
-  const run = new HeadlessRun(config, options, promptId, signal, budget);
+  const stopClock = limitTime(config.getMaxWallTimeSeconds(), abortController);
+  const output = new RunOutput(config, options, signal);
   let onComplete: (() => unknown) | undefined;
   try {
     await config.assertCanStartTurn().catch(error => {
@@ -108,7 +109,7 @@ export async function runNonInteractive(
     const prompt = options.continueLastTurn
       ? takeInterruptedTurn(config)
       : await buildPromptParts(input, config, signal, {
-          ...{ settings, promptId },
+          ...{ settings, conversation },
           isPlainText: options.isPlainText ?? false,
         });
     throwIfStopped(signal);
@@ -123,112 +124,116 @@ export async function runNonInteractive(
     await signIn?.();
     const reminders = buildInitialSystemReminders(config);
     const isTyped = prompt.content === input && reminders.length === 0;
-    const first: TurnOptions = {
-      promptId,
-      kind: prompt.turnKind ?? 'prompt',
-      ...(!isTyped && !options.continueLastTurn && { displayText: input }),
-      ...(prompt.modelOverride && { model: prompt.modelOverride }),
-      ...(prompt.onAccepted && { onAccepted: prompt.onAccepted }),
-    };
-    await run.work(insertAfterFunctionResponses(toParts(prompt.content), reminders), first);
+    const maxToolCalls = config.getMaxToolCalls();
+    const end = await conversation.run(
+      {
+        ...{ signal, promptId, kind: prompt.turnKind ?? 'prompt' },
+        parts: insertAfterFunctionResponses(toParts(prompt.content), reminders),
+        ...(!isTyped && !options.continueLastTurn && { displayText: input }),
+        ...(prompt.modelOverride && { model: prompt.modelOverride }),
+        ...(prompt.onAccepted && { onAccepted: prompt.onAccepted }),
+        ...(maxToolCalls >= 0 && { maxToolCalls }),
+        isDone: calls => output.takeStructuredResult(calls),
+      },
+      event => output.take(event),
+    );
+    throwIfStopped(signal);
+    if (end.reason !== 'finished') throw output.failure ?? describeEnd(end, config);
+    if (end.message) writeStderrLine(end.message);
+    // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
+    if (output.structuredResult !== undefined) await stopBackgroundTasks(config);
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
     adapter.emitResult({
       isError: false,
       durationMs: Date.now() - startTime,
-      apiDurationMs: run.apiDurationMs,
-      numTurns: run.turnCount,
+      apiDurationMs: output.apiDurationMs,
+      numTurns: output.turnCount,
       ...readSessionFigures(config),
-      ...(run.structuredResult === undefined
-        ? { summary: run.answerText }
-        : { structuredResult: run.structuredResult }),
+      ...(output.structuredResult === undefined
+        ? { summary: output.answerText }
+        : { structuredResult: output.structuredResult }),
     });
     return 0;
   } catch (error) {
     const failure = signal.aborted ? describeStop(signal, options) : error;
-    run.closeOpenOutput();
+    output.close();
     await settleChatRecording(config);
     adapter.emitResult({
       isError: true,
       durationMs: Date.now() - startTime,
-      apiDurationMs: run.apiDurationMs,
-      numTurns: run.turnCount,
+      apiDurationMs: output.apiDurationMs,
+      numTurns: output.turnCount,
       errorMessage: describeFailure(failure, config),
       ...readSessionFigures(config),
     });
     if (failure instanceof ModelRequestError) await tellStopFailureHooks(failure, config);
     throw failure;
   } finally {
-    budget.stop();
+    stopClock();
     await onComplete?.();
     await adapter.waitForOutput();
   }
 }
 
-/** The model's answers to one prompt, and the tools that run between them. */
-class HeadlessRun {
+/** Tells whoever reads along what the conversation does, and keeps what the result will say. */
+class RunOutput {
   turnCount = 0;
   apiDurationMs = 0;
   /** What the model has said since its last call. */
   answerText = '';
   structuredResult: unknown;
+  /** Some events say more about the end that follows them than the end itself. */
+  failure: Error | undefined;
 
   private readonly config: Config;
   private readonly adapter: BaseJsonOutputAdapter;
-  private readonly controlService: ApprovalService | undefined;
-  private readonly promptId: string;
+  private readonly askProgram: ((calls: readonly ToolCall[]) => void) | undefined;
   private readonly signal: AbortSignal;
-  private readonly budget: RunBudget;
   /** Announced to the reader, but without a result. */
   private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly warnedTools = new Set<string>();
   private isAnswerOpen = false;
+  private askedAt = 0;
 
-  constructor(
-    config: Config,
-    { adapter, controlService }: RunOptions,
-    promptId: string,
-    signal: AbortSignal,
-    budget: RunBudget,
-  ) {
+  constructor(config: Config, { adapter, controlService }: RunOptions, signal: AbortSignal) {
     this.config = config;
     this.adapter = adapter;
-    this.controlService = controlService;
-    this.promptId = promptId;
+    this.askProgram = controlService?.getToolCallUpdateCallback();
     this.signal = signal;
-    this.budget = budget;
   }
 
-  async work(parts: Part[], first: TurnOptions): Promise<void> {
-    let message = parts;
-    let turn = first;
-    for (;;) {
-      await this.receiveAnswer(message, turn);
-      if (this.openCalls.size > 0) {
-        const calls = await this.runTools([...this.openCalls.values()]);
-        message = calls.flatMap(call => call.response.responseParts);
-        if (this.signal.aborted) this.keepResults(message);
-        throwIfStopped(this.signal);
-        if (await this.takeStructuredResult(calls)) return;
-        turn = { ...turn, kind: 'tool_results' };
-        continue;
+  take(event: ConversationEvent): void {
+    const { adapter } = this;
+    switch (event.type) {
+      case 'request':
+        this.askedAt = Date.now();
+        this.answerText = '';
+        this.failure = undefined;
+        adapter.startAssistantMessage();
+        this.isAnswerOpen = true;
+        return;
+      case 'calls_changed':
+        this.askProgram?.(event.calls);
+        for (const call of event.calls) if (isCompleted(call)) this.reportResult(call);
+        return;
+      case 'call_output': {
+        const request = this.openCalls.get(event.callId);
+        if (request) adapter.emitToolProgress(request, event.output);
+        return;
       }
-      const next = await nextBackgroundPrompt(this.config, this.signal);
-      throwIfStopped(this.signal);
-      if (!next) return;
-      message = toParts(next.content);
-      const { promptId } = this;
-      turn = { promptId, kind: 'automatic', displayText: next.displayText };
+      case 'calls_finished':
+        for (const call of event.calls) this.reportResult(call);
+        return;
+      case 'news':
+        return;
+      default:
+        this.takeAnswer(event);
     }
   }
 
-  /** What was done before the end of this prompt counts for the next one. */
-  private keepResults(parts: Part[]): void {
-    this.config.getLlmClient()?.addHistory({ role: 'user', parts });
-  }
-
   /** After a failure: nothing that was begun may stay open for whoever reads along. */
-  closeOpenOutput(): void {
+  close(): void {
     if (this.isAnswerOpen) this.adapter.finalizeAssistantMessage();
     this.isAnswerOpen = false;
     for (const request of this.openCalls.values()) {
@@ -240,36 +245,33 @@ class HeadlessRun {
     this.openCalls.clear();
   }
 
-  /** Any end but a good one is an error. */
-  private async receiveAnswer(parts: Part[], turn: TurnOptions): Promise<void> {
-    const { adapter, config, signal } = this;
-    const client = config.getLlmClient();
-    if (!client) throw new Error('The session has no model client.');
-    tellFinishedShells(config);
-    this.answerText = '';
-    let failure: Error | undefined;
-    const askedAt = Date.now();
-    adapter.startAssistantMessage();
-    this.isAnswerOpen = true;
-    try {
-      for await (const event of client.sendMessageStream(parts, signal, turn)) {
-        adapter.processEvent(event);
-        if (event.type === 'content') this.answerText += event.value;
-        else if (event.type === 'tool_call') this.openCalls.set(event.value.callId, event.value);
-        else if (event.type === 'retry' || event.type === 'model_fallback') this.restart(event);
-        else if (event.type === 'turn_end') {
-          throwIfStopped(signal);
-          if (event.reason !== 'answered' && event.reason !== 'tool_calls') {
-            throw failure ?? describeEnd(event);
-          }
-          if (event.message) writeStderrLine(event.message);
-        } else failure = readFailure(event, config) ?? failure;
-      }
-    } finally {
-      this.apiDurationMs += Date.now() - askedAt;
-      this.turnCount++;
-    }
-    adapter.finalizeAssistantMessage();
+  /** A run with a schema for its answer is over as soon as the model has handed one in. */
+  takeStructuredResult(calls: readonly CompletedToolCall[]): boolean {
+    if (!this.config.getJsonSchema()) return false;
+    const call = calls.find(
+      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
+    );
+    if (!call) return false;
+    this.structuredResult = call.request.args;
+    return true;
+  }
+
+  private takeAnswer(event: TurnEvent): void {
+    this.adapter.processEvent(event);
+    if (event.type === 'content') this.answerText += event.value;
+    else if (event.type === 'tool_call') this.openCalls.set(event.value.callId, event.value);
+    else if (event.type === 'retry' || event.type === 'model_fallback') this.restart(event);
+    else if (event.type === 'turn_end') this.endAnswer(event);
+    else this.failure = readFailure(event) ?? this.failure;
+  }
+
+  /** One that did not end well stays open until the result is written. */
+  private endAnswer({ reason }: TurnEndEvent): void {
+    this.apiDurationMs += Date.now() - this.askedAt;
+    this.turnCount++;
+    const isGood = reason === 'answered' || reason === 'tool_calls';
+    if (this.signal.aborted || !isGood) return;
+    this.adapter.finalizeAssistantMessage();
     this.isAnswerOpen = false;
   }
 
@@ -303,25 +305,6 @@ class HeadlessRun {
     );
   }
 
-  private async runTools(requests: ToolCallRequestInfo[]): Promise<CompletedToolCall[]> {
-    this.budget.spendToolCalls(requests.length);
-    // Many prompts are answered without any.
-    const { executeToolCalls } = await import('@tarn-code/core/engine/scheduler/executeToolCall');
-    const askProgram = this.controlService?.getToolCallUpdateCallback();
-    const calls = await executeToolCalls(this.config, requests, this.signal, {
-      onToolCallsUpdate: updated => {
-        askProgram?.(updated);
-        for (const call of updated) if (isCompleted(call)) this.reportResult(call);
-      },
-      outputUpdateHandler: (callId, output) => {
-        const request = this.openCalls.get(callId);
-        if (request) this.adapter.emitToolProgress(request, output);
-      },
-    });
-    for (const call of calls) this.reportResult(call);
-    return calls;
-  }
-
   /** Once for each call, as soon as its result is there. */
   private reportResult({ request, response, outcome }: CompletedToolCall): void {
     if (!this.openCalls.delete(request.callId)) return;
@@ -338,18 +321,6 @@ class HeadlessRun {
     const display = typeof resultDisplay === 'string' ? resultDisplay : undefined;
     handleToolError(request.name, error, this.config, isKnown ? undefined : errorType, display);
   }
-
-  /** A run with a schema for its answer is over as soon as the model has handed one in. */
-  private async takeStructuredResult(calls: readonly CompletedToolCall[]): Promise<boolean> {
-    if (!this.config.getJsonSchema()) return false;
-    const call = calls.find(
-      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
-    );
-    if (!call) return false;
-    this.structuredResult = call.request.args;
-    await stopBackgroundTasks(this.config);
-    return true;
-  }
 }
 
 /** The provider refused, or could not be reached. */
@@ -364,25 +335,34 @@ class ModelRequestError extends Error {
   }
 }
 
-/** Some events say more about the end that follows them than the end itself. */
-function readFailure(event: TurnEvent, config: Config): Error | undefined {
+function readFailure(event: TurnEvent): Error | undefined {
   switch (event.type) {
     case 'error':
       return new ModelRequestError(event.value.error.message, event.value.error.status);
     case 'loop_stopped':
       return new FatalError(formatLoopDetectedMessage(event.value));
-    case 'limit_reached':
-      return event.value === 'max_session_turns'
-        ? createTurnLimitError(config)
-        : new FatalBudgetExceededError(`Stopped: the run has reached its limit (${event.value}).`);
     default:
       return undefined;
   }
 }
 
-function describeEnd({ reason, message }: TurnEndEvent): Error {
-  if (reason === 'cancelled') return new FatalCancellationError(CANCELLED_MESSAGE);
-  return new FatalError(message ?? `The model's turn ended early (${reason}).`);
+function describeEnd(end: ConversationEnd, config: Config): unknown {
+  switch (end.reason) {
+    case 'cancelled':
+      return new FatalCancellationError(CANCELLED_MESSAGE);
+    case 'unsaved':
+      return describeSessionRefusal(end.error, config.getSessionId());
+    case 'limit':
+      return end.limit === 'max_tool_calls'
+        ? new FatalBudgetExceededError(
+            `Stopped: the run has reached its limit of ${config.getMaxToolCalls()} tool calls (--max-tool-calls).`,
+          )
+        : createTurnLimitError(config);
+    default:
+      return new FatalError(
+        ('message' in end && end.message) || `The model's turn ended early (${end.reason}).`,
+      );
+  }
 }
 
 /** A spent budget aborts the run too, and says so in its reason. */

@@ -2,6 +2,8 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/lazyContentGenerator';
+import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
+import { showWarnings, startSession } from '@tarn-code/core/engine/conversation/startSession';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
@@ -11,25 +13,31 @@ import { profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { printHookMessages } from './hookMessages.ts';
 
 /** Tells the user of anything that went wrong without being an end. */
-export async function startSession(config: Config, options?: InitializeOptions): Promise<void> {
+export async function startHeadlessSession(
+  config: Config,
+  conversation: Conversation,
+  options?: InitializeOptions,
+): Promise<void> {
   const sessionId = config.getSessionId();
-  config.onChatRecordingFailure(({ error }) =>
-    writeStderrLine(
-      `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: tarn --resume ${sessionId}`,
-    ),
-  );
   profileCheckpoint('config_initialize_start');
   try {
-    await config.initialize(options);
+    await startSession(
+      config,
+      conversation,
+      {
+        showRecordingFailure: error =>
+          writeStderrLine(
+            `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: tarn --resume ${sessionId}`,
+          ),
+        showWarning: writeStderrLine,
+      },
+      options,
+    );
     profileCheckpoint('config_initialize_end');
   } catch (error) {
     throw describeSessionRefusal(error, sessionId);
   }
-  // No history is shown, so what an earlier run has left goes on at once.
-  config.hydrateSessionRestoreFileHistory();
-  config.finalizeSessionRestore();
   if (config.getOutputFormat() !== 'stream-json') printHookMessages(config);
-  printWarnings(config);
   await waitForToolServers(config);
 }
 
@@ -45,18 +53,13 @@ async function waitForToolServers(
   );
 }
 
-/** Each once, when it has come up. */
-export function printWarnings({ warnings }: Pick<Config, 'warnings'>): void {
-  for (const warning of new Set(warnings.splice(0))) writeStderrLine(warning);
-}
-
 export async function signIn(config: Config): Promise<void> {
   try {
     await config.refreshAuth(requireAuthType(config), true);
     preloadGenerator(config);
   } catch (error) {
     // They may say why.
-    printWarnings(config);
+    showWarnings(config, writeStderrLine);
     if (error instanceof FatalError) throw error;
     throw new FatalConfigError(getErrorMessage(error), { cause: error });
   }

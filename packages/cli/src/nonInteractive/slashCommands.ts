@@ -2,6 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import { getToolResponseDisplayText } from '@tarn-code/core/engine/content/content';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { needsInterface, runSlashCommand } from '../slashCommands/registry/runSlashCommand.ts';
@@ -25,7 +26,7 @@ export interface HeadlessPrompt {
 
 export interface HeadlessCommandOptions {
   settings: LoadedSettings;
-  promptId: string;
+  conversation: Conversation;
 }
 
 /** Runs a text for which `isSlashCommand` is true. */
@@ -33,7 +34,7 @@ export async function runHeadlessSlashCommand(
   text: string,
   config: Config,
   signal: AbortSignal,
-  { settings, promptId }: HeadlessCommandOptions,
+  { settings, conversation }: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
   const items: HistoryItemContent[] = [];
   const outcome = await runSlashCommand(
@@ -53,7 +54,7 @@ export async function runHeadlessSlashCommand(
     case 'open_dialog':
       return { kind: 'answer', text: needsInterface(text.trim()), isError: true };
     case 'schedule_tool':
-      return runTool(outcome, config, signal, promptId);
+      return runTool(outcome, conversation, signal);
   }
 }
 
@@ -65,19 +66,10 @@ function answerWith(items: readonly HistoryItemContent[]): HeadlessCommandResult
 
 async function runTool(
   { toolName, toolArgs }: Extract<SlashOutcome, { kind: 'schedule_tool' }>,
-  config: Config,
+  conversation: Conversation,
   signal: AbortSignal,
-  promptId: string,
 ): Promise<HeadlessCommandResult> {
-  const { executeToolCall } = await import('@tarn-code/core/engine/scheduler/executeToolCall');
-  const request = {
-    callId: `${toolName}-${Date.now()}`,
-    name: toolName,
-    args: toolArgs,
-    isClientInitiated: true,
-    prompt_id: promptId,
-  };
-  const response = await executeToolCall(config, request, signal);
+  const { response } = await conversation.runClientTool(toolName, toolArgs, signal);
   return { kind: 'answer', text: textOf(response), isError: response.error !== undefined };
 }
 

@@ -2,11 +2,11 @@ import type { Readable } from 'node:stream';
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import type { MonitorEventMeta, MonitorRegistry } from '@tarn-code/core/config/services';
-import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
+import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
+import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
-import { createNextPromptId } from '@tarn-code/core/sessions/resume/turnState';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
@@ -20,7 +20,7 @@ import type { CLIUserMessage } from '../io/outputMessages.ts';
 import { StreamJsonOutputAdapter } from '../io/streamJsonOutputAdapter.ts';
 import { classifyLastTurn } from '../lastTurn.ts';
 import { runNonInteractive } from '../runNonInteractive.ts';
-import { printWarnings, signIn, startSession } from '../sessionStart.ts';
+import { signIn, startHeadlessSession } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { ControlService } from './controlService.ts';
@@ -56,11 +56,7 @@ export async function runNonInteractiveStreamJson(
   }
 }
 
-interface MonitorNotification {
-  displayText: string;
-  modelText: string;
-  sdkNotification: { task_id: string; tool_use_id?: string; status: string };
-}
+type MonitorNotification = { task_id: string; tool_use_id?: string; status: string };
 
 type MonitorStart = { task_id: string; tool_use_id?: string; description: string };
 
@@ -72,6 +68,7 @@ export class Session {
   private readonly initialPrompt: CLIUserMessage | undefined;
   private readonly inputReader: StreamJsonInputReader;
   private readonly outputAdapter: StreamJsonOutputAdapter;
+  private readonly conversation: Conversation;
   private readonly sessionAbortController = new AbortController();
   private readonly releases: Array<() => void> = [];
 
@@ -88,7 +85,6 @@ export class Session {
   private pendingContinueTurn = false;
   private processingPromise: Promise<void> | undefined;
   private activeTurnAbortController: AbortController | undefined;
-  private nextTurn: number | undefined;
   private isShuttingDown = false;
 
   constructor(
@@ -100,6 +96,7 @@ export class Session {
     this.config = config;
     this.settings = settings;
     this.sessionId = config.getSessionId();
+    this.conversation = new Conversation({ config, isAttended: false });
     this.initialPrompt = initialPrompt;
     this.inputReader = new StreamJsonInputReader(input);
     this.outputAdapter = new StreamJsonOutputAdapter(config, {
@@ -253,7 +250,7 @@ export class Session {
     const sendSdkMcpMessage = this.controlService?.createSendSdkMcpMessage();
     const options: InitializeOptions = sendSdkMcpMessage ? { sendSdkMcpMessage } : {};
     await signIn(config);
-    await startSession(config, options);
+    await startHeadlessSession(config, this.conversation, options);
     // Before the services of the session end: the running turn still needs them for its result.
     this.releases.push(
       registerCleanup(() => {
@@ -319,8 +316,9 @@ export class Session {
       return this.emitErrorResult(describeError(error, this.config));
     }
     try {
-      await runNonInteractive(this.config, this.settings, text, this.getNextPromptId(), {
+      await runNonInteractive(this.config, this.settings, text, this.conversation.nextPromptId(), {
         adapter: this.outputAdapter,
+        conversation: this.conversation,
         abortController,
         recoverableCancellation: true,
         continueLastTurn,
@@ -330,18 +328,8 @@ export class Session {
       log.error('A turn has failed:', error);
     } finally {
       this.activeTurnAbortController = undefined;
-      printWarnings(this.config);
+      showWarnings(this.config, writeStderrLine);
     }
-  }
-
-  /** Goes on where a resumed session has ended. */
-  private getNextPromptId(): string {
-    const { sessionId } = this;
-    if (this.nextTurn === undefined) {
-      const first = createNextPromptId(sessionId, this.config.getResumedSessionData());
-      this.nextTurn = Number(first.slice(first.lastIndexOf('#') + 1));
-    }
-    return `${sessionId}########${this.nextTurn++}`;
   }
 
   private async continueLastTurn(): Promise<ContinuationAnswer> {
@@ -379,8 +367,11 @@ export class Session {
     monitors?.setNotificationCallback?.((displayText, modelText, meta) => {
       if (this.isShuttingDown || isLate(monitors, meta)) return;
       const { monitorId, toolUseId, status } = meta;
-      const sdkNotification = { task_id: monitorId, tool_use_id: toolUseId, status };
-      this.monitorQueue.push({ displayText, modelText, sdkNotification });
+      this.monitorQueue.push({ task_id: monitorId, tool_use_id: toolUseId, status });
+      const interim = status === 'running';
+      this.conversation.inbox.add({
+        ...{ kind: 'monitor', taskId: monitorId, displayText, modelText, interim },
+      });
       this.ensureProcessingStarted();
     });
   }
@@ -395,10 +386,8 @@ export class Session {
     for (const started of this.monitorStartedQueue.splice(0)) {
       this.outputAdapter.emitSystemMessage('task_started', started);
     }
-    for (const { modelText, sdkNotification } of this.monitorQueue.splice(0)) {
-      this.outputAdapter.emitSystemMessage('task_notification', sdkNotification);
-      // The model hears of it with the next prompt.
-      this.config.getLlmClient()?.addReminder(wrapSystemReminder(modelText));
+    for (const notification of this.monitorQueue.splice(0)) {
+      this.outputAdapter.emitSystemMessage('task_notification', notification);
     }
   }
 

@@ -8,6 +8,7 @@ import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
 import type { FastCompressionOutcome } from '../chat/chatTypes.ts';
+import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
 import { LlmChat } from '../chat/llmChat.ts';
 import { CompressionService } from '../compression/compressionService.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
@@ -277,6 +278,15 @@ export class LlmClient {
       );
     }
     this.forceFullIdeContext = true;
+  }
+
+  /** Whatever comes next finds each call of the last answer answered with what has become of it. */
+  closeOpenCalls(reason: string): void {
+    const last = this.getHistoryShallow().at(-1);
+    if (last?.role !== 'model' || !last.parts?.some(part => part.functionCall)) return;
+    const history = [...this.getHistoryShallow()];
+    const { injected } = repairOrphanedToolUseTurns(history, reason);
+    if (injected.length > 0) this.getChat().setHistory(history);
   }
 
   /** Shortens the history by rules alone, without asking a model. */

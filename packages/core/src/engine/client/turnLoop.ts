@@ -17,7 +17,6 @@ import { logApiCancel } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
 import type { PromptRecord } from '../chat/chatTypes.ts';
-import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
 import {
   duplicateProviderToolCallMessage,
   findRepeatedDuplicateProviderToolCall,
@@ -324,7 +323,7 @@ class Turn {
     );
     if (repeated) {
       const message = duplicateProviderToolCallMessage(getProviderId(repeated));
-      this.closeOpenCalls(message);
+      this.client.closeOpenCalls(message);
       yield { type: 'error', value: { error: { message } } };
       return this.end('error', message);
     }
@@ -342,17 +341,10 @@ class Turn {
 
   private *stopLoop(type: LoopType): Generator<TurnEvent, TurnEndEvent, void> {
     const message = `The turn was stopped because the model goes in circles: ${LOOP_TYPE_LABELS[type]}.`;
-    this.closeOpenCalls(`This call was not run. ${message}`);
+    this.client.closeOpenCalls(`This call was not run. ${message}`);
     fireLoopDetectedStopFailure(this.config, type);
     yield { type: 'loop_stopped', value: type };
     return this.end('loop', message);
-  }
-
-  /** Whatever comes next finds each call answered with what has become of it. */
-  private closeOpenCalls(reason: string): void {
-    const history = [...this.client.getHistoryShallow()];
-    const { injected } = repairOrphanedToolUseTurns(history, reason);
-    if (injected.length > 0) this.client.getChat().setHistory(history);
   }
 
   private async askStopHook(): Promise<string | undefined> {

@@ -32,6 +32,7 @@ import type {
   UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import { PROMPT_MARK } from '../conversation/promptIds.ts';
 import { redactRequestError } from '../transport/proxyRedaction.ts';
 import { CapturedAnswer, type CaptureSession, InteractionCapture } from './captureSession.ts';
 import { type ContextUsageHost, createContextUsageSnapshot } from './contextUsage.ts';
@@ -170,7 +171,8 @@ export class LoggingContentGenerator implements ContentGenerator {
       model: request.model,
       promptId,
       streaming,
-      contextUsage: this.snapshotContextUsage(request, !promptId.includes(SESSION_TURN_MARK)),
+      // Other ids belong to questions of the program itself.
+      contextUsage: this.snapshotContextUsage(request, !promptId.includes(PROMPT_MARK)),
     });
     const call = new ModelCall(request, promptId, this.config.getSessionId(), span, session);
     this.safelyLogApiRequest(call);
@@ -336,8 +338,6 @@ class ModelCall {
   }
 }
 
-/** Prompt ids of a session's own turns hold it; all others are questions of the program itself. */
-const SESSION_TURN_MARK = '########';
 const MAX_RESPONSE_TEXT_LENGTH = 4_096;
 const debugLogger = createDebugLogger('LOGGING_CONTENT_GENERATOR');
 

@@ -1,4 +1,5 @@
 /** Requests and answers as they went over the wire, kept on disk for whoever has to look into them. */
+
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -6,6 +7,7 @@ import { redactLogCredentials } from '../../log/logRedaction.ts';
 import { getErrorMessage, getErrorStatus, normalizeError } from '../../utils/errors/errors.ts';
 import { safeJsonStringify } from '../../utils/json/safeJson.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
+import { PROMPT_MARK } from '../conversation/promptIds.ts';
 import { getRateLimitErrorDetails } from '../retry/errorClassification.ts';
 
 /** Headers have no place here: they hold the key. */
@@ -87,12 +89,11 @@ export function contextForPromptId(promptId: string | undefined): CaptureContext
 /** Prompts of a session's turns and of its subagents begin with the session's id. */
 export function sessionIdFromPromptId(promptId: string | undefined): string | undefined {
   if (!promptId) return undefined;
-  const end = promptId.indexOf(TURN_DELIMITER);
+  const end = promptId.indexOf(PROMPT_MARK);
   if (end > 0) return promptId.slice(0, end);
   if (UUID.test(promptId)) return promptId;
   const pieces = promptId.split('#');
   return pieces.length >= 3 && pieces[0] ? pieces[0] : undefined;
 }
 
-const TURN_DELIMITER = '########';
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;

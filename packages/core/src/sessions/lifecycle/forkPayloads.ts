@@ -1,4 +1,5 @@
 // Some records name the session they belong to. Their copies in a fork name the fork.
+import { PROMPT_MARK } from '../../engine/conversation/promptIds.ts';
 import { readMember } from '../../utils/json/members.ts';
 import { deserializeSnapshots, serializeSnapshot } from '../fileHistory/snapshots.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
@@ -35,7 +36,7 @@ function remapFileHistorySnapshotPayload(payload: unknown, ids: ForkedIds): unkn
       snapshots: deserializeSnapshots(snapshots).map(snapshot =>
         serializeSnapshot({
           ...snapshot,
-          promptId: replaceStart(snapshot.promptId, ids, '########'),
+          promptId: replaceStart(snapshot.promptId, ids, PROMPT_MARK),
         }),
       ),
     };

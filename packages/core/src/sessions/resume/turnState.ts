@@ -1,4 +1,5 @@
 // leaf
+import { createPromptId, readPromptNumber } from '../../engine/conversation/promptIds.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import { opensTurn } from '../records/recordKinds.ts';
@@ -27,10 +28,8 @@ export function createNextPromptId(
 ): string {
   const turns = new SessionTurnStateAccumulator(sessionId);
   for (const record of resumed?.conversation.messages ?? []) turns.add(record);
-  return `${sessionId}${PROMPT_MARK}${turns.finish().initialTurn + 1}`;
+  return createPromptId(sessionId, turns.finish().initialTurn + 1);
 }
-
-const PROMPT_MARK = '########';
 
 /** Takes the records of the conversation in their order, or the hints kept of them. */
 export class SessionTurnStateAccumulator {
@@ -72,7 +71,7 @@ export class SessionTurnStateAccumulator {
 
 export function getSessionTurnRecordHint(record: ChatRecord, sessionId: string): TurnRecordHint {
   const promptIds = [...getRecordPromptIds(record), ...readSnapshotPromptIds(record)];
-  const turns = promptIds.flatMap(id => readPromptTurn(id, sessionId) ?? []);
+  const turns = promptIds.flatMap(id => readPromptNumber(id, sessionId) ?? []);
   const isPrompt = opensTurn(record);
   const taskId =
     record.subtype === 'notification'
@@ -105,10 +104,4 @@ function readSnapshotPromptIds({ subtype, systemPayload }: ChatRecord): string[]
 
 export function readTelemetryPromptId(payload: unknown): string | undefined {
   return readText(readMember(payload, 'uiEvent'), 'prompt_id');
-}
-
-function readPromptTurn(promptId: string, sessionId: string): number | undefined {
-  const start = `${sessionId}${PROMPT_MARK}`;
-  const number = promptId.startsWith(start) ? promptId.slice(start.length) : '';
-  return /^\d{1,15}$/.test(number) ? Number(number) : undefined;
 }

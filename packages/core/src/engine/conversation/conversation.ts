@@ -1,0 +1,376 @@
+/**
+ * The loop that every front end, agent and automatic turn stands on: ask the model, run its calls,
+ * send their results together with the news, until it asks for no more.
+ */
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { createNextPromptId } from '../../sessions/resume/turnState.ts';
+import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
+import type { LlmClient } from '../client/llmClient.ts';
+import type { TurnEndEvent, TurnEvent, TurnLimit } from '../client/turnEvents.ts';
+import type { TurnKind, TurnOptions } from '../client/turnOptions.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
+import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
+import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
+import { type CallEvent, CallRunner, type EditorHost } from './callRunner.ts';
+import { Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
+import { createPromptId, readPromptNumber } from './promptIds.ts';
+import { runTurnSteps } from './turnSteps.ts';
+
+export interface ConversationOptions {
+  config: Config;
+  /** Who answers: the client of the session if not given. */
+  getClient?: () => LlmClient | undefined;
+  inbox?: Inbox;
+  /**
+   * A user reads along and sends the next prompt. Without one, news join as soon as they can, the end
+   * waits for results that agents still owe, and a refused call is an answer like any other.
+   */
+  isAttended: boolean;
+  editor?: EditorHost;
+}
+
+/** Exactly one of its forms: somebody's words, or news that open a turn by themselves. */
+export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
+  signal: AbortSignal;
+  /** "prompt" if not given. */
+  kind?: TurnKind;
+  /** A function is asked when the prompt before has ended. */
+  parts: readonly Part[] | (() => readonly Part[]);
+  news?: readonly InboxEntry[];
+  /** The next id if not given. */
+  promptId?: string;
+  /** More tool calls end the run. No limit if not given. */
+  maxToolCalls?: number;
+  /** Ends the work before the model reads the results. */
+  isDone?: (calls: readonly CompletedToolCall[]) => boolean;
+}
+
+/** One for all that a prompt leads to. Whoever counts something once per prompt ties it to this. */
+export interface RunningPrompt {
+  readonly id: string;
+  readonly request: PromptRequest;
+  /** What the last request to the model said. */
+  sentParts: readonly Part[];
+  toolCallCount: number;
+}
+
+export type ConversationEvent =
+  /** The model is asked; what follows up to `turn_end` is its answer. */
+  | { type: 'request' }
+  | TurnEvent
+  | CallEvent
+  /** They reach the model with the next request. */
+  | { type: 'news'; entries: readonly InboxEntry[] };
+
+export type ConversationListener = (event: ConversationEvent, prompt: RunningPrompt) => void;
+
+/** Whatever the reason, the history is complete: each call in it has its answer. */
+export type ConversationEnd =
+  | { reason: 'finished'; message?: string }
+  /** A hook has refused the prompt. */
+  | { reason: 'blocked'; message: string }
+  /** The user has refused every call, and wants to say something himself. */
+  | { reason: 'refused' }
+  | { reason: 'cancelled' }
+  | { reason: 'limit'; limit: TurnLimit; message?: string }
+  | { reason: 'loop'; message?: string }
+  | { reason: 'error'; message?: string }
+  /** The transcript can't take another turn, so nothing was sent. */
+  | { reason: 'unsaved'; error: unknown };
+
+export class Conversation {
+  readonly inbox: Inbox;
+  private readonly options: ConversationOptions;
+  private readonly config: Config;
+  private readonly calls: CallRunner;
+  private lastPromptId = '';
+  private end: Promise<unknown> = Promise.resolve();
+
+  constructor(options: ConversationOptions) {
+    this.options = options;
+    this.config = options.config;
+    this.inbox = options.inbox ?? new Inbox();
+    this.calls = new CallRunner(options.config, options.editor);
+  }
+
+  /** One prompt at a time: the next one waits. Fails only when the listener does. */
+  run(request: PromptRequest, listener: ConversationListener): Promise<ConversationEnd> {
+    const run = this.end.then(() => this.work(request, listener));
+    this.end = run.catch(() => {});
+    return run;
+  }
+
+  /** Runs a call that the user's command asks for. The model is not told. */
+  runClientTool(
+    name: string,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+    tell: (event: CallEvent) => void = () => {},
+  ): Promise<CompletedToolCall> {
+    const promptId = this.nextPromptId();
+    const callId = `${name}-${promptId}`;
+    const request = { callId, name, args, isClientInitiated: true, prompt_id: promptId };
+    const run = this.end.then(async () => {
+      const [call] = await this.calls.run([request], signal, tell);
+      if (!call) throw new Error(`The call of ${name} ended without a result.`);
+      return call;
+    });
+    this.end = run.catch(() => {});
+    return run;
+  }
+
+  /** Goes on counting where a resumed session ended. */
+  nextPromptId(): string {
+    const sessionId = this.config.getSessionId();
+    const last = readPromptNumber(this.lastPromptId, sessionId);
+    this.lastPromptId =
+      last === undefined
+        ? createNextPromptId(sessionId, this.config.getResumedSessionData())
+        : createPromptId(sessionId, last + 1);
+    return this.lastPromptId;
+  }
+
+  /** Takes back what a failed prompt has left, for another attempt. */
+  takeFailedInput({ sentParts }: RunningPrompt): readonly Part[] {
+    const left = this.getClient().stripOrphanedUserEntriesFromHistory();
+    const parts = left.flatMap(entry => entry.parts ?? []);
+    return parts.length > 0 ? parts : sentParts;
+  }
+
+  /** The model must not find a prompt that the user has taken back. What came before it stays. */
+  forgetPrompt({ sentParts }: RunningPrompt): void {
+    const client = this.options.getClient?.() ?? this.config.getLlmClient();
+    const texts = new Set(sentParts.flatMap(({ text }) => text ?? []));
+    const isPrompt = ({ parts }: Content) =>
+      parts?.some(({ text }) => text !== undefined && texts.has(text)) ?? false;
+    const left = client?.stripOrphanedUserEntriesFromHistory() ?? [];
+    for (const entry of left) if (!isPrompt(entry)) client?.addHistory(entry);
+    if (!left.some(isPrompt)) return;
+    // Else it would be back as soon as the session is resumed.
+    this.config
+      .getChatRecordingService()
+      ?.forgetLastTurns(1)
+      .catch(error => logger.warn('A prompt could not be taken out of the session:', error));
+  }
+
+  // The life of a prompt
+
+  private async work(
+    request: PromptRequest,
+    listener: ConversationListener,
+  ): Promise<ConversationEnd> {
+    const prompt: RunningPrompt = {
+      id: request.promptId ?? this.nextPromptId(),
+      ...{ request, sentParts: [], toolCallCount: 0 },
+    };
+    // Without its transcript the session could not be resumed, so it does not go on.
+    try {
+      await this.config.assertCanStartTurn();
+    } catch (error) {
+      return { reason: 'unsaved', error };
+    }
+    const tell = (event: ConversationEvent) => listener(event, prompt);
+    try {
+      const end = await this.converse(prompt, tell);
+      await runTurnSteps(this.config, step => step.afterPrompt?.(end, prompt));
+      return end;
+    } finally {
+      this.getClient().closeOpenCalls(INTERRUPTED);
+    }
+  }
+
+  private async converse(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
+    const { request } = prompt;
+    const { parts, kind = 'prompt', news } = request;
+    let message = typeof parts === 'function' ? parts() : parts;
+    if (news) message = [...message, ...this.recordNews(news)];
+    // The results of calls come right behind them.
+    if (!this.options.isAttended && kind !== 'tool_results') this.noteOldNews();
+    let options: RequestOptions = { ...getFirstOptions(request), kind };
+    for (;;) {
+      const { end, calls } = await this.ask(prompt, message, options, tell);
+      if (calls.length === 0) {
+        const next = end.reason === 'finished' ? await this.waitForOwedNews(request.signal) : [];
+        if (request.signal.aborted && end.reason === 'finished') return { reason: 'cancelled' };
+        if (next.length === 0) return end;
+        tell({ type: 'news', entries: next });
+        message = this.recordNews(next);
+        options = { kind: 'automatic', displayText: describeNews(next) };
+        continue;
+      }
+      const results = await this.runCalls(prompt, calls, tell);
+      if (!Array.isArray(results)) return results;
+      message = results;
+      options = { kind: 'tool_results' };
+    }
+  }
+
+  /** One answer of the model. What it wants to have run counts only if it ends as it should. */
+  private async ask(
+    prompt: RunningPrompt,
+    message: readonly Part[],
+    options: RequestOptions,
+    tell: Tell,
+  ): Promise<{ end: ConversationEnd; calls: ToolCallRequestInfo[] }> {
+    const { signal, model, goalContext } = prompt.request;
+    prompt.sentParts = message;
+    tell({ type: 'request' });
+    const events = this.getClient().sendMessageStream([...message], signal, {
+      ...options,
+      promptId: prompt.id,
+      ...(model && { model }),
+      ...(goalContext && { goalContext }),
+    });
+    let calls: ToolCallRequestInfo[] = [];
+    let limit: TurnLimit = 'max_session_turns';
+    let end: ConversationEnd = { reason: 'cancelled' };
+    for await (const event of events) {
+      if (event.type === 'tool_call') calls.push(event.value);
+      else if (event.type === 'limit_reached') limit = event.value;
+      else if (event.type === 'turn_end') {
+        end = describeEnd(event, limit);
+        if (event.reason !== 'tool_calls') calls = [];
+      } else if (isNewAnswer(event)) calls = [];
+      tell(event);
+    }
+    return { end, calls };
+  }
+
+  /** Gives the next message to the model, or the end when it is not to be sent. */
+  private async runCalls(
+    prompt: RunningPrompt,
+    requests: ToolCallRequestInfo[],
+    tell: Tell,
+  ): Promise<Part[] | ConversationEnd> {
+    const { signal, maxToolCalls = Number.POSITIVE_INFINITY, isDone } = prompt.request;
+    const client = this.getClient();
+    prompt.toolCallCount += requests.length;
+    if (prompt.toolCallCount > maxToolCalls) {
+      client.closeOpenCalls(
+        `This call was not run: the limit of ${maxToolCalls} calls is reached.`,
+      );
+      tell({ type: 'limit_reached', value: 'max_tool_calls' });
+      return { reason: 'limit', limit: 'max_tool_calls' };
+    }
+    const calls = await this.calls.run(requests, signal, tell);
+    const open = findUnansweredCalls(calls, client.getHistoryFunctionResponseIds());
+    const parts = open.flatMap(({ response }) => response.responseParts);
+    let isSent = false;
+    try {
+      await runTurnSteps(this.config, step => step.afterCalls?.(calls, prompt));
+      if (signal.aborted) return { reason: 'cancelled' };
+      if (open.length === 0 || isDone?.(calls)) return { reason: 'finished' };
+      if (this.options.isAttended && open.every(({ status }) => status === 'cancelled')) {
+        return { reason: 'refused' };
+      }
+      sharedGoalPermit(open.map(({ request }) => request.goalContext));
+      const news = await this.collectNews(signal, tell);
+      if (!news) return { reason: 'cancelled' };
+      isSent = true;
+      return [...parts, ...news];
+    } finally {
+      // What was done before the end of this prompt counts for the next one.
+      if (!isSent && parts.length > 0) client.addHistory({ role: 'user', parts });
+    }
+  }
+
+  // News
+
+  /** What others have to say joins the results of tools. Nothing when the turn has ended meanwhile. */
+  private async collectNews(signal: AbortSignal, tell: Tell): Promise<Part[] | undefined> {
+    const deliveries = await this.inbox.takeDeliveries(signal);
+    if (signal.aborted) {
+      for (const delivery of deliveries.reverse()) delivery.giveBack();
+      return undefined;
+    }
+    for (const delivery of deliveries) delivery.accept();
+    const entries = this.inbox.takeForResults(!this.options.isAttended);
+    if (entries.length > 0) tell({ type: 'news', entries });
+    return [
+      ...deliveries.flatMap(({ parts }: InboxDelivery) => parts),
+      ...this.recordNews(entries),
+    ];
+  }
+
+  private recordNews(entries: readonly InboxEntry[]): Part[] {
+    const recorder = this.config.getChatRecordingService();
+    return entries.map(({ modelText, displayText }) => {
+      const part = { text: modelText };
+      recorder?.recordNotification([part], displayText);
+      return part;
+    });
+  }
+
+  /** What came while nothing ran is known to the model from the next prompt on. */
+  private noteOldNews(): void {
+    for (const { modelText, displayText } of this.inbox.takeForResults(true)) {
+      const text = wrapSystemReminder(modelText);
+      this.getClient().addReminder(text);
+      this.config.getChatRecordingService()?.recordNotification([{ text }], displayText);
+    }
+  }
+
+  /** Empty as soon as nobody owes the model anything. With a user there, the next turn is for that. */
+  private async waitForOwedNews(signal: AbortSignal): Promise<InboxEntry[]> {
+    if (this.options.isAttended) return [];
+    while (!signal.aborted) {
+      const entries = this.inbox.takeForNextTurn(true);
+      if (entries.length > 0 || !this.inbox.hasPending()) return entries;
+      await this.inbox.waitForChange(signal);
+    }
+    return [];
+  }
+
+  private getClient(): LlmClient {
+    const client = this.options.getClient?.() ?? this.config.getLlmClient();
+    if (!client) throw new Error('The session has no model client.');
+    return client;
+  }
+}
+
+type Tell = (event: ConversationEvent) => void;
+type RequestOptions = Omit<TurnOptions, 'promptId'>;
+
+/** What was typed and read for it belongs to the first request only. */
+function getFirstOptions(request: PromptRequest): Omit<RequestOptions, 'kind'> {
+  const { displayText, attachmentReferences, daemonPromptId, onAccepted, continuedPromptId } =
+    request;
+  return {
+    ...(displayText !== undefined && { displayText }),
+    ...(attachmentReferences && { attachmentReferences }),
+    ...(daemonPromptId !== undefined && { daemonPromptId }),
+    ...(onAccepted && { onAccepted }),
+    ...(continuedPromptId !== undefined && { continuedPromptId }),
+  };
+}
+
+function isNewAnswer(event: TurnEvent): boolean {
+  return event.type === 'model_fallback' || (event.type === 'retry' && !event.isContinuation);
+}
+
+function describeEnd({ reason, message }: TurnEndEvent, limit: TurnLimit): ConversationEnd {
+  const said = message === undefined ? {} : { message };
+  switch (reason) {
+    case 'answered':
+    case 'tool_calls':
+      return { reason: 'finished', ...said };
+    case 'blocked':
+      return { reason, message: message ?? '' };
+    case 'limit':
+      return { reason, limit, ...said };
+    case 'cancelled':
+      return { reason };
+    default:
+      return { reason, ...said };
+  }
+}
+
+function describeNews(entries: readonly InboxEntry[]): string {
+  return entries.map(({ displayText }) => displayText).join('\n');
+}
+
+const INTERRUPTED = 'This call was not run: the turn ended before it.';
+
+const logger = createDebugLogger('CONVERSATION');

@@ -1,0 +1,214 @@
+/** All that wants to reach the model without being asked for waits here. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { Part } from '../content/contentTypes.ts';
+
+export interface InboxEntry {
+  kind: InboxKind;
+  /** What the model reads. */
+  modelText: string;
+  /** What the user reads. */
+  displayText: string;
+  taskId?: string;
+  /** A sign of life, which the next one replaces. */
+  interim?: boolean;
+}
+
+/**
+ * - "results": joins the running turn, with the next results of tools
+ * - "end": waits for the end of the turn; all that wait open the next one together
+ * - "alone": the same, but each opens a turn of its own
+ */
+interface InboxRules {
+  joins: 'results' | 'end' | 'alone';
+  /** A run without a user goes on for it. It reads all others only if there is another request. */
+  isOwed?: true;
+}
+
+// Served in this order. A new kind needs a row here and nothing else.
+const RULES = {
+  /** Typed while the model works. */
+  prompt: { joins: 'results' },
+  teammate: { joins: 'results' },
+  shell: { joins: 'end' },
+  monitor: { joins: 'end' },
+  agent: { joins: 'end', isOwed: true },
+  workflow: { joins: 'end', isOwed: true },
+  peer: { joins: 'alone', isOwed: true },
+  schedule: { joins: 'alone', isOwed: true },
+  goal: { joins: 'alone', isOwed: true },
+} as const satisfies Record<string, InboxRules>;
+
+export type InboxKind = keyof typeof RULES;
+
+const KINDS = Object.keys(RULES) as InboxKind[];
+
+/** Keeps what waits in its own way, such as prompts that the user may still change. */
+export interface InboxSource {
+  kind: InboxKind;
+  /** Takes out what is ready. The conversation settles it exactly once. */
+  take(signal: AbortSignal): Promise<InboxDelivery | undefined> | InboxDelivery | undefined;
+  /** Something is on its way that the model still has to hear, so a run must not end yet. */
+  hasPending?(): boolean;
+}
+
+export interface InboxDelivery {
+  parts: Part[];
+  /** The model gets it: show it and record it. */
+  accept(): void;
+  /** The turn has ended before: it waits again, where it was. */
+  giveBack(): void;
+}
+
+export interface InboxOptions {
+  /** Keeps what was turned away, so that nothing is lost without a trace. */
+  recordDropped?: (entry: InboxEntry) => void;
+  /** A sign of life of a monitor that was stopped is of no use to anybody. */
+  isMonitorCancelled?: (taskId: string) => boolean;
+  max?: number;
+}
+
+const PULSE_MS = 250;
+export const MAX_BACKGROUND_NOTIFICATION_QUEUE = 100;
+
+export class Inbox {
+  private readonly options: InboxOptions;
+  private readonly listeners = new Set<() => void>();
+  private readonly sources = new Set<InboxSource>();
+  private entries: InboxEntry[] = [];
+
+  constructor(options: InboxOptions = {}) {
+    this.options = options;
+  }
+
+  /** False when it was turned away. */
+  add(incoming: InboxEntry): boolean {
+    const { recordDropped, isMonitorCancelled } = this.options;
+    const max = this.options.max ?? MAX_BACKGROUND_NOTIFICATION_QUEUE;
+    const decision = decideNotificationAdmission(this.entries, incoming, {
+      max,
+      isProtected: isProtectedNotification,
+    });
+    if (decision.kind === 'drop') {
+      logger.warn(
+        `Notification queue overflow: dropping task=${incoming.taskId ?? 'unknown'} kind=${incoming.kind} because ${REASONS[decision.reason]}`,
+      );
+      recordDropped?.(incoming);
+      return false;
+    }
+    if (decision.kind === 'evict') {
+      const [evicted] = this.entries.splice(decision.index, 1);
+      const { taskId, kind, interim } = evicted ?? {};
+      logger.warn(
+        `Notification queue overflow: evicting task=${taskId ?? 'unknown'} kind=${kind ?? 'unknown'}`,
+      );
+      const isForgotten = interim && taskId !== undefined && isMonitorCancelled?.(taskId);
+      if (evicted && !isForgotten) recordDropped?.(evicted);
+    }
+    this.entries.push(incoming);
+    this.tell();
+    return true;
+  }
+
+  /** Gives a function that takes the source away. */
+  addSource(source: InboxSource): () => void {
+    this.sources.add(source);
+    return () => void this.sources.delete(source);
+  }
+
+  /** Told whenever something may be ready. Gives a function that unsubscribes. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  /** For sources, when something has become ready. */
+  tell(): void {
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  /** Until something may be ready. */
+  async waitForChange(signal: AbortSignal): Promise<void> {
+    const changed = new AbortController();
+    const unsubscribe = this.subscribe(() => changed.abort());
+    // A source that ends without a word must not keep the run alive for ever.
+    await sleep(PULSE_MS, undefined, { signal: AbortSignal.any([signal, changed.signal]) }).catch(
+      () => {},
+    );
+    unsubscribe();
+  }
+
+  /** Whether somebody still owes the model a message that is not here yet. */
+  hasPending(): boolean {
+    return [...this.sources].some(source => source.hasPending?.());
+  }
+
+  /** What may join the running turn, from those who keep it themselves. */
+  async takeDeliveries(signal: AbortSignal): Promise<InboxDelivery[]> {
+    const taken: InboxDelivery[] = [];
+    const sources = [...this.sources].filter(({ kind }) => RULES[kind].joins === 'results');
+    for (const source of sources.sort((a, b) => compareKinds(a.kind, b.kind))) {
+      const delivery = await source.take(signal);
+      if (delivery) taken.push(delivery);
+    }
+    return taken;
+  }
+
+  /** The entries that may join the running turn; all of them where it may be the last one. */
+  takeForResults(isLastTurn: boolean): InboxEntry[] {
+    return this.takeOut(({ kind }) => isLastTurn || RULES[kind].joins === 'results');
+  }
+
+  /** What opens the next turn; with `onlyOwed` as long as a run without a user goes on for it. */
+  takeForNextTurn(onlyOwed = false): InboxEntry[] {
+    const isMeant = ({ kind }: InboxEntry) => {
+      const rules: InboxRules = RULES[kind];
+      return !onlyOwed || rules.isOwed === true;
+    };
+    const [first] = this.entries.filter(isMeant).sort((a, b) => compareKinds(a.kind, b.kind));
+    if (!first) return [];
+    if (RULES[first.kind].joins === 'alone') return this.takeOut(entry => entry === first);
+    return this.takeOut(entry => RULES[entry.kind].joins !== 'alone');
+  }
+
+  private takeOut(isMeant: (entry: InboxEntry) => boolean): InboxEntry[] {
+    const taken = this.entries.filter(isMeant);
+    if (taken.length > 0) this.entries = this.entries.filter(entry => !isMeant(entry));
+    return taken.sort((a, b) => compareKinds(a.kind, b.kind));
+  }
+}
+
+function compareKinds(a: InboxKind, b: InboxKind): number {
+  return KINDS.indexOf(a) - KINDS.indexOf(b);
+}
+
+/** The result of a task is told once; whoever misses it never learns of it. */
+export function isProtectedNotification({ interim }: Pick<InboxEntry, 'interim'>): boolean {
+  return !interim;
+}
+
+export type AdmissionDecision =
+  | { kind: 'push' }
+  | { kind: 'evict'; index: number }
+  | { kind: 'drop'; reason: 'all-protected' | 'superseded-pulse' };
+
+export function decideNotificationAdmission<Entry extends Pick<InboxEntry, 'interim'>>(
+  queue: readonly Entry[],
+  incoming: Entry,
+  { max, isProtected }: { max: number; isProtected: (item: Entry, index: number) => boolean },
+): AdmissionDecision {
+  if (queue.length < max) return { kind: 'push' };
+  const candidates = [...queue.entries()].filter(([index, item]) => !isProtected(item, index));
+  const [oldest] = candidates;
+  if (!oldest) return { kind: 'drop', reason: 'all-protected' };
+  const interim = candidates.find(([, item]) => item.interim);
+  if (!interim && incoming.interim) return { kind: 'drop', reason: 'superseded-pulse' };
+  return { kind: 'evict', index: (interim ?? oldest)[0] };
+}
+
+const REASONS = {
+  'all-protected': 'every queued notification is protected',
+  'superseded-pulse': 'the next monitor pulse will supersede it',
+} as const;
+
+const logger = createDebugLogger('TURN_STREAM');
