@@ -1,18 +1,16 @@
-import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { Box, type DOMElement, measureElement } from 'ink';
 import {
   lazy,
   type ReactNode,
   Suspense,
-  useCallback,
   useEffect,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from 'react';
 import type { SideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
 import type { DialogName } from '../slashCommands/model/dialogNames.ts';
-import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { AppEffects } from './appEffects.ts';
 import { Footer } from './components/footer/Footer.tsx';
@@ -20,37 +18,30 @@ import { WorkingLine } from './components/footer/WorkingLine.tsx';
 import { AppHeader } from './components/header/AppHeader.tsx';
 import { pickStartupTip } from './components/header/selectTip.ts';
 import { type PromptHandle, PromptInput } from './components/prompt/PromptInput.tsx';
+import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { getWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
-import { usePreferredEditor } from './editors/usePreferredEditor.ts';
-import type { HistoryItemContent } from './history/historyItem.ts';
-import { useHistoryManager } from './history/useHistoryManager.ts';
-import { PromptSubmitter } from './hooks/app/promptSubmitter.ts';
+import { readPreferredEditor } from './editors/preferredEditor.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
-import { useSessionStart } from './hooks/app/useSessionStart.ts';
-import { useShellCommandRunner } from './hooks/app/useShellCommandRunner.ts';
 import { createCompletionContext, useSlashCommands } from './hooks/app/useSlashCommands.ts';
-import { useSubmitPrompt } from './hooks/app/useSubmitPrompt.ts';
-import { useToolSchedulerHook } from './hooks/turn/useToolSchedulerHook.ts';
-import { useTurnStream } from './hooks/turn/useTurnStream.ts';
+import { useStore } from './hooks/useStore.ts';
 import { useLateViews } from './lateViews.ts';
-import type { SubmitOptions } from './prompt/submitPrompt.ts';
 import type { InterfaceScreen } from './renderer/openScreen.tsx';
-import type { StartingSession } from './startupSequence.ts';
 import { useTerminalSize } from './terminal/terminalSize.ts';
 
 export interface AppContainerProps {
-  session: StartingSession;
+  session: InterfaceSession;
   screen: InterfaceScreen;
   sideChannel: SideChannel;
   /** Gives the container's way to draw everything anew to whoever manages the terminal. */
   onRedrawReady: (redraw: () => void) => void;
 }
 
-/** Owns the conversation on the screen, and mounts everything else. */
+/** Shows the session, and mounts everything else. */
 export function AppContainer(props: AppContainerProps): ReactNode {
   const { session, screen, sideChannel, onRedrawReady } = props;
-  const { config, settings, args } = session;
+  const { config, settings } = session.starting;
+  const { addItem } = session.history;
   const { rows, columns: width } = useTerminalSize();
   const prompt = useRef<PromptHandle>(null);
   const [tip] = useState(() => pickStartupTip());
@@ -59,109 +50,60 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [vimMode, setVimMode] = useState<string>();
   const [dialog, setDialog] = useState<DialogName>();
   const [isQuitting, setIsQuitting] = useState(false);
-  const [messageLog] = useState(() => new Logger(config.getSessionId(), config.getStorage()));
 
-  const history = useHistoryManager();
-  const { addItem } = history;
-  const { redraw, ...printed } = useScreenRedraw(history.history, screen.stage);
+  const history = useStore(session.history.items);
+  const { redraw, ...printed } = useScreenRedraw(history, screen.stage);
   useEffect(() => onRedrawReady(redraw), [onRedrawReady, redraw]);
 
   // The conversation
 
-  const [submitter] = useState(() => new PromptSubmitter());
-  const restorePrompt = useCallback(
-    (text: string) => prompt.current?.restore(submitter.findSentText(text)),
-    [submitter],
-  );
-  /** The input keeps them, also for the next start. */
-  const returnQueue = useCallback(() => {
-    const waiting = submitter.takePrompts();
-    if (waiting) prompt.current?.restore(waiting);
-  }, [submitter]);
-  const preferredEditor = usePreferredEditor(settings);
-  const scheduler = useToolSchedulerHook({
-    config,
-    getPreferredEditor: () => preferredEditor,
-    onEditorOpen: screen.terminal.leave,
-    onEditorClose: screen.terminal.enter,
-  });
-  const turn = useTurnStream({
-    ...{ config, history, scheduler, restorePrompt },
-    promptLog: messageLog,
-    steering: submitter.steering,
-  });
-  const userShell = useShellCommandRunner({ config, addItem });
-
-  const latestSubmit = useRef<(text: string) => void>(undefined);
-  const start = useSessionStart(session, {
-    ...{ addItem, loadHistory: history.loadHistory, messageLog },
-    openCredentials: () => setDialog('auth'),
-    submit: text => latestSubmit.current?.(text),
-    returnQueue,
-  });
+  const start = useStore(session.start.state);
+  const turn = useStore(session.turns.screen.state);
+  const { calls } = useStore(session.tools.state);
+  const userShell = useStore(session.shell.state);
+  const submission = useStore(session.prompts.state);
+  const queuedSubmissions = useStore(session.prompts.queue.state);
   const { commands, reloadCommands, recentCommands, noteCommand } = useSlashCommands(config);
-  const quit = useCallback(
-    (messages: readonly HistoryItemContent[] = []) => {
-      for (const message of messages) addItem(message);
-      returnQueue();
-      setIsQuitting(true);
-    },
-    [addItem, returnQueue],
+  useEffect(
+    () =>
+      session.requests.listen(request => {
+        switch (request.type) {
+          case 'open_dialog':
+            return setDialog(request.request.dialog);
+          case 'restore_prompt':
+            return prompt.current?.restore(request.text);
+          case 'command_used':
+            return noteCommand(request.name);
+          case 'quit':
+            for (const message of request.messages) addItem(message);
+            session.returnQueue();
+            return setIsQuitting(true);
+        }
+      }),
+    [session, noteCommand, addItem],
   );
+  // The first frame goes out before that, and the first key is seen.
+  useEffect(() => {
+    const timer = setImmediate(() => void session.begin());
+    return () => {
+      clearImmediate(timer);
+      session.dispose();
+    };
+  }, [session]);
   // Only now is the live part gone from the screen, and the last entry on it.
   useEffect(() => {
     if (isQuitting) setImmediate(screen.close);
   }, [isQuitting, screen]);
 
-  const submission = useSubmitPrompt(submitter, {
-    ...{ config, settings, turn, addItem, quit, restorePrompt },
-    isIdle: turn.streamingState === 'idle',
-    runShellCommand: (command, signal) => userShell.runner.run(command, signal),
-    openDialog: request => setDialog(request.dialog),
-    isReady: start.isReady,
-    onCommandUsed: noteCommand,
-  });
-  const submit = async (
-    text: string,
-    options: SubmitOptions & { shellModeActive?: boolean } = {},
-  ) => {
-    // Whoever wants to leave does not wait for the start of the session.
-    if (!start.isReady() && QUIT_COMMAND.test(text)) {
-      quit();
-      return;
-    }
-    const isForShell = options.shellModeActive || text.startsWith('!');
-    // The first prompt may be faster than the log. Nobody wants to find "/quit" on top of it.
-    if (!isForShell && !QUIT_COMMAND.test(text)) {
-      void messageLog.initialize().then(() => messageLog.logMessage('user', text));
-    }
-    // Commands work without a model, and "/quit" must work in any case.
-    if (!isForShell && !isSlashCommand(text) && !(await start.canReachModel())) {
-      prompt.current?.restore(text);
-      return;
-    }
-    await submitter.submit(text, options);
-  };
-  latestSubmit.current = text => void submit(text);
-  const submitRemote = useCallback(
-    (text: string) => {
-      if (!turn.isIdleRef.current || submitter.state.get().isWorking) return false;
-      latestSubmit.current?.(text);
-      return true;
-    },
-    [turn.isIdleRef, submitter],
-  );
-
   // Who gets the keys
 
-  const [approval] = getWaitingApprovals(scheduler.toolCalls);
+  const [approval] = getWaitingApprovals(calls);
   const hasDialog = approval !== undefined || dialog !== undefined;
   const keys = useAppKeys({
-    ...{ config, scheduler, turn, addItem, redraw, prompt, submitter, dialog },
+    ...{ session, redraw, prompt, dialog },
     ptyId: userShell.ptyId,
     closeDialog: () => setDialog(undefined),
     suspend: screen.suspend,
-    quit: () => void submit('/quit'),
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
 
@@ -178,7 +120,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...(userShell.pendingItem ? [userShell.pendingItem] : []),
     ...(submission.pendingItem ? [submission.pendingItem] : []),
   ];
-  const isEmpty = history.history.length + pendingItems.length === 0;
+  const isEmpty = history.length + pendingItems.length === 0;
+  const { preferredEditor } = settings.merged.general ?? {};
+  const hasEditor = useMemo(
+    () => readPreferredEditor(preferredEditor) !== undefined,
+    [preferredEditor],
+  );
   const isWorking = turn.streamingState === 'responding' || submission.isWorking;
   const pendingHeight = pendingItems.length > 0 ? Math.min(4, Math.ceil(rows / 8)) : 1;
   const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
@@ -198,8 +145,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     <>
       <AppEffects
         context={{
-          ...{ config, settings, args, folder, turn, scheduler, sideChannel },
-          ...{ addItem, submitRemote, redraw, reloadCommands, setBranch, setHookStatus },
+          ...{ session, folder, sideChannel, streamingState: turn.streamingState },
+          isToolRunning: calls.some(({ status }) => status === 'executing'),
+          ...{ redraw, reloadCommands, setBranch, setHookStatus },
           isReady: start.phase === 'ready',
         }}
       />
@@ -230,7 +178,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               width={width}
               availableHeight={dialogHeight}
               workingDir={folder}
-              hasEditor={preferredEditor !== undefined}
+              hasEditor={hasEditor}
               isTrusted={config.isTrustedFolder() ?? 'undecided'}
               isFocused={!keys.isShellFocused}
               onPromptKey={key => prompt.current?.takeKey(key)}
@@ -255,22 +203,22 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               config={config}
               settings={settings}
               slashCommands={commands}
-              getCommandContext={() => createCompletionContext(session, addItem, turn.isIdleRef)}
+              getCommandContext={() => createCompletionContext(session)}
               recentCommands={recentCommands}
               approvalMode={config.getApprovalMode()}
               width={width}
               isFocused={isPromptFocused}
               isKeyTaken={keys.isTaken}
-              queuedSubmissions={submission.queuedSubmissions}
+              queuedSubmissions={queuedSubmissions}
               isQueueHeld={start.phase === 'ready' && !isWorking}
               {...(start.earlierPrompts && { earlierPrompts: start.earlierPrompts })}
               terminal={screen.terminal}
               onCursorPosition={screen.stage.setCursor}
               onVimModeChange={setVimMode}
-              submit={(text, options) => void submit(text, options)}
-              cancel={submitter.cancel}
-              takeQueueForEditing={submitter.takeQueueForEditing}
-              releaseQueue={submitter.release}
+              submit={(text, options) => void session.submit(text, options)}
+              cancel={session.prompts.cancel}
+              takeQueueForEditing={session.prompts.takeQueueForEditing}
+              releaseQueue={session.prompts.release}
               changeApprovalMode={keys.changeApprovalMode}
               showError={text => void addItem({ type: 'error', text })}
             />
@@ -301,7 +249,6 @@ const ShellInputForwarder = lazy(async () => {
   return { default: module.ShellInputForwarder };
 });
 
-const QUIT_COMMAND = /^\s*\/(?:quit|exit)\s*$/;
 /** Until they have been measured. */
 const CONTROLS_ROWS = 5;
 const MIN_DIALOG_ROWS = 5;

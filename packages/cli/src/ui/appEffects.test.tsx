@@ -5,6 +5,7 @@ import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { openSideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
 import { AppContainer } from './AppContainer.tsx';
 import { APP_EFFECTS } from './appEffects.ts';
+import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { OutputStage } from './renderer/outputStage.ts';
 import { showView } from './testView.tsx';
 
@@ -20,7 +21,9 @@ test('the interface mounts everything that has to live as long as it does', asyn
   const onRedrawReady = vi.fn();
   const view = showView(
     <AppContainer
-      session={{ config, settings, args: {} }}
+      session={
+        new InterfaceSession({ config, settings, args: {} }, { enter: () => {}, leave: () => {} })
+      }
       screen={{
         ...{ stage, suspend: () => {}, close: () => {} },
         terminal: { enter: () => {}, leave: () => {} },

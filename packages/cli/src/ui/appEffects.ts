@@ -1,5 +1,6 @@
 /** Everything that lives as long as the interface stands. A new such thing is a row here. */
 import path from 'node:path';
+import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useState } from 'react';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
@@ -7,31 +8,27 @@ import { buildPermissionSuggestions } from '../nonInteractive/permissionSuggesti
 import type { DualOutputBridge } from '../nonInteractive/sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
 import { appEvents } from '../runtime/appEvents.ts';
-import type { HistoryItemContent } from './history/historyItem.ts';
+import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
 import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
-import type { ToolSchedulerHook } from './hooks/turn/useToolSchedulerHook.ts';
-import type { TurnStream } from './hooks/turn/useTurnStream.ts';
-import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
 import { applyThemeSettings } from './themes/themeManager.ts';
 
 /** All functions stay the same from one drawing to the next. */
-export interface AppContext extends StartingSession {
+export interface AppContext {
+  session: InterfaceSession;
   /** The session has its services. */
   isReady: boolean;
   /** In which the session works now. */
   folder: string;
-  turn: TurnStream;
-  scheduler: ToolSchedulerHook;
+  streamingState: StreamingState;
+  isToolRunning: boolean;
   sideChannel: SideChannel;
-  addItem: (item: HistoryItemContent) => unknown;
-  /** False while something else is under way. */
-  submitRemote: (prompt: string) => boolean;
   redraw: () => void;
   reloadCommands: () => Promise<void>;
   setBranch: (name: string | undefined) => void;
@@ -44,85 +41,78 @@ export type AppEffect = (context: AppContext) => void;
 export const APP_EFFECTS: Record<string, AppEffect> = {
   wakeRepaint: ({ redraw }) => useWakeRepaint(redraw),
 
-  lateDrawings: ({ turn, redraw }) => useLateDrawings(turn.streamingState === 'idle', redraw),
+  lateDrawings: ({ streamingState, redraw }) => useLateDrawings(streamingState === 'idle', redraw),
 
-  shellTerminalSize: ({ config }) => useShellTerminalSize(config),
+  shellTerminalSize: ({ session }) => useShellTerminalSize(session.starting.config),
 
-  terminalProgress: ({ turn, scheduler }) =>
-    useTerminalProgress(
-      turn.streamingState,
-      scheduler.toolCalls.some(({ status }) => status === 'executing'),
-    ),
+  terminalProgress: ({ streamingState, isToolRunning }) =>
+    useTerminalProgress(streamingState, isToolRunning),
 
-  windowTitle: ({ settings, folder }) =>
-    useEffect(() => setWindowTitle(settings, path.basename(folder)), [settings, folder]),
+  windowTitle: ({ session, folder }) => {
+    const { settings } = session.starting;
+    useEffect(() => setWindowTitle(settings, path.basename(folder)), [settings, folder]);
+  },
 
   branchName: ({ folder, setBranch }) => {
     const branch = useGitBranchName(folder);
     useEffect(() => setBranch(branch), [branch, setBranch]);
   },
 
-  remoteApprovals: ({ scheduler, sideChannel }) =>
+  remoteApprovals: ({ session, sideChannel }) =>
     useRemoteApprovalMirror({
-      tools: scheduler.runner,
+      tools: session.tools,
       output: useSideOutput(sideChannel),
       input: sideChannel.input,
       buildPermissionSuggestions,
     }),
 
-  sideOutputResults: ({ scheduler: { runner }, sideChannel }) => {
+  sideOutputResults: ({ session: { tools }, sideChannel }) => {
     const output = useSideOutput(sideChannel);
     useEffect(() => {
       if (!output) return undefined;
       const told = new WeakSet<object>();
-      return runner.state.subscribe(() => {
-        for (const call of runner.state.get().calls) {
+      return tools.follow(event => {
+        if (event.type === 'call_output') return;
+        for (const call of event.calls) {
           if (!('response' in call) || told.has(call.request)) continue;
           told.add(call.request);
           output.emitToolResult(call.request, call.response);
         }
       });
-    }, [runner, output]);
+    }, [tools, output]);
   },
 
-  remoteInput: ({ isReady, sideChannel: { input }, submitRemote }) =>
+  remoteInput: ({ isReady, sideChannel: { input }, session: { submitRemote } }) =>
     useEffect(() => {
       if (isReady) input?.setSubmitHandler(submitRemote);
     }, [isReady, input, submitRemote]),
 
-  hookMessages: ({ isReady, config, turn: { addBelowAnswer }, addItem, setHookStatus }) =>
+  hookMessages: ({ isReady, session, setHookStatus }) =>
     useEffect(() => {
       if (!isReady) return undefined;
-      return config.getHookSystem()?.onMessage(({ type, text, event, isLate }) => {
+      const { addItem } = session.history;
+      return session.starting.config.getHookSystem()?.onMessage(({ type, text, event, isLate }) => {
         if (type === 'status') return setHookStatus(text);
-        const add = event === 'Stop' && !isLate ? addBelowAnswer : addItem;
+        const add = event === 'Stop' && !isLate ? session.addBelowAnswer : addItem;
         add({ type: type === 'system' ? 'info' : type, text });
       });
-    }, [isReady, config, addBelowAnswer, addItem, setHookStatus]),
+    }, [isReady, session, setHookStatus]),
 
-  laterWarnings: ({ isReady, config, scheduler, addItem }) =>
+  laterWarnings: ({ isReady, session }) =>
     useEffect(() => {
       if (!isReady) return undefined;
-      return scheduler.runner.state.subscribe(() => {
-        for (const text of config.warnings.splice(0)) addItem({ type: 'warning', text });
-      });
-    }, [isReady, config, scheduler.runner, addItem]),
+      const { config } = session.starting;
+      return session.tools.state.subscribe(() =>
+        showWarnings(config, text => void session.history.addItem({ type: 'warning', text })),
+      );
+    }, [isReady, session]),
 
-  backgroundShells: ({ isReady, config, turn: { admitBackgroundNotification } }) =>
-    useEffect(() => {
-      const registry = isReady ? config.getBackgroundShellRegistry() : undefined;
-      registry?.setNotificationCallback?.((displayText, modelText, { shellId }) => {
-        admitBackgroundNotification({ kind: 'shell', taskId: shellId, displayText, modelText });
-      });
-      return () => registry?.setNotificationCallback?.(undefined);
-    }, [isReady, config, admitBackgroundNotification]),
-
-  settingsChanges: context => {
-    const { isReady, config, settings, args, addItem, redraw, reloadCommands } = context;
+  settingsChanges: ({ isReady, session, redraw, reloadCommands }) => {
     useEffect(() => {
       if (!isReady) return;
+      const { settings } = session.starting;
       const frontEnd: WatcherFrontEnd = {
-        notify: (type, text) => void addItem({ type, text }),
+        notify: (type, text) => void session.history.addItem({ type, text }),
         reloadCommands,
         refreshExtensionContent: () => void reloadCommands(),
         redraw: () => {
@@ -132,23 +122,23 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       };
       const watch = async () => {
         const { startWatchers } = await import('../config/watchers/startWatchers.ts');
-        await startWatchers({ config, settings, args }, frontEnd);
+        await startWatchers(session.starting, frontEnd);
       };
       watch().catch(error => logger.warn('Changes of the settings go unnoticed:', error));
-    }, [isReady, config, settings, args, addItem, redraw, reloadCommands]);
+    }, [isReady, session, redraw, reloadCommands]);
   },
 
-  unhandledErrors: ({ addItem }) =>
+  unhandledErrors: ({ session }) =>
     useEffect(() => {
-      const show = (text: string) => void addItem({ type: 'error', text });
+      const show = (text: string) => void session.history.addItem({ type: 'error', text });
       appEvents.on('log-error', show);
       return () => void appEvents.off('log-error', show);
-    }, [addItem]),
+    }, [session]),
 
-  sessionRegistry: ({ isReady, config }) =>
+  sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {
-      if (isReady) config.announceSession();
-    }, [isReady, config]),
+      if (isReady) session.starting.config.announceSession();
+    }, [isReady, session]),
 };
 
 /** Runs the list. Draws nothing. */

@@ -13,6 +13,7 @@ import {
 } from '../nonInteractive/sideChannel/openSideChannel.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { AppContainer } from './AppContainer.tsx';
+import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { reportRenderError } from './renderer/lastRenderError.ts';
 import { openScreen } from './renderer/openScreen.tsx';
 import type { StartingSession } from './startupSequence.ts';
@@ -35,10 +36,14 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
 
   const sideChannel = openSideChannel(args, config, message => config.warnings.push(message));
   let redraw = () => {};
+  const conversation = new InterfaceSession(session, {
+    leave: () => screen.terminal.leave(),
+    enter: () => screen.terminal.enter(),
+  });
   const { screen, closed } = openScreen(
     each => (
       <AppContainer
-        session={session}
+        session={conversation}
         screen={each}
         sideChannel={sideChannel}
         onRedrawReady={ready => {

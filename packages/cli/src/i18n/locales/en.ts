@@ -192,7 +192,6 @@ export default {
   'The output is binary.': 'The output is binary.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
-  'The session has no model yet.': 'The session has no model yet.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
   'There is no theme "{{name}}". The colours follow the terminal instead.':

@@ -7,8 +7,8 @@ import {
 } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { buildEditorCommand, getEditorCommand, runEditor } from './editorLaunch.ts';
+import { readPreferredEditor } from './preferredEditor.ts';
 import { editText } from './useLaunchEditor.ts';
-import { readPreferredEditor } from './usePreferredEditor.ts';
 
 let programs: FakePrograms;
 beforeEach(() => {

@@ -1,17 +1,18 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { useCallback } from 'react';
+import { useCallback, useMemo } from 'react';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { buildEditorCommand, runEditor, type TerminalModes } from './editorLaunch.ts';
-import { usePreferredEditor } from './usePreferredEditor.ts';
+import { readPreferredEditor } from './preferredEditor.ts';
 
 /** Gives a function that opens a file and completes when the user has closed it. */
 export function useLaunchEditor(
   settings: LoadedSettings,
   terminal: TerminalModes,
 ): (file: string) => Promise<void> {
-  const preferredEditor = usePreferredEditor(settings);
+  const { preferredEditor: name } = settings.merged.general ?? {};
+  const preferredEditor = useMemo(() => readPreferredEditor(name), [name]);
   return useCallback(
     async file => runEditor(buildEditorCommand(file, preferredEditor), terminal),
     [preferredEditor, terminal],

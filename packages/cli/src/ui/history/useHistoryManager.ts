@@ -1,9 +1,9 @@
 import { useState, useSyncExternalStore } from 'react';
+import { StateStore } from '../../utils/stateStore.ts';
 import {
   coalesceFindingsHistoryItems,
   recoalesceFindingsHistoryItems,
 } from '../components/toolGroups/findingsCoalescing.ts';
-import { StateStore } from '../hooks/stateStore.ts';
 import type { HistoryItem, HistoryItemContent } from './historyItem.ts';
 
 /** The conversation on the screen. Every function may be called from anywhere at any time. */

@@ -1,6 +1,6 @@
 /** Prompts that were typed for an agent of its own tab while it was busy. */
 import { createContext, useContext } from 'react';
-import type { StateStore } from '../hooks/stateStore.ts';
+import type { StateStore } from '../../utils/stateStore.ts';
 
 export type AgentStatus =
   'running' | 'initializing' | 'idle' | 'completed' | 'failed' | 'cancelled';

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/translate.ts';
-import type { StateStore } from '../hooks/stateStore.ts';
+import type { StateStore } from '../../utils/stateStore.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import { clipboardHasImage, saveClipboardImage } from '../selection/clipboardImages.ts';
 import {

@@ -2,7 +2,7 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { cpLen } from '../../text/textWidth.ts';
-import { StateStore } from '../hooks/stateStore.ts';
+import { StateStore } from '../../utils/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';

@@ -1,5 +1,5 @@
-import { StateStore } from '../hooks/stateStore.ts';
-import { aggregateUserMessages, type QueuedUserMessage } from '../hooks/turn/promptContent.ts';
+import { StateStore } from '../../utils/stateStore.ts';
+import { aggregateUserMessages, type QueuedUserMessage } from '../conversation/queuedMessages.ts';
 
 /** What was submitted while something else was still under way. */
 export interface QueuedSubmission extends QueuedUserMessage {

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { toCodePoints } from '../../text/textWidth.ts';
-import { StateStore } from '../hooks/stateStore.ts';
+import { StateStore } from '../../utils/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import { tryExtractFilePaths } from './pastedPaths.ts';

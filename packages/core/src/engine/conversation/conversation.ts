@@ -16,6 +16,7 @@ import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
 import { type CallEvent, CallRunner, type EditorHost } from './callRunner.ts';
 import { Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
+import { preparePromptParts } from './promptParts.ts';
 import { runTurnSteps } from './turnSteps.ts';
 
 export interface ConversationOptions {
@@ -185,6 +186,7 @@ export class Conversation {
     const { request } = prompt;
     const { parts, kind = 'prompt', news } = request;
     let message = typeof parts === 'function' ? parts() : parts;
+    if (kind === 'prompt') message = preparePromptParts(message, request.displayText, this.config);
     if (news) message = [...message, ...this.recordNews(news)];
     // The results of calls come right behind them.
     if (!this.options.isAttended && kind !== 'tool_results') this.noteOldNews();

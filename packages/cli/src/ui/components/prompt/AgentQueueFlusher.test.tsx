@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { StateStore } from '../../hooks/stateStore.ts';
+import { StateStore } from '../../../utils/stateStore.ts';
 import { type AgentQueueState, AgentQueuesContext } from '../../prompt/agentQueues.ts';
 import { showView } from '../../testView.tsx';
 import { AgentQueueFlusher } from './AgentQueueFlusher.tsx';

@@ -1,32 +1,23 @@
-import type { Config } from '@tarn-code/core/config/config';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogNames.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
-import type { HistoryItemContent } from '../../history/historyItem.ts';
+import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
-import type { ToolSchedulerHook } from '../turn/useToolSchedulerHook.ts';
-import type { TurnStream } from '../turn/useTurnStream.ts';
-import type { PromptSubmitter } from './promptSubmitter.ts';
 import { useExitKeys } from './useExitKeys.ts';
 
 interface AppKeysOptions {
-  config: Config;
-  scheduler: ToolSchedulerHook;
-  turn: TurnStream;
-  submitter: PromptSubmitter;
+  session: InterfaceSession;
   prompt: RefObject<PromptHandle | null>;
   dialog: DialogName | undefined;
   closeDialog: () => void;
   /** Of a command that the user runs himself. */
   ptyId: number | undefined;
-  addItem: (item: HistoryItemContent) => unknown;
   redraw: () => void;
   suspend: () => void;
-  quit: () => void;
 }
 
 const MODE_REST_MS = 1_000;
@@ -45,9 +36,10 @@ interface AppKeys {
 
 /** The keys that work wherever the user is. */
 export function useAppKeys(options: AppKeysOptions): AppKeys {
-  const { config, scheduler, turn, submitter, prompt, dialog, addItem } = options;
+  const { session, prompt, dialog } = options;
+  const { config } = session.starting;
   const [focusedPtyId, setFocusedPtyId] = useState<number>();
-  const getPtyId = () => options.ptyId ?? scheduler.getRunningShell()?.processId;
+  const getPtyId = () => options.ptyId ?? session.tools.getRunningShell()?.processId;
   const ptyId = getPtyId();
   const isShellFocused = ptyId !== undefined && focusedPtyId === ptyId;
 
@@ -55,14 +47,14 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     // Sessions in a worktree of their own come later.
     isInWorktreeSession: () => false,
     showWorktreeExitDialog: () => {},
-    quit: options.quit,
+    quit: () => void session.submit('/quit'),
     isAuthDialogOpen: () => dialog === 'auth',
     closeAnyOpenDialog: () => {
       if (dialog !== undefined) options.closeDialog();
       return dialog !== undefined;
     },
     cancelSideQuestion: () => false,
-    cancelOngoingRequest: submitter.cancel,
+    cancelOngoingRequest: session.prompts.cancel,
     clearPrompt: () => prompt.current?.clear() ?? false,
   });
 
@@ -70,11 +62,11 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
   useEffect(() => () => clearTimeout(settling.current), []);
   const changeApprovalMode = () => {
     const { mode, refusal } = switchToNextApprovalMode(config);
-    if (refusal) addItem({ type: 'warning', text: refusal });
+    if (refusal) session.history.addItem({ type: 'warning', text: refusal });
     clearTimeout(settling.current);
     // The way to the next mode leads through others, where nobody wants to approve anything.
     settling.current = setTimeout(() => {
-      if (config.getApprovalMode() === mode) void scheduler.autoApproveOnModeChange(mode);
+      if (config.getApprovalMode() === mode) void session.autoApproveOnModeChange();
     }, MODE_REST_MS);
     // The mode is the config's; this draws it.
     setModeCount(count => count + 1);
@@ -99,7 +91,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
     if (isShellFocused) return undefined;
     if (keyMatchers.moveShellToBackground(key)) {
-      const shell = scheduler.getRunningShell();
+      const shell = session.tools.getRunningShell();
       return shell && (() => void shell.moveToBackground());
     }
     if (keyMatchers.interrupt(key)) return () => exitKeys.press('Ctrl+C');
@@ -108,7 +100,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
     if (keyMatchers.suspend(key)) return options.suspend;
     if (keyMatchers.clearScreen(key)) return options.redraw;
-    if (keyMatchers.retryFailedPrompt(key)) return () => void turn.retryLastPrompt();
+    if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
     if (keyMatchers.nextApprovalMode(key) && key.shift) return changeApprovalMode;
     return undefined;

@@ -1,10 +1,10 @@
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { useEffect } from 'react';
-import type { ToolCallRunner } from '../turn/toolCallRunner.ts';
+import type { ToolCallStore } from '../../conversation/toolCallStore.ts';
 import { type ApprovalInput, type ApprovalOutput, RemoteApprovals } from './remoteApprovals.ts';
 
 interface RemoteApprovalMirrorOptions {
-  tools: ToolCallRunner;
+  tools: ToolCallStore;
   /** Both exist only while another program follows the session. */
   output: ApprovalOutput | undefined;
   input: ApprovalInput | undefined;
@@ -22,9 +22,11 @@ export function useRemoteApprovalMirror({
   useEffect(() => {
     if (!output) return undefined;
     const approvals = new RemoteApprovals(output, buildPermissionSuggestions);
-    const follow = () => approvals.follow(tools.state.get().calls);
-    follow();
-    const stopFollowing = tools.state.subscribe(follow);
+    approvals.follow(tools.state.get().calls);
+    const stopFollowing = tools.follow(event => {
+      if (event.type === 'calls_changed') approvals.follow(event.calls);
+      else if (event.type === 'calls_finished') approvals.follow([]);
+    });
     input?.setConfirmationHandler(approvals.answer);
     return () => {
       stopFollowing();

@@ -5,13 +5,12 @@ import {
   getAvailableCommands,
   getCommandService,
 } from '../../../slashCommands/registry/commandService.ts';
-import type { HistoryItemContent } from '../../history/historyItem.ts';
+import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import {
   loadRecentCommands,
   noteCommandUse,
   type RecentCommands,
 } from '../../prompt/recentCommands.ts';
-import type { StartingSession } from '../../startupSequence.ts';
 
 /** What the input offers to complete. Empty for the first moment. */
 export function useSlashCommands(config: Config): {
@@ -42,16 +41,21 @@ export function useSlashCommands(config: Config): {
 }
 
 /** For commands that propose their arguments while they are typed. */
-export function createCompletionContext(
-  { config, settings }: StartingSession,
-  addItem: (item: HistoryItemContent, timestamp?: number) => unknown,
-  isIdleRef: { readonly current: boolean },
-): CommandContext {
+export function createCompletionContext({
+  starting: { config, settings },
+  history,
+  turns,
+}: InterfaceSession): CommandContext {
+  const isIdleRef = {
+    get current() {
+      return turns.isIdle();
+    },
+  };
   return {
     services: { config, settings },
     ui: {
       ...{ isIdleRef, pendingItem: null },
-      addItem: (item, timestamp) => void addItem(item, timestamp),
+      addItem: (item, timestamp) => void history.addItem(item, timestamp),
       setPendingItem: () => {},
       reloadCommands: async () => {},
     },

@@ -1,9 +1,9 @@
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { useEffect } from 'react';
+import type { StreamingState } from '../../conversation/toolDisplay.ts';
 import { writeToTerminal } from '../../terminal/consolePatch.ts';
 import { detectTerminal } from '../../terminal/detectTerminal.ts';
 import { osc } from '../../terminal/osc.ts';
-import type { StreamingState } from '../turn/toolDisplay.ts';
 
 /** Without an end, since nobody knows how long a tool takes. */
 const showProgress = () => writeToTerminal(osc(9, 4, 3));

@@ -1,9 +1,9 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useState, useSyncExternalStore } from 'react';
+import { StateStore } from '../../../utils/stateStore.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
-import { StateStore } from '../stateStore.ts';
 import { handleCharRead, handleNormalKey, type VimContext } from './vimNormalMode.ts';
 import {
   INITIAL_VIM_STATE,

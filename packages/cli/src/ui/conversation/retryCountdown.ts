@@ -1,6 +1,6 @@
 import type { RetryInfo } from '@tarn-code/core/engine/client/turnEvents';
-import { t } from '../../../i18n/translate.ts';
-import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { t } from '../../i18n/translate.ts';
+import type { HistoryItemContent } from '../history/historyItem.ts';
 
 /** Shows how long the engine waits before it asks the model again. */
 export class RetryCountdown {

@@ -1,15 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
-  type BackgroundNotification,
   decideNotificationAdmission,
+  Inbox,
+  type InboxEntry,
   isProtectedNotification,
-  NotificationQueue,
-} from './notificationQueue.ts';
-import { prepareSteerInput, resolveWithAbort } from './steerInput.ts';
-import { settleBoundaryTeammates, type TeammateEntry } from './teammateMessages.ts';
+} from './inbox.ts';
+import { settleBoundaryTeammates, type TeammateEntry } from './teammateNews.ts';
 
-const notice = (taskId: string, interim = false): BackgroundNotification => ({
-  ...{ kind: 'task', taskId, interim },
+const notice = (taskId: string, interim = false): InboxEntry => ({
+  ...{ kind: 'monitor', taskId, interim },
   ...{ modelText: taskId, displayText: taskId },
 });
 
@@ -30,7 +29,7 @@ test.each([
 
 test('without a pulse to replace, a new pulse waits for the next one', () => {
   const options = { max: 1, isProtected: () => false };
-  const decide = (incoming: BackgroundNotification) =>
+  const decide = (incoming: InboxEntry) =>
     decideNotificationAdmission([notice('a')], incoming, options);
   expect(decide(notice('b', true))).toEqual({ kind: 'drop', reason: 'superseded-pulse' });
   expect(decide(notice('b'))).toEqual({ kind: 'evict', index: 0 });
@@ -38,17 +37,17 @@ test('without a pulse to replace, a new pulse waits for the next one', () => {
 
 test('what finds no place is kept, but for the pulse of a monitor that was stopped', () => {
   const dropped: Array<string | undefined> = [];
-  const queue = new NotificationQueue({
+  const queue = new Inbox({
     max: 1,
     recordDropped: ({ taskId }) => void dropped.push(taskId),
     isMonitorCancelled: taskId => taskId === 'stopped',
   });
   for (const item of [notice('stopped', true), notice('running', true), notice('result')]) {
-    queue.admit(item);
+    queue.add(item);
   }
-  expect(queue.admit(notice('late'))).toBe(false);
+  expect(queue.add(notice('late'))).toBe(false);
   expect(dropped).toEqual(['running', 'late']);
-  expect(queue.takeAll().map(({ taskId }) => taskId)).toEqual(['result']);
+  expect(queue.takeForNextTurn().map(({ taskId }) => taskId)).toEqual(['result']);
 });
 
 test.each([
@@ -71,22 +70,19 @@ test.each([
   expect({ recorded, queue: queue.length }).toEqual(expected);
 });
 
-test('prompts for a running turn go back when they can not be read or the turn ends', async () => {
-  const messages = [{ text: 'a', key: '1' }];
-  const putBack = vi.fn();
-  const { signal } = new AbortController();
-  const fail = () => Promise.reject(new Error('No such file.'));
-  expect(await prepareSteerInput(messages, signal, { resolve: fail, putBack })).toBeUndefined();
-  expect(putBack).toHaveBeenLastCalledWith(messages);
-
-  const accept = vi.fn();
-  const resolve = async () => ({ parts: [{ text: 'a' }], restoreMessages: messages, accept });
-  const input = await prepareSteerInput(messages, signal, { resolve, putBack });
-  input?.accept();
-  input?.restore();
-  expect([accept.mock.calls.length, putBack.mock.calls.length]).toEqual([1, 1]);
-
-  const run = vi.fn(() => new Promise(() => {}));
-  await expect(resolveWithAbort(AbortSignal.abort('stop'), run)).rejects.toThrow('Mid-turn');
-  expect(run).not.toHaveBeenCalled();
+test('what waits is served by its kind', () => {
+  const inbox = new Inbox();
+  const add = (kind: InboxEntry['kind'], modelText: string) =>
+    inbox.add({ kind, modelText, displayText: modelText });
+  add('schedule', "nine o'clock");
+  add('schedule', "ten o'clock");
+  add('shell', 'built');
+  add('teammate', 'hello');
+  const read = (entries: readonly InboxEntry[]) => entries.map(({ modelText }) => modelText);
+  expect(read(inbox.takeForResults(false))).toEqual(['hello']);
+  // A run without a user goes on for a schedule, but not for a command that has ended.
+  expect(read(inbox.takeForNextTurn(true))).toEqual(["nine o'clock"]);
+  expect(read(inbox.takeForNextTurn())).toEqual(['built']);
+  expect(read(inbox.takeForNextTurn())).toEqual(["ten o'clock"]);
+  expect(inbox.takeForNextTurn()).toEqual([]);
 });

@@ -1,8 +1,8 @@
 /** The rows of calls that ran ahead of the user's approval, and were accepted afterwards. */
 import type { FunctionCall, FunctionResponse } from '@tarn-code/core/engine/content/contentTypes';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
-import { describeArguments, toText } from '../../history/describeArguments.ts';
-import type { ToolCallDisplay, ToolDisplayStatus } from '../../history/historyItem.ts';
+import { describeArguments, toText } from '../history/describeArguments.ts';
+import type { ToolCallDisplay, ToolDisplayStatus } from '../history/historyItem.ts';
 
 /** Calls and responses belong together by their places. */
 export function buildSpeculativeToolDisplays(

@@ -4,15 +4,8 @@ import {
   isValidEditorType,
 } from '@tarn-code/core/ide/externalEditors';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { useMemo } from 'react';
-import type { LoadedSettings } from '../../config/settings/settings.ts';
 
 /** The editor of the user's settings, when it is one that can be used here. */
-export function usePreferredEditor(settings: LoadedSettings): EditorType | undefined {
-  const raw = settings.merged.general?.preferredEditor;
-  return useMemo(() => readPreferredEditor(raw), [raw]);
-}
-
 export function readPreferredEditor(raw: string | undefined): EditorType | undefined {
   if (!raw) return undefined;
   if (!isValidEditorType(raw)) {

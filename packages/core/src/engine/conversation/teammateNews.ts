@@ -1,6 +1,8 @@
 /** Messages of other agents of a team join the conversation together with the results of tools. */
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { Part } from '../content/contentTypes.ts';
+import type { InboxSource } from './inbox.ts';
 
 export interface TeammateEntry {
   /** What the model reads. */
@@ -21,9 +23,25 @@ export interface TeammateDrain {
   generation: number;
 }
 
-export function drainTeammates(source: TeammateSource | undefined): TeammateDrain | undefined {
-  const entries = source?.take() ?? [];
-  return source && entries.length > 0 ? { entries, generation: source.getGeneration() } : undefined;
+export function createTeammateSource(
+  source: TeammateSource,
+  record: (parts: Part[], displayText: string) => void,
+): InboxSource {
+  const take = () => {
+    const drain = drainTeammates(source);
+    if (!drain) return undefined;
+    return {
+      parts: drain.entries.map(({ modelText }) => ({ text: modelText })),
+      accept: () => settleBoundaryTeammates(drain, true, source, record),
+      giveBack: () => settleBoundaryTeammates(drain, false, source, record),
+    };
+  };
+  return { kind: 'teammate', take };
+}
+
+export function drainTeammates(source: TeammateSource): TeammateDrain | undefined {
+  const entries = source.take();
+  return entries.length > 0 ? { entries, generation: source.getGeneration() } : undefined;
 }
 
 /** Settles what a request carried. Messages of a team that is gone mean nothing to the next one. */

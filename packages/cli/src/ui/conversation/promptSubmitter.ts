@@ -3,35 +3,33 @@ import type { Config } from '@tarn-code/core/config/config';
 import { fireUserPromptSubmitHook } from '@tarn-code/core/engine/client/turnHooks';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { partToString } from '@tarn-code/core/engine/content/parts';
+import type { InboxSource } from '@tarn-code/core/engine/conversation/inbox';
 import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import type { LoadedSettings } from '../../../config/settings/settings.ts';
-import { isSlashCommand } from '../../../slashCommands/model/matchSlashCommand.ts';
-import type { DialogResult } from '../../../slashCommands/model/slashCommand.ts';
-import type { SlashCommandHost } from '../../../slashCommands/registry/runSlashCommand.ts';
-import type { SlashOutcome } from '../../../slashCommands/registry/slashOutcome.ts';
-import type { HistoryItemContent } from '../../history/historyItem.ts';
-import { type NewSubmission, PromptQueue } from '../../prompt/promptQueue.ts';
-import type { SubmitOptions } from '../../prompt/submitPrompt.ts';
-import { StateStore } from '../stateStore.ts';
-import type { QueuedUserMessage } from '../turn/promptContent.ts';
-import type { ResolvedSteerMessages, SteerSource } from '../turn/steerInput.ts';
-import type { TurnStream } from '../turn/useTurnStream.ts';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import type { SlashCommandHost } from '../../slashCommands/registry/runSlashCommand.ts';
+import type { SlashOutcome } from '../../slashCommands/registry/slashOutcome.ts';
+import { StateStore } from '../../utils/stateStore.ts';
+import type { HistoryItemContent } from '../history/historyItem.ts';
+import { type NewSubmission, PromptQueue } from '../prompt/promptQueue.ts';
+import type { SubmitOptions } from '../prompt/submitPrompt.ts';
+import type { InterfaceRequests } from './interfaceRequests.ts';
+import type { QueuedUserMessage } from './queuedMessages.ts';
+import { prepareSteerInput, type ResolvedSteerMessages } from './steerInput.ts';
+import type { TurnRunner } from './turnRunner.ts';
 
 export interface PromptSubmitterOptions {
   config: Config;
   settings: LoadedSettings;
-  turn: Pick<TurnStream, 'submitTurn' | 'isIdleRef' | 'cancelOngoingRequest' | 'runClientTool'>;
+  turns: Pick<TurnRunner, 'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool'>;
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
-  openDialog: (request: Omit<DialogResult, 'type'>) => void;
-  quit: (messages: readonly HistoryItemContent[]) => void;
-  /** Puts a text into the input again that could not be sent. */
-  restorePrompt: (text: string) => void;
+  /** Asks the interface for what only it can do. */
+  request: InterfaceRequests['send'];
   /** While the session is still starting everything waits. */
   isReady: () => boolean;
-  onCommandUsed?: (name: string) => void;
 }
 
 export interface SubmissionState {
@@ -44,24 +42,15 @@ export interface SubmissionState {
 export class PromptSubmitter {
   readonly queue = new PromptQueue();
   readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
-  private connected: PromptSubmitterOptions | undefined;
+  private readonly options: PromptSubmitterOptions;
   private work: AbortController | undefined;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
   private isHeld = false;
   /** What was sent for the latest prompts, by what was typed. */
   private readonly sentTexts = new Map<string, string>();
 
-  /**
-   * The turn needs the `steering` of this object, and this object the turn: so it is connected after
-   * both exist, and again with each drawing.
-   */
-  connect(options: PromptSubmitterOptions): void {
-    this.connected = options;
-  }
-
-  private get options(): PromptSubmitterOptions {
-    if (!this.connected) throw new Error('The prompt has no session yet.');
-    return this.connected;
+  constructor(options: PromptSubmitterOptions) {
+    this.options = options;
   }
 
   /** `text` as it goes to the model; in shell mode without the "!". */
@@ -101,7 +90,7 @@ export class PromptSubmitter {
     // Before the end of the turn is heard, which would send the next prompt.
     this.isHeld = !this.queue.isEmpty;
     work?.abort();
-    const wasRunning = this.options.turn.cancelOngoingRequest() || work !== undefined;
+    const wasRunning = this.options.turns.cancelOngoingRequest() || work !== undefined;
     if (!wasRunning) this.isHeld = isHeld;
     return wasRunning;
   };
@@ -124,15 +113,18 @@ export class PromptSubmitter {
     this.sentTexts.get(submittedPrompt) ?? submittedPrompt;
 
   /** Prompts that reach the model while it works. */
-  readonly steering: SteerSource = {
-    take: () => this.queue.takeForRunningTurn(),
-    putBack: messages => this.queue.putBack(messages),
-    resolve: (messages, signal) => this.resolveForRunningTurn(messages, signal),
+  readonly inboxSource: InboxSource = {
+    kind: 'prompt',
+    take: signal =>
+      prepareSteerInput(this.queue.takeForRunningTurn(), signal, {
+        putBack: messages => this.queue.putBack(messages),
+        resolve: messages => this.resolveForRunningTurn(messages, signal),
+      }),
   };
 
   private isFree(): boolean {
-    const { isReady, turn } = this.options;
-    return !this.work && isReady() && turn.isIdleRef.current;
+    const { isReady, turns } = this.options;
+    return !this.work && isReady() && turns.isIdle();
   }
 
   private async mayRunNow(text: string): Promise<boolean> {
@@ -168,15 +160,20 @@ export class PromptSubmitter {
     const outcome = await runSlashCommand(text, this.createHost(), signal);
     if (outcome.kind === 'not_a_command') return false;
     const name = /^\s*\/(\S+)/.exec(text)?.[1];
-    if (name) this.options.onCommandUsed?.(name);
+    if (name) this.options.request({ type: 'command_used', name });
     this.carryOut(outcome, submission);
     return true;
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, turn } = this.options;
+    const { config, settings, addItem, turns } = this.options;
+    const isIdleRef = {
+      get current() {
+        return turns.isIdle();
+      },
+    };
     return {
-      ...{ config, settings, mode: 'interactive', isIdleRef: turn.isIdleRef },
+      ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
@@ -184,24 +181,24 @@ export class PromptSubmitter {
   }
 
   private carryOut(outcome: SlashOutcome, { text, submittedPrompt = text }: NewSubmission): void {
-    const { turn, openDialog, quit } = this.options;
+    const { turns, request } = this.options;
     switch (outcome.kind) {
       case 'handled':
       case 'not_a_command':
         return;
       case 'open_dialog':
-        openDialog(outcome.request);
+        request({ type: 'open_dialog', request: outcome.request });
         return;
       case 'quit':
-        quit(outcome.messages);
+        request({ type: 'quit', messages: outcome.messages });
         return;
       case 'schedule_tool':
-        void turn.runClientTool(outcome.toolName, outcome.toolArgs);
+        void turns.runClientTool(outcome.toolName, outcome.toolArgs);
         return;
       case 'submit_prompt': {
         const { content, modelOverride, onComplete } = outcome;
         // The command itself stands in the history already.
-        void turn.submitTurn(content, {
+        void turns.submitTurn(content, {
           ...{ submittedPrompt, items: [] },
           ...(modelOverride && { modelOverride }),
           ...(onComplete && { onComplete }),
@@ -214,7 +211,7 @@ export class PromptSubmitter {
     { text, submittedPrompt = text }: NewSubmission,
     signal: AbortSignal,
   ): Promise<void> {
-    const { turn, restorePrompt, addItem } = this.options;
+    const { turns, addItem } = this.options;
     this.rememberSentText(submittedPrompt, text);
     const item = { type: 'user', text: submittedPrompt } as const;
     // It has left the input already, and what it mentions may take its time.
@@ -223,16 +220,20 @@ export class PromptSubmitter {
     this.state.set({ isWorking: true, pendingItem: null });
     if (!resolved.parts) {
       // The prompt must not get lost, whatever became of its mentions.
-      restorePrompt(text);
+      this.restore(text);
       for (const item of resolved.items) addItem(item);
       return;
     }
     const { parts, record } = resolved;
-    void turn.submitTurn(parts, {
+    void turns.submitTurn(parts, {
       submittedPrompt,
       items: [item, ...resolved.items],
       onAccepted: record,
     });
+  }
+
+  private restore(text: string): void {
+    this.options.request({ type: 'restore_prompt', text });
   }
 
   private rememberSentText(submittedPrompt: string, text: string): void {
@@ -244,7 +245,7 @@ export class PromptSubmitter {
   }
 
   private async resolveMentions(query: string, signal: AbortSignal): Promise<ResolvedPrompt> {
-    const { handleAtCommand } = await import('../../../mentions/handleAtCommand.ts');
+    const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
     const { processedQuery, shouldProceed, toolDisplays, notices, record } = await handleAtCommand({
       ...{ query, signal, config: this.options.config, messageId: Date.now() },
       onDebugMessage: message => logger.debug(message),
@@ -293,23 +294,23 @@ export class PromptSubmitter {
     parts: Part[],
     signal: AbortSignal,
   ): Promise<boolean> {
-    const { config, addItem, restorePrompt } = this.options;
+    const { config, addItem } = this.options;
     const prompt = partToString(parts);
     const verdict = await fireUserPromptSubmitHook(config, prompt, submittedPrompt, signal);
     const { blockedBecause: reason, context } = verdict;
     if (context) parts.push({ text: wrapUserPromptSubmitContext(context) });
     if (reason === undefined) return true;
     addItem({ type: 'user_prompt_submit_blocked', reason });
-    restorePrompt(text);
+    this.restore(text);
     return false;
   }
 }
 
 /** The first frame does without it. */
 function loadSlashCommands(): Promise<
-  typeof import('../../../slashCommands/registry/runSlashCommand.ts')
+  typeof import('../../slashCommands/registry/runSlashCommand.ts')
 > {
-  return import('../../../slashCommands/registry/runSlashCommand.ts');
+  return import('../../slashCommands/registry/runSlashCommand.ts');
 }
 
 interface ResolvedPrompt {

@@ -1,7 +1,7 @@
 import type { CompressedNotice, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { expect, test } from 'vitest';
-import { HistoryStore } from '../../history/useHistoryManager.ts';
-import { findSafeSplit } from '../../markdown/sourceBlocks.ts';
+import { HistoryStore } from '../history/useHistoryManager.ts';
+import { findSafeSplit } from '../markdown/sourceBlocks.ts';
 import { RetryCountdown } from './retryCountdown.ts';
 import { handleTurnEvent, type TurnContext } from './turnEventHandlers.ts';
 import { TurnScreen } from './turnScreen.ts';
@@ -60,15 +60,13 @@ test('thoughts come before the text they led to, and pieces of them belong toget
 });
 
 test('an answer that begins anew replaces what was not final', () => {
-  const { items, turn } = play([
+  const { items } = play([
     { type: 'content', value: 'Half an' },
-    { type: 'tool_call', value: { callId: 'c' } as never },
     { type: 'retry', isContinuation: false },
     { type: 'content', value: 'Whole.' },
     END,
   ]);
   expect(items).toEqual([{ type: 'vururi', text: 'Whole.' }]);
-  expect(turn.calls).toEqual([]);
 });
 
 test.each([

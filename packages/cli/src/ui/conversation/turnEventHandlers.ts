@@ -7,10 +7,9 @@ import type {
   TurnEvent,
 } from '@tarn-code/core/engine/client/turnEvents';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
-import { t } from '../../../i18n/translate.ts';
-import { toCodePoints } from '../../../text/textWidth.ts';
+import { t } from '../../i18n/translate.ts';
+import { toCodePoints } from '../../text/textWidth.ts';
 import type { RetryCountdown } from './retryCountdown.ts';
 import type { TurnScreen } from './turnScreen.ts';
 import type { LoadingThought, SubmissionType } from './turnStore.ts';
@@ -26,8 +25,6 @@ export interface TurnContext {
   promptTime: number;
   /** The user has cancelled the turn, and the screen has shown that already. */
   isCancelled: boolean;
-  /** What the model wants to have run. */
-  calls: ToolCallRequestInfo[];
   /** Receives what the engine tells of the session's goal. */
   onGoalState?: (snapshot: unknown) => void;
 }
@@ -47,7 +44,6 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
     case 'tool_call':
       turn.retry.stop();
       screen.clearRetry();
-      turn.calls.push(event.value);
       return;
     case 'retry':
       if (!event.isContinuation) restartAnswer(turn);
@@ -88,8 +84,7 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
 }
 
 /** What was shown of the answer no longer counts. What the terminal has scrolled away stays there. */
-function restartAnswer({ screen, calls }: TurnContext): void {
-  calls.length = 0;
+function restartAnswer({ screen }: TurnContext): void {
   if (!screen.dropAnswer()) return;
   screen.addItem({ type: 'info', text: t('The answer broke off and begins anew.') });
 }
@@ -160,7 +155,7 @@ async function tellHooks(
 ): Promise<void> {
   if (!config.hasHooksForEvent('StopFailure')) return;
   // Runs without a screen need it from their start; here it would only hold up the first frame.
-  const { classifyApiError } = await import('../../../nonInteractive/errorExits.ts');
+  const { classifyApiError } = await import('../../nonInteractive/errorExits.ts');
   const kind = classifyApiError(error);
   await config.getHookSystem()?.fireStopFailureEvent(kind, error.message, text);
 }

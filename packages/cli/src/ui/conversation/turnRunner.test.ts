@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
+import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
 import { useTestHome as provideTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -9,10 +10,10 @@ import {
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadCliConfig } from '../../../config/cliConfig.ts';
-import { loadSettings } from '../../../config/settings/settingsLoader.ts';
-import { HistoryStore } from '../../history/useHistoryManager.ts';
-import { ToolCallRunner } from './toolCallRunner.ts';
+import { loadCliConfig } from '../../config/cliConfig.ts';
+import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { HistoryStore } from '../history/useHistoryManager.ts';
+import { ToolCallStore } from './toolCallStore.ts';
 import { TurnRunner, type TurnRunnerOptions } from './turnRunner.ts';
 
 /** Tools are loaded with their first call. */
@@ -46,12 +47,10 @@ afterEach(async () => {
 
 function start(options: Partial<TurnRunnerOptions> = {}) {
   const history = new HistoryStore();
-  const tools = new ToolCallRunner({
-    config,
-    getPreferredEditor: () => undefined,
-    onEditorClose: () => {},
-  });
-  const runner = new TurnRunner({ config, tools, addItem: history.addItem, ...options });
+  const tools = new ToolCallStore();
+  const conversation = new Conversation({ config, isAttended: true });
+  const { addItem } = history;
+  const runner = new TurnRunner({ config, conversation, tools, addItem, ...options });
   const getState = runner.screen.state.get;
   const getTypes = () => history.items.get().map(({ type }) => type);
   const submit = (text: string) => runner.submitTurn(text, { submittedPrompt: text });
@@ -61,7 +60,7 @@ function start(options: Partial<TurnRunnerOptions> = {}) {
       if (!call) throw new Error(`No call is ${status}.`);
       return call;
     }, LOADING_TIME);
-  return { history, tools, runner, getState, getTypes, submit, waitForCall };
+  return { history, tools, conversation, runner, getState, getTypes, submit, waitForCall };
 }
 
 const shell = (command: string): ModelStep => ({
@@ -141,24 +140,21 @@ test('what a command has printed stays on the screen while it is silent', async 
   await end;
 });
 
-test('a prompt that waits reaches the model with the results of its tools', async () => {
-  server.addSteps(shell('echo made'), { text: 'Done.' });
+test('what waits reaches the model with the results of its tools, or opens the next turn', async () => {
+  server.addSteps(shell('echo made'), { text: 'Done.' }, { text: 'I see.' });
+  const { conversation, runner, submit, getTypes } = start();
+  conversation.inbox.subscribe(runner.deliverNews);
   const accept = vi.fn();
-  const waiting = [{ text: 'in blue, please', key: '1' }];
-  const { submit } = start({
-    steering: {
-      take: () => waiting.splice(0),
-      putBack: messages => void waiting.push(...messages),
-      resolve: async ([message]) => ({
-        parts: [{ text: message?.text ?? '' }],
-        restoreMessages: [],
-        accept,
-      }),
-    },
-  });
-  await submit('go');
+  const waiting = [{ parts: [{ text: 'in blue, please' }], accept, giveBack: () => {} }];
+  conversation.inbox.addSource({ kind: 'prompt', take: () => waiting.pop() });
+  const end = submit('go');
+  conversation.inbox.add({ kind: 'shell', modelText: 'It has ended.', displayText: 'Ended' });
+  await end;
   expect(server.requests[1]?.lastMessage).toContain('in blue, please');
+  expect(server.requests[1]?.bodyText).not.toContain('It has ended.');
   expect(accept).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(getTypes().slice(-2)).toEqual(['notification', 'vururi']));
+  expect(server.requests[2]?.lastMessage).toContain('It has ended.');
 });
 
 test('a refused call ends the turn without another request', async () => {

@@ -1,6 +1,6 @@
 /** What the interface knows of the turn in progress. Free of React, so that both interfaces read it. */
 import type { AttachmentReference, GoalContext } from '@tarn-code/core/engine/chat/chatTypes';
-import type { HistoryItemContent } from '../../history/historyItem.ts';
+import type { HistoryItemContent } from '../history/historyItem.ts';
 import type { StreamingState } from './toolDisplay.ts';
 
 export interface TurnState {

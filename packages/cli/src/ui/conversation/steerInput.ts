@@ -1,8 +1,9 @@
 /** Prompts that reach the model while it is still at work, together with the results of its tools. */
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import type { InboxDelivery } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import type { QueuedUserMessage } from './promptContent.ts';
+import type { QueuedUserMessage } from './queuedMessages.ts';
 
 /** The prompts that wait. */
 export interface SteerSource {
@@ -25,18 +26,12 @@ export interface ResolvedSteerMessages {
   accept: () => void;
 }
 
-/** Only the first call of one of the two counts. */
-export interface SteerInput {
-  parts: Part[];
-  accept: () => void;
-  restore: () => void;
-}
-
+/** Only the first answer to a delivery counts. */
 export async function prepareSteerInput(
   messages: readonly QueuedUserMessage[],
   signal: AbortSignal,
   { resolve, putBack }: Pick<SteerSource, 'resolve' | 'putBack'>,
-): Promise<SteerInput | undefined> {
+): Promise<InboxDelivery | undefined> {
   if (messages.length === 0) return undefined;
   try {
     const { parts, restoreMessages, accept } = await resolveWithAbort(signal, () =>
@@ -53,7 +48,7 @@ export async function prepareSteerInput(
       isSettled = true;
       run();
     };
-    return { parts, accept: once(accept), restore: once(() => putBack(restoreMessages)) };
+    return { parts, accept: once(accept), giveBack: once(() => putBack(restoreMessages)) };
   } catch (error) {
     putBack(messages);
     logger.debug(`Failed to prepare steer input: ${getErrorMessage(error)}`);

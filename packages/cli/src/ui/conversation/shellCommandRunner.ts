@@ -7,14 +7,14 @@ import type {
   ShellOutputEvent,
 } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { t } from '../../../i18n/translate.ts';
+import { t } from '../../i18n/translate.ts';
+import { StateStore } from '../../utils/stateStore.ts';
 import type {
   HistoryItemContent,
   HistoryItemToolGroup,
   ToolDisplayStatus,
-} from '../../history/historyItem.ts';
-import { addShellCommandToLlmHistory } from '../../history/shellCommandRecord.ts';
-import { StateStore } from '../stateStore.ts';
+} from '../history/historyItem.ts';
+import { addShellCommandToLlmHistory } from '../history/shellCommandRecord.ts';
 
 export interface UserShellState {
   /** Drawn below the history while the command runs. */

@@ -6,13 +6,9 @@ import {
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadCliConfig } from '../../../config/cliConfig.ts';
-import { loadSettings } from '../../../config/settings/settingsLoader.ts';
-import { HistoryStore } from '../../history/useHistoryManager.ts';
-import { ToolCallRunner } from '../turn/toolCallRunner.ts';
-import { TurnRunner } from '../turn/turnRunner.ts';
-import { PromptSubmitter } from './promptSubmitter.ts';
-import { ShellCommandRunner } from './shellCommandRunner.ts';
+import { loadCliConfig } from '../../config/cliConfig.ts';
+import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { InterfaceSession } from './interfaceSession.ts';
 
 const LOADING_TIME = 10_000;
 const home = provideTestHome();
@@ -41,42 +37,16 @@ async function startSession(): Promise<void> {
 }
 
 function start() {
-  const history = new HistoryStore();
-  const { addItem } = history;
-  const tools = new ToolCallRunner({
-    config,
-    getPreferredEditor: () => undefined,
-    onEditorClose: () => {},
-  });
-  const submitter = new PromptSubmitter();
+  const session = new InterfaceSession(
+    { config, settings: loadSettings(), args: {} },
+    { leave: () => {}, enter: () => {} },
+  );
+  session.start.state.set({ phase: 'ready' });
   const restored: string[] = [];
-  const restorePrompt = (text: string) => void restored.push(submitter.findSentText(text));
-  const { steering } = submitter;
-  const turns = new TurnRunner({ config, tools, addItem, steering, restorePrompt });
-  const shell = new ShellCommandRunner({ config, addItem });
-  submitter.connect({
-    config,
-    settings: loadSettings(),
-    turn: {
-      submitTurn: (content, submission) => turns.submitTurn(content, submission),
-      cancelOngoingRequest: () => turns.cancelOngoingRequest(),
-      runClientTool: (name, args) => turns.runClientTool(name, args),
-      isIdleRef: {
-        get current() {
-          return turns.isIdle();
-        },
-      },
-    },
-    addItem,
-    runShellCommand: (command, signal) => shell.run(command, signal),
-    openDialog: () => {},
-    quit: () => {},
-    restorePrompt,
-    isReady: () => true,
+  session.requests.listen(request => {
+    if (request.type === 'restore_prompt') restored.push(request.text);
   });
-  turns.screen.state.subscribe(() => {
-    if (turns.screen.state.get().streamingState === 'idle') submitter.drain();
-  });
+  const { prompts: submitter, shell, history, turns } = session;
   const waitForRequests = (count: number) =>
     vi.waitFor(() => expect(server.requests).toHaveLength(count), LOADING_TIME);
   const getTypes = () => history.items.get().map(({ type }) => type);

@@ -1,21 +1,13 @@
 /** How calls of tools look on the screen, and what their end means for the turn. */
-import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import type { Config } from '@tarn-code/core/config/config';
-import { needsNoAnswer } from '@tarn-code/core/engine/scheduler/callVerdict';
-import type { CompletedToolCall, ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import {
-  type ToolCallGoalContext,
-  ToolConfirmationOutcome,
-  type ToolResultDisplay,
-} from '@tarn-code/core/tools/base/toolTypes';
-import { describeArguments } from '../../history/describeArguments.ts';
+import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { describeArguments } from '../history/describeArguments.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
   ToolDisplayStatus,
-} from '../../history/historyItem.ts';
+} from '../history/historyItem.ts';
 
 /** Whether a turn is in progress: the model answers, tools run, or their results are on their way. */
 export type StreamingState = 'idle' | 'responding';
@@ -85,55 +77,5 @@ export function cancelOpenTools(group: HistoryItemToolGroup): HistoryItemToolGro
 }
 
 const OPEN_STATUSES: readonly ToolDisplayStatus[] = ['Pending', 'Confirming', 'Executing'];
-
-/** Answers the calls that need no answer in the new mode. */
-export async function approveWaitingCalls(
-  calls: readonly ToolCall[],
-  mode: ApprovalMode,
-  config: Config,
-): Promise<void> {
-  if (mode !== ApprovalMode.YOLO && mode !== ApprovalMode.AUTO_EDIT) return;
-  for (const call of calls) {
-    if (call.status !== 'awaiting_approval' || call.confirmationDetails.hideAlwaysAllow) continue;
-    const { name, callId } = call.request;
-    if (mode === ApprovalMode.AUTO_EDIT && !EDIT_TOOL_NAMES.has(name)) continue;
-    try {
-      // Some edits are asked about in every mode, such as those of the agent's own settings.
-      if (!(await needsNoAnswer(config, call, new AbortController().signal))) continue;
-      await call.confirmationDetails.onConfirm(ToolConfirmationOutcome.ProceedOnce);
-    } catch (error) {
-      logger.error(`Failed to auto-approve tool call ${callId}`, error);
-    }
-  }
-}
-
-export const EDIT_TOOL_NAMES: ReadonlySet<string> = new Set([
-  ToolNames.EDIT,
-  ToolNames.WRITE_FILE,
-  ToolNames.NOTEBOOK_EDIT,
-]);
-
-/** The goal on whose behalf a whole batch ran, if any. */
-export function sharedGoalPermit(
-  contexts: ReadonlyArray<ToolCallGoalContext | undefined>,
-): ToolCallGoalContext | undefined {
-  const [first] = contexts;
-  const isShared = contexts.every(
-    context => context?.goalId === first?.goalId && context?.turnId === first?.turnId,
-  );
-  if (!isShared) throw new Error('ToolResult batch has mixed Goal contexts');
-  return first && { ...first };
-}
-
-/** Those whose answers the model still has to get. */
-export function findUnansweredCalls(
-  calls: readonly CompletedToolCall[],
-  answeredIds: ReadonlySet<string>,
-): CompletedToolCall[] {
-  return calls.filter(
-    ({ request, response }) =>
-      response.responseParts.length > 0 && !answeredIds.has(request.callId),
-  );
-}
 
 const logger = createDebugLogger('TOOL_DISPLAY');

@@ -1,33 +1,19 @@
-/** What becomes of a submitted prompt before the model gets it. */
-import type { Part, PartUnion } from '@tarn-code/core/engine/content/contentTypes';
-import { toParts } from '@tarn-code/core/engine/content/parts';
-import { isSupportedImageMimeType } from '@tarn-code/core/utils/files/imageTypes';
+/** What becomes of a typed prompt before the model gets it, whichever front end took it. */
+import type { Config } from '../../config/config.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import { isSupportedImageMimeType } from '../../utils/files/imageTypes.ts';
+import type { Part, PartUnion } from '../content/contentTypes.ts';
+import { partToString, toParts } from '../content/parts.ts';
 
-export interface QueuedUserMessage {
-  /** What goes to the model. */
-  text: string;
-  /** As the user typed it, before any expansion. */
-  submittedPrompt?: string;
-  key: string;
-}
-
-export interface AggregatedUserTurn {
-  kind: 'user';
-  modelText: string;
-  turnKey: string;
-  submittedPrompt: string;
-}
-
-/** Several waiting prompts become one turn. */
-export function aggregateUserMessages(messages: readonly QueuedUserMessage[]): AggregatedUserTurn {
-  return {
-    kind: 'user',
-    modelText: messages.map(({ text }) => text).join('\n\n'),
-    submittedPrompt: messages
-      .map(({ text, submittedPrompt }) => submittedPrompt ?? text)
-      .join('\n\n'),
-    turnKey: messages[0]?.key ?? '',
-  };
+export function preparePromptParts(
+  given: readonly Part[],
+  displayText: string | undefined,
+  config: Pick<Config, 'getToolRegistry'>,
+): Part[] {
+  const parts = removeUnsupportedImages(given);
+  const hasWorkflows = config.getToolRegistry()?.getAllToolNames().includes(ToolNames.WORKFLOW);
+  if (!hasWorkflows || !mentionsWorkflow(displayText ?? partToString(parts))) return parts;
+  return [...parts, { text: buildWorkflowSteeringNotice() }];
 }
 
 export interface ImageCheck {

@@ -1,0 +1,144 @@
+import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
+import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
+import { Logger } from '@tarn-code/core/sessions/messageLog';
+import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import { readPreferredEditor } from '../editors/preferredEditor.ts';
+import type { HistoryItemContent } from '../history/historyItem.ts';
+import { HistoryStore } from '../history/useHistoryManager.ts';
+import type { SubmitOptions } from '../prompt/submitPrompt.ts';
+import type { StartingSession } from '../startupSequence.ts';
+import { InterfaceRequests } from './interfaceRequests.ts';
+import { PromptSubmitter } from './promptSubmitter.ts';
+import { SessionStart } from './sessionStart.ts';
+import { ShellCommandRunner } from './shellCommandRunner.ts';
+import { ToolCallStore } from './toolCallStore.ts';
+import { TurnRunner } from './turnRunner.ts';
+
+/** For programs that need the terminal for themselves. */
+export interface TerminalHandOver {
+  leave: () => void;
+  enter: () => void;
+}
+
+/**
+ * A session with a user in front of it, whichever interface shows it: made before the first frame,
+ * and complete without one. Interfaces follow its stores and fulfil its requests.
+ */
+export class InterfaceSession {
+  readonly starting: StartingSession;
+  readonly requests = new InterfaceRequests();
+  readonly history = new HistoryStore();
+  readonly messageLog: Logger;
+  readonly conversation: Conversation;
+  readonly tools = new ToolCallStore();
+  readonly turns: TurnRunner;
+  readonly shell: ShellCommandRunner;
+  readonly prompts: PromptSubmitter;
+  readonly start: SessionStart;
+
+  constructor(starting: StartingSession, terminal: TerminalHandOver) {
+    const { config, settings } = starting;
+    const { addItem, loadHistory } = this.history;
+    const request = this.requests.send;
+    this.starting = starting;
+    this.messageLog = new Logger(config.getSessionId(), config.getStorage());
+    this.conversation = new Conversation({
+      config,
+      isAttended: true,
+      editor: {
+        getPreferredEditor: () => readPreferredEditor(settings.merged.general?.preferredEditor),
+        onEditorOpen: terminal.leave,
+        onEditorClose: terminal.enter,
+      },
+    });
+    this.turns = new TurnRunner({
+      ...{ config, addItem, conversation: this.conversation, tools: this.tools },
+      promptLog: this.messageLog,
+      restorePrompt: text =>
+        request({ type: 'restore_prompt', text: this.prompts.findSentText(text) }),
+    });
+    this.shell = new ShellCommandRunner({ config, addItem });
+    this.prompts = new PromptSubmitter({
+      ...{ config, settings, addItem, request, turns: this.turns },
+      runShellCommand: (command, signal) => this.shell.run(command, signal),
+      isReady: () => this.start.isReady(),
+    });
+    this.start = new SessionStart({
+      ...{ session: starting, conversation: this.conversation, messageLog: this.messageLog },
+      ...{ addItem, loadHistory, request, returnQueue: this.returnQueue },
+    });
+    this.conversation.inbox.addSource(this.prompts.inboxSource);
+    this.conversation.inbox.subscribe(this.turns.deliverNews);
+    this.turns.screen.state.subscribe(this.sendWaiting);
+  }
+
+  /** Runs behind the first frame. */
+  readonly begin = async (): Promise<void> => {
+    const started = this.start.run();
+    const stopWaiting = this.start.state.subscribe(() => {
+      if (!this.start.isReady()) return;
+      stopWaiting();
+      const { promptInteractive } = this.starting.args;
+      if (promptInteractive?.trim()) void this.submit(promptInteractive);
+      this.sendWaiting();
+    });
+    await started;
+  };
+
+  /** Takes whatever the user sends off: prompts, commands and, behind a "!", shell lines. */
+  readonly submit = async (
+    text: string,
+    options: SubmitOptions & { shellModeActive?: boolean } = {},
+  ): Promise<void> => {
+    const { start, messageLog, prompts } = this;
+    const isQuit = QUIT_COMMAND.test(text);
+    // Whoever wants to leave does not wait for the start of the session.
+    if (!start.isReady() && isQuit) {
+      this.requests.send({ type: 'quit', messages: [] });
+      return;
+    }
+    const isForShell = options.shellModeActive || text.startsWith('!');
+    // The first prompt may be faster than the log. Nobody wants to find "/quit" on top of it.
+    if (!isForShell && !isQuit) {
+      void messageLog.initialize().then(() => messageLog.logMessage('user', text));
+    }
+    // Commands work without a model, and "/quit" must work in any case.
+    if (!isForShell && !isSlashCommand(text) && !(await start.canReachModel())) {
+      this.requests.send({ type: 'restore_prompt', text });
+      return;
+    }
+    await prompts.submit(text, options);
+  };
+
+  /** For prompts of another program. False while something else is under way. */
+  readonly submitRemote = (text: string): boolean => {
+    if (!this.turns.isIdle() || this.prompts.state.get().isWorking) return false;
+    void this.submit(text);
+    return true;
+  };
+
+  /** The input keeps them, also for the next start. */
+  readonly returnQueue = (): void => {
+    const text = this.prompts.takePrompts();
+    if (text) this.requests.send({ type: 'restore_prompt', text });
+  };
+
+  /** Shows something about an answer that is complete, while its turn still goes on. */
+  readonly addBelowAnswer = (item: HistoryItemContent): void => this.turns.screen.addItem(item);
+
+  /** After a change of the approval mode: answers the calls that wait and need no answer any more. */
+  readonly autoApproveOnModeChange = (): Promise<void> => {
+    const { config } = this.starting;
+    return approveWaitingCalls(this.tools.state.get().calls, config.getApprovalMode(), config);
+  };
+
+  dispose(): void {
+    this.turns.dispose();
+  }
+
+  private readonly sendWaiting = (): void => {
+    if (this.turns.screen.state.get().streamingState === 'idle') this.prompts.drain();
+  };
+}
+
+const QUIT_COMMAND = /^\s*\/(?:quit|exit)\s*$/;

@@ -1,0 +1,170 @@
+/** What happens between the first frame and a session that answers. */
+import type { Config } from '@tarn-code/core/config/config';
+import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
+import { startSession } from '@tarn-code/core/engine/conversation/startSession';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
+import type { Logger } from '@tarn-code/core/sessions/messageLog';
+import type { ResumedSessionData } from '@tarn-code/core/sessions/records/chatRecord';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { requireAuthType } from '../../config/credentialCheck.ts';
+import { t } from '../../i18n/translate.ts';
+import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
+import { StateStore } from '../../utils/stateStore.ts';
+import { applyCollapsePolicyAndSummary, keepNewestItems } from '../history/collapseOnResume.ts';
+import type { HistoryItem, HistoryItemContent } from '../history/historyItem.ts';
+import type { StartingSession } from '../startupSequence.ts';
+import type { InterfaceRequests } from './interfaceRequests.ts';
+
+export interface SessionStartState {
+  /** After a failure nothing can be sent in this session; commands still work. */
+  phase: 'starting' | 'ready' | 'failed';
+  failure?: string;
+  /** What is missing before a model can be asked. */
+  credentialsProblem?: string;
+  /** The newest first; nothing until they have been read. */
+  earlierPrompts?: readonly string[];
+}
+
+export interface SessionStartOptions {
+  session: StartingSession;
+  conversation: Conversation;
+  messageLog: Logger;
+  addItem: (item: HistoryItemContent) => unknown;
+  loadHistory: (items: readonly HistoryItem[]) => void;
+  request: InterfaceRequests['send'];
+  /** Gives what has waited back to the user. */
+  returnQueue: () => void;
+}
+
+export class SessionStart {
+  readonly state = new StateStore<SessionStartState>({ phase: 'starting' });
+  private readonly options: SessionStartOptions;
+
+  constructor(options: SessionStartOptions) {
+    this.options = options;
+  }
+
+  /** What waits may go out. */
+  readonly isReady = (): boolean => this.state.get().phase !== 'starting';
+
+  /** Runs behind the usable prompt, once. Never fails. */
+  async run(): Promise<void> {
+    await this.start();
+    const { messageLog } = this.options;
+    await messageLog.initialize();
+    this.change({ earlierPrompts: await messageLog.getPreviousUserMessages() });
+  }
+
+  /** Looks again when something was missing, and tells the user when it still is. */
+  async canReachModel(): Promise<boolean> {
+    const { failure, credentialsProblem } = this.state.get();
+    const { session, addItem } = this.options;
+    if (failure !== undefined) {
+      addItem({ type: 'error', text: failure });
+      return false;
+    }
+    if (credentialsProblem === undefined) return true;
+    const problem = await findRemainingProblem(session);
+    this.change({ credentialsProblem: problem });
+    if (problem !== undefined) this.openCredentials();
+    return problem === undefined;
+  }
+
+  private async start(): Promise<void> {
+    const { session, conversation, addItem, returnQueue } = this.options;
+    const { config } = session;
+    const problem = await findCredentialsProblem(config);
+    profileCheckpoint('config_initialize_start');
+    try {
+      await startSession(config, conversation, {
+        showRecordingFailure: error =>
+          addItem({
+            type: 'warning',
+            text: t('The rest of this conversation is not saved: {{message}}', {
+              message: getErrorMessage(error),
+            }),
+          }),
+        showResumed: resumed => this.showResumed(resumed),
+        showWarning: text => addItem({ type: 'warning', text }),
+      });
+    } catch (error) {
+      logger.error('The session could not be started:', error);
+      const { describeSessionRefusal } = await import('../../entry/sessionRefusal.ts');
+      const refusal = describeSessionRefusal(error, config.getSessionId());
+      // Its message says everything already that the cause would add.
+      const failure = refusal instanceof FatalError ? refusal.message : getErrorMessage(refusal);
+      addItem({ type: 'error', text: failure });
+      returnQueue();
+      this.change({ phase: 'failed', failure });
+      return;
+    }
+    profileCheckpoint('config_initialize_end');
+    finalizeStartupProfile(config.getSessionId());
+    if (config.getLlmClient()?.hasUnansweredInput()) {
+      addItem({ type: 'info', text: t('Press Ctrl+Y to retry') });
+    }
+    if (problem !== undefined) {
+      this.change({ credentialsProblem: problem });
+      this.openCredentials();
+      returnQueue();
+    }
+    this.change({ phase: 'ready' });
+  }
+
+  private async showResumed(resumed: ResumedSessionData): Promise<void> {
+    const { session, loadHistory } = this.options;
+    const { buildResumedHistoryItems } = await import('../history/resumedHistory.ts');
+    const { collapseOnResume = false, collapsePreviewCount } =
+      session.settings.merged.ui?.history ?? {};
+    const items = keepNewestItems(
+      applyCollapsePolicyAndSummary(
+        buildResumedHistoryItems(resumed, session.config),
+        collapseOnResume,
+        collapsePreviewCount,
+      ),
+    );
+    await prepareCodeColors(items);
+    loadHistory(items);
+  }
+
+  private openCredentials(): void {
+    this.options.request({ type: 'open_dialog', request: { dialog: 'auth' } });
+  }
+
+  private change(facts: Partial<SessionStartState>): void {
+    this.state.set({ ...this.state.get(), ...facts });
+  }
+}
+
+/** What is missing before a model can be asked; nothing when the session is signed in. */
+async function findCredentialsProblem(config: Config): Promise<string | undefined> {
+  try {
+    await config.refreshAuth(requireAuthType(config), true);
+    return undefined;
+  } catch (error) {
+    return getErrorMessage(error);
+  }
+}
+
+/** The model, its key or another provider may have been set up since the last look. */
+function findRemainingProblem({
+  config,
+  args,
+}: Pick<StartingSession, 'config' | 'args'>): Promise<string | undefined> {
+  const models = config.getModelsConfig();
+  models.startWith(resolveCliGenerationConfig({ argv: args, settings: models.getModelSettings() }));
+  return findCredentialsProblem(config);
+}
+
+/** Everything is printed at once, and colours that come later would miss what has left the screen. */
+async function prepareCodeColors(items: readonly HistoryItem[]): Promise<void> {
+  const hasCode = items.some(item => item.type === 'vururi' && /^\s*(?:```|~~~)/m.test(item.text));
+  if (!hasCode) return;
+  const { loadHighlighter } = await import('../markdown/codeHighlighting.ts');
+  // Without it the code is only plain.
+  await loadHighlighter().catch(() => {});
+}
+
+const logger = createDebugLogger('STARTUP');
