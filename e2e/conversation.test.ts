@@ -1,0 +1,95 @@
+/** What the model is told must not depend on who asks it: the same script through every front end. */
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+import { StreamDriver } from './support/streamDriver.ts';
+
+let server: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+/** Each sends one prompt and waits until the model has been asked `requests` times. */
+const FRONT_ENDS = {
+  interface: async (requests: number) => {
+    const terminal = startTarn(['-y'], { home, env: server.env, columns: 100, rows: 30 });
+    await terminal.waitForText('Type a prompt');
+    await terminal.type('go\n');
+    await expect.poll(() => server.requests.length).toBe(requests);
+    await terminal.close();
+  },
+  'a run without a screen': async () => {
+    await runTarn(['-y', '-p', 'go'], { home, env: server.env });
+  },
+  'stream-JSON': async () => {
+    const driver = new StreamDriver(home, ['-y'], server.env);
+    driver.prompt('go');
+    await driver.result();
+    await driver.close();
+  },
+};
+
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+
+test.each(Object.entries(FRONT_ENDS))(
+  'a model that repeats a wrong call is told so: %s',
+  async (_name, run) => {
+    server.addSteps(...Array.from({ length: 4 }, () => call('read_file', {})), { text: 'Done.' });
+    await run(5);
+    const answers = server.requests.slice(1).map(({ lastMessage }) => lastMessage);
+    // From the third time on the answer says more than the error.
+    expect(answers[1]).toBe(answers[0]);
+
+    expect(answers[2]).toContain('has now failed 3 times in the same way');
+  },
+);
+
+test.each(Object.entries(FRONT_ENDS))(
+  'the end of a background command is told once: %s',
+  async (name, run) => {
+    server.addSteps(
+      call('run_shell_command', { command: 'echo built', is_background: true }),
+      call('run_shell_command', { command: 'sleep 1.5' }),
+      { text: 'Done.' },
+      { text: 'I see.' },
+    );
+    const isAttended = name === 'interface';
+    await run(isAttended ? 4 : 3);
+    // A user may go on with something else, so there it opens a turn of its own.
+    expect(server.requests).toHaveLength(isAttended ? 4 : 3);
+    const [before, notice = ''] = server.requests.at(-1)!.bodyText.split('<task-notification>');
+    expect(before).toContain('sleep 1.5');
+    expect(notice.split('</task-notification>')[0]).toMatch(/echo built/);
+    expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
+  },
+);
+
+test('after a turn that has used up its calls the conversation goes on in order', async () => {
+  const read = { name: 'list_directory', arguments: { path: '.' } };
+  server.addSteps({ toolCalls: [read, read] }, { text: 'Done.' });
+  const driver = new StreamDriver(home, ['--max-tool-calls', '1'], server.env);
+  driver.prompt('go');
+  expect(await driver.result()).toMatchObject({ is_error: true });
+  driver.prompt('and now?');
+  expect(await driver.result()).toMatchObject({ result: 'Done.' });
+  await driver.close();
+  expect(server.requests[1]?.bodyText.split('limit of 1 calls is reached')).toHaveLength(3);
+});
