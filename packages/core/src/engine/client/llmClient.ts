@@ -34,6 +34,7 @@ import type { TurnEvent } from './turnEvents.ts';
 import { fireSessionStartHook } from './turnHooks.ts';
 import { runTurn } from './turnLoop.ts';
 import type { SessionStartSource, TurnOptions } from './turnOptions.ts';
+import { SESSION_TURN_POLICY, type TurnPolicy } from './turnPolicy.ts';
 
 /**
  * Owns the main conversation of a session and whatever must stay in step with it: instructions,
@@ -41,6 +42,7 @@ import type { SessionStartSource, TurnOptions } from './turnOptions.ts';
  */
 export class LlmClient {
   readonly config: Config;
+  readonly policy: TurnPolicy;
   readonly reminders: ReminderQueues;
   readonly loopDetector: LoopDetectionService;
   readonly memories: MemoryPrefetch;
@@ -65,8 +67,9 @@ export class LlmClient {
   private cachedGitStatus: Promise<string | undefined> | undefined;
   private lastSessionStart: { context: string; source: SessionStartSource } | undefined;
 
-  constructor(config: Config) {
+  constructor(config: Config, policy: TurnPolicy = SESSION_TURN_POLICY) {
     this.config = config;
+    this.policy = policy;
     this.reminders = new ReminderQueues(config);
     this.loopDetector = new LoopDetectionService(config);
     this.memories = new MemoryPrefetch(config);
@@ -102,6 +105,11 @@ export class LlmClient {
       restoreAttributionFromSession(this.config, messages);
       this.completedTools.seedFromHistory(history);
     });
+  }
+
+  /** For an agent whose instructions, tools and history its owner has put together. */
+  startWith(chat: LlmChat): void {
+    this.chat = chat;
   }
 
   isInitialized(): boolean {

@@ -36,11 +36,10 @@ import type { ChatCompressedEvent, TurnEndEvent, TurnEvent } from './turnEvents.
 import {
   createMessageDisplay,
   fireLoopDetectedStopFailure,
-  fireStopHook,
   fireUserPromptSubmitHook,
 } from './turnHooks.ts';
 import type { TurnOptions } from './turnOptions.ts';
-import { addTurnReminders, type WorkReminderHost } from './turnReminders.ts';
+import type { WorkReminderHost } from './turnReminders.ts';
 
 export async function* runTurn(
   client: LlmClient,
@@ -112,8 +111,8 @@ class Turn {
     }
 
     if (options.kind !== 'tool_results') await clearResultsAfterPause(client.getChat());
-    yield* this.describeGoal();
-    await addTurnReminders(client, client.work, options);
+    if (client.policy.hasUser) yield* this.describeGoal();
+    await client.policy.addReminders(client, client.work, options);
     signal.throwIfAborted();
     return yield* this.answer(this.message, this.describePrompt());
   }
@@ -162,7 +161,7 @@ class Turn {
   private async addHookContext(): Promise<string | undefined> {
     const { client, options, signal } = this;
     const { kind, promptId, displayText } = options;
-    if (kind === 'prompt') {
+    if (kind === 'prompt' && client.policy.hasUser) {
       const text = partToString(this.message);
       const verdict = await fireUserPromptSubmitHook(this.config, text, displayText, signal);
       signal.throwIfAborted();
@@ -195,13 +194,16 @@ class Turn {
   }
 
   private hasReachedLimit(): boolean {
-    const limit = this.config.getMaxSessionTurns();
+    const limit = this.client.policy.getMaxTurns(this.config);
     return limit >= 0 && this.client.modelTurnCount >= limit;
   }
 
   private *stopAtLimit(): Generator<TurnEvent, TurnEndEvent, void> {
     yield { type: 'limit_reached', value: 'max_session_turns' };
-    return this.end('limit', `The limit of ${this.config.getMaxSessionTurns()} turns is reached.`);
+    return this.end(
+      'limit',
+      `The limit of ${this.client.policy.getMaxTurns(this.config)} turns is reached.`,
+    );
   }
 
   /** The tools did run: whoever goes on later must know it, also when no request went out. */
@@ -257,7 +259,7 @@ class Turn {
     const { promptId, goalContext } = options;
     const chat = client.getChat();
     const reader = new AnswerReader(options, () => chat.getHistoryToolCallFingerprints());
-    const display = createMessageDisplay(config, signal);
+    const display = client.policy.hasUser ? createMessageDisplay(config, signal) : undefined;
     client.loopDetector.startAnswer();
     let isRepeating = false;
     this.isInHistory = true;
@@ -355,7 +357,7 @@ class Turn {
       last_assistant_message: client.getLastModelMessageText() ?? '',
       ...this.describeContextUsage(),
     };
-    const reason = await fireStopHook(config, input, signal);
+    const reason = await client.policy.askBeforeStop(config, input, signal);
     signal.throwIfAborted();
     return reason;
   }
