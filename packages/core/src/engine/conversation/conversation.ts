@@ -187,9 +187,9 @@ export class Conversation {
     const { parts, kind = 'prompt', news } = request;
     let message = typeof parts === 'function' ? parts() : parts;
     if (kind === 'prompt') message = preparePromptParts(message, request.displayText, this.config);
-    if (news) message = [...message, ...this.recordNews(news)];
+    if (news) message = [...message, ...(await this.recordNews(news))];
     // The results of calls come right behind them.
-    if (!this.options.isAttended && kind !== 'tool_results') this.noteOldNews();
+    if (!this.options.isAttended && kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
     for (;;) {
       const { end, calls } = await this.ask(prompt, message, options, tell);
@@ -198,7 +198,7 @@ export class Conversation {
         if (request.signal.aborted && end.reason === 'finished') return { reason: 'cancelled' };
         if (next.length === 0) return end;
         tell({ type: 'news', entries: next });
-        message = this.recordNews(next);
+        message = await this.recordNews(next);
         options = { kind: 'automatic', displayText: describeNews(next) };
         continue;
       }
@@ -292,26 +292,34 @@ export class Conversation {
     if (entries.length > 0) tell({ type: 'news', entries });
     return [
       ...deliveries.flatMap(({ parts }: InboxDelivery) => parts),
-      ...this.recordNews(entries),
+      ...(await this.recordNews(entries)),
     ];
   }
 
-  private recordNews(entries: readonly InboxEntry[]): Part[] {
-    const recorder = this.config.getChatRecordingService();
-    return entries.map(({ modelText, displayText }) => {
-      const part = { text: modelText };
-      recorder?.recordNotification([part], displayText);
-      return part;
-    });
+  private async recordNews(entries: readonly InboxEntry[]): Promise<Part[]> {
+    const parts: Part[] = [];
+    for (const entry of entries) {
+      const part = { text: await readNews(entry) };
+      this.recordEntry(entry, part);
+      parts.push(part);
+    }
+    return parts;
   }
 
   /** What came while nothing ran is known to the model from the next prompt on. */
-  private noteOldNews(): void {
-    for (const { modelText, displayText } of this.inbox.takeForResults(true)) {
-      const text = wrapSystemReminder(modelText);
+  private async noteOldNews(): Promise<void> {
+    for (const entry of this.inbox.takeForResults(true)) {
+      const text = wrapSystemReminder(await readNews(entry));
       this.getClient().addReminder(text);
-      this.config.getChatRecordingService()?.recordNotification([{ text }], displayText);
+      this.recordEntry(entry, { text });
     }
+  }
+
+  private recordEntry({ kind, displayText, onDelivered }: InboxEntry, part: Part): void {
+    const recorder = this.config.getChatRecordingService();
+    if (kind === 'schedule') recorder?.recordCronPrompt([part], displayText);
+    else recorder?.recordNotification([part], displayText);
+    onDelivered?.();
   }
 
   /** Empty as soon as nobody owes the model anything. With a user there, the next turn is for that. */
@@ -367,6 +375,10 @@ function describeEnd({ reason, message }: TurnEndEvent, limit: TurnLimit): Conve
     default:
       return { reason, ...said };
   }
+}
+
+async function readNews({ modelText }: InboxEntry): Promise<string> {
+  return typeof modelText === 'string' ? modelText : await modelText();
 }
 
 function describeNews(entries: readonly InboxEntry[]): string {

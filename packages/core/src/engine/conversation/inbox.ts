@@ -5,13 +5,15 @@ import type { Part } from '../content/contentTypes.ts';
 
 export interface InboxEntry {
   kind: InboxKind;
-  /** What the model reads. */
-  modelText: string;
+  /** What the model reads; a function is asked when its turn has come. */
+  modelText: string | (() => Promise<string>);
   /** What the user reads. */
   displayText: string;
   taskId?: string;
   /** A sign of life, which the next one replaces. */
   interim?: boolean;
+  /** It goes to the model now. */
+  onDelivered?: () => void;
 }
 
 /**

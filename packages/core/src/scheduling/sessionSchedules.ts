@@ -1,0 +1,121 @@
+/** The schedules of one session, and their way into its conversation. */
+import type { Config } from '../config/config.ts';
+import { Storage } from '../config/storage/storage.ts';
+import type { Inbox } from '../engine/conversation/inbox.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { cutText } from '../utils/text/formatters.ts';
+import type { CronJob } from './cronJobs.ts';
+import { CronScheduler } from './cronScheduler.ts';
+import { readLoopMarker } from './loopMarkers.ts';
+import { LoopTickResolver } from './loopTaskFile.ts';
+import { buildMissedCronNotification } from './missedTasks.ts';
+import { removeCronTasks } from './scheduledTaskFile.ts';
+import type { LoopWakeup } from './wakeups.ts';
+
+export interface ScheduleOptions {
+  /** The session goes on after its answer, so that its own jobs can come. */
+  mayWait: boolean;
+  /** The project's tasks may run in this session. */
+  firesDurable: boolean;
+}
+
+export class SessionSchedules {
+  readonly scheduler: CronScheduler;
+  readonly mayWait: boolean;
+  private readonly config: Config;
+  private readonly loops: LoopTickResolver;
+  /** Those whose prompt waits. */
+  private readonly waiting = new Set<string>();
+  private inbox: Inbox | undefined;
+
+  constructor(config: Config, { mayWait, firesDurable }: ScheduleOptions) {
+    this.config = config;
+    this.mayWait = mayWait;
+    const days = config.getCronRecurringMaxAgeDays() ?? Number.POSITIVE_INFINITY;
+    this.scheduler = new CronScheduler({
+      projectRoot: config.getProjectRoot(),
+      sessionId: config.getSessionId(),
+      recurringMaxAgeMs: days * 24 * 60 * 60 * 1_000,
+      firesDurable,
+    });
+    this.loops = new LoopTickResolver({
+      projectRoot: config.getProjectRoot(),
+      homeTarnDir: Storage.getGlobalTarnDir(),
+      allowProjectFile: () => config.isTrustedFolder() === true,
+    });
+    this.scheduler.onFire = job => this.queue(job);
+    this.scheduler.onMissed = tasks => {
+      const modelText = buildMissedCronNotification(tasks);
+      const displayText = `${tasks.length} scheduled task(s) were missed while tarn was not running.`;
+      this.inbox?.add({ kind: 'schedule', modelText, displayText });
+    };
+  }
+
+  /** From now on what is due reaches the conversation. Gives a function that ends that. */
+  connect(inbox: Inbox): () => void {
+    this.inbox = inbox;
+    const removeSource = inbox.addSource({
+      kind: 'schedule',
+      take: () => undefined,
+      hasPending: () => this.scheduler.wakeups.list().length > 0,
+    });
+    return () => {
+      removeSource();
+      this.inbox = undefined;
+    };
+  }
+
+  scheduleWakeup(seconds: number, prompt: string): LoopWakeup {
+    this.scheduler.start();
+    return this.scheduler.wakeups.schedule(seconds, prompt, Date.now());
+  }
+
+  /** Also one of the project that this session does not know. */
+  async deleteJob(id: string): Promise<boolean> {
+    if (await this.scheduler.delete(id)) return true;
+    return (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+  }
+
+  /** A summary has taken the place of what loops were told. */
+  noteCompression(): void {
+    this.loops.resetCache();
+  }
+
+  private queue(job: CronJob | LoopWakeup): void {
+    const { id, prompt } = job;
+    // It comes again while the last one still waits for the conversation.
+    if (this.waiting.has(id)) return;
+    this.waiting.add(id);
+    const name = 'name' in job ? job.name : undefined;
+    this.inbox?.add({
+      ...{ kind: 'schedule', taskId: id },
+      displayText: `Scheduled: ${name ?? cutText(prompt.replace(/\s+/g, ' '), 80)}`,
+      modelText: () => this.describe(prompt),
+      onDelivered: () => {
+        this.waiting.delete(id);
+        this.scheduler.noteStarted(id);
+        if (readLoopMarker(prompt)) this.loops.markDelivered();
+      },
+    });
+  }
+
+  /** Asked when the turn begins: by then a file may say something else. */
+  private async describe(prompt: string): Promise<string> {
+    const marker = readLoopMarker(prompt);
+    if (!marker) return prompt;
+    const tick = marker.hasTaskFile
+      ? await this.loops.resolve(marker.mode)
+      : this.loops.resolveAutonomous(marker.mode);
+    logger.debug(`A loop tick (${marker.mode}, ${tick.full ? 'full' : 'short'}) begins.`);
+    return tick.modelText;
+  }
+}
+
+/** Made with the first need. Agents share those of their session. */
+export function getSchedules(config: Config): SessionSchedules {
+  const schedules = config.getCronScheduler();
+  if (!schedules) throw new Error('Schedules are not available in this session.');
+  return schedules;
+}
+
+const logger = createDebugLogger('CRON');

@@ -1,0 +1,74 @@
+/** Keeps a monitored command from flooding the model: some lines at once, then one a second. */
+export class LineGate {
+  droppedLines = 0;
+  private readonly pass: (line: string) => void;
+  private readonly now: () => number;
+  private credit = BURST_LINES;
+  private lastRefill: number;
+  private unreported = 0;
+
+  constructor(pass: (line: string) => void, now: () => number = Date.now) {
+    this.pass = pass;
+    this.now = now;
+    this.lastRefill = now();
+  }
+
+  take(line: string): void {
+    const time = this.now();
+    const earned = Math.floor((time - this.lastRefill) / REFILL_MS);
+    this.credit = Math.min(BURST_LINES, this.credit + earned);
+    this.lastRefill += earned * REFILL_MS;
+    if (this.credit < 1) {
+      this.droppedLines++;
+      this.unreported++;
+      return;
+    }
+    this.credit--;
+    const gap = this.unreported > 0 ? `[${this.unreported} lines left out]\n` : '';
+    this.unreported = 0;
+    this.pass(gap + line);
+  }
+}
+
+const BURST_LINES = 20;
+const REFILL_MS = 1_000;
+
+/** A line can neither steer a terminal nor close the frame in which it reaches the model. */
+export function sanitizeMonitorLine(line: string): string {
+  return line
+    .replace(/[\x00-\x08\x0a-\x1f\x80-\x9f]/g, '')
+    .replace(/<\/?(?=([a-z][\w-]*))/gi, (opening, name: string) =>
+      ENVELOPE_TAGS.has(name.toLowerCase()) ? `${opening}\u200b` : opening,
+    );
+}
+
+const ENVELOPE_TAGS: ReadonlySet<string> = new Set([
+  ...['task-notification', 'task-id', 'tool-use-id', 'kind', 'status', 'event-count', 'summary'],
+  ...['result', 'system-reminder', 'user_prompt_submit_context', 'analysis'],
+]);
+
+/** Cuts a stream of text into lines. What never ends is cut, too, and takes no more memory. */
+export class LineSplitter {
+  private rest = '';
+  private readonly onLine: (line: string) => void;
+
+  constructor(onLine: (line: string) => void) {
+    this.onLine = onLine;
+  }
+
+  push(text: string): void {
+    const lines = (this.rest + text).split('\n');
+    this.rest = lines.pop() ?? '';
+    for (const line of lines) this.onLine(line);
+    if (this.rest.length <= MAX_LINE) return;
+    this.onLine(this.rest);
+    this.rest = '';
+  }
+
+  end(): void {
+    if (this.rest) this.onLine(this.rest);
+    this.rest = '';
+  }
+}
+
+const MAX_LINE = 64 * 1024;
