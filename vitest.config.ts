@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { listPackages } from './scripts/packages.mjs';
 
 const SETUP = 'packages/testkit/src/vitestSetup.ts';
 // A machine that runs all tests at once is slow; these limits only say when to give up.
@@ -12,7 +13,10 @@ export default defineConfig({
           name: 'unit',
           setupFiles: SETUP,
           expect: PATIENCE,
-          include: ['packages/*/src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
+          include: [
+            ...listPackages().map(({ folder }) => `${folder}/src/**/*.test.{ts,tsx}`),
+            'scripts/**/*.test.ts',
+          ],
           // The interface toolkit draws nothing where CI is set; the bundle leaves that check out.
           env: { CI: 'false', CONTINUOUS_INTEGRATION: 'false' },
           testTimeout: 30_000,

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { bundleOptions } from '../scripts/bundle.mjs';
+import { bundleOptions } from '../scripts/build/bundle.mjs';
 import { buildScript } from './support/runScript.ts';
 
 let root: string;

@@ -6,9 +6,9 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { buildWhenNeeded } from './build.mjs';
-import { bundleScript } from './bundle.mjs';
-import { projectRoot } from './freshness.mjs';
+import { buildWhenNeeded } from './build/build.mjs';
+import { bundleScript } from './build/bundle.mjs';
+import { projectRoot } from './build/freshness.mjs';
 
 const tarn = 'build/package/index.js';
 const runs = [

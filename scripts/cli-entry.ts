@@ -26,7 +26,7 @@ async function start(): Promise<void> {
       `tarn ${pin.version} is pinned below ${pin.updateRoot}, but not started.\n`,
     );
   }
-  const { loadChunk } = await import('./chunkLoader.ts');
+  const { loadChunk } = await import('./build/chunkLoader.ts');
   const { runCliEntryPoint } = loadChunk('#cli/cli') as typeof import('../packages/cli/src/cli.ts');
   await runCliEntryPoint();
 }

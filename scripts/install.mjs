@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { projectRoot } from './freshness.mjs';
+import { projectRoot } from './build/freshness.mjs';
 
 /** Installs the libraries if there are none, or if others are installed than the lock file names. */
 export function installWhenNeeded() {

@@ -24,8 +24,8 @@ test('installs all there is, once, and again when the lock file changes', () => 
   };
   mkdirSync(join(project, 'library'));
   mkdirSync(join(project, 'tool'));
-  mkdirSync(join(project, 'scripts'));
-  for (const name of ['install.mjs', 'freshness.mjs']) {
+  mkdirSync(join(project, 'scripts', 'build'), { recursive: true });
+  for (const name of ['install.mjs', 'build/freshness.mjs']) {
     copyFileSync(join('scripts', name), join(project, 'scripts', name));
   }
   const lockFile = join(project, 'package-lock.json');

@@ -1,6 +1,6 @@
 // Runs one TypeScript program of this workspace: node scripts/runTs.mjs <file.ts> [arguments...]
 import { pathToFileURL } from 'node:url';
-import { bundleScript } from './bundle.mjs';
+import { bundleScript } from './build/bundle.mjs';
 
 const [file, ...programArguments] = process.argv.slice(2);
 if (!file) throw new Error('Name the TypeScript file to run.');

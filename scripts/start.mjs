@@ -1,11 +1,11 @@
 // npm start: brings libraries and program up to date, then becomes `tarn` in the caller's folder.
 import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { projectRoot } from './freshness.mjs';
+import { projectRoot } from './build/freshness.mjs';
 import { installWhenNeeded } from './install.mjs';
 
 installWhenNeeded();
-const { buildWhenNeeded } = await import('./build.mjs');
+const { buildWhenNeeded } = await import('./build/build.mjs');
 await buildWhenNeeded();
 
 // npm moves to the project folder before it runs a script, and leaves the former one here.

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { projectRoot } from './freshness.mjs';
+import { projectRoot } from './build/freshness.mjs';
 import { installWhenNeeded } from './install.mjs';
 
 const quick = process.argv.includes('--quick');
@@ -15,16 +15,16 @@ installWhenNeeded();
 const checks = [
   runStage('types', 'node_modules/typescript/bin/tsc'),
   runStage('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
-  runStage('imports', 'scripts/runTs.mjs', 'scripts/checkImports.ts'),
-  runStage('texts', 'scripts/runTs.mjs', 'scripts/checkTranslations.ts'),
-  runStage('guide', 'scripts/runTs.mjs', 'scripts/writeSettingsGuide.ts'),
+  runStage('imports', 'scripts/runTs.mjs', 'scripts/checks/checkImports.ts'),
+  runStage('texts', 'scripts/runTs.mjs', 'scripts/checks/checkTranslations.ts'),
+  runStage('guide', 'scripts/runTs.mjs', 'scripts/checks/writeSettingsGuide.ts'),
 ];
 if (quick) {
   await Promise.all(checks);
 } else {
   rmSync(resultFolder, { recursive: true, force: true });
   mkdirSync(resultFolder, { recursive: true });
-  await Promise.all([...checks, runStage('build', 'scripts/build.mjs'), runTests('unit')]);
+  await Promise.all([...checks, runStage('build', 'scripts/build/build.mjs'), runTests('unit')]);
   // Alone, because scenarios watch real programs. Without a build they fail and say so.
   await runTests('e2e');
 }

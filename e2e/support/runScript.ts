@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { bundleScript } from '../../scripts/bundle.mjs';
+import { bundleScript } from '../../scripts/build/bundle.mjs';
 
 /**
  * Makes a runnable `.mjs` of a small TypeScript program, so that a test can start it as a process

@@ -3,8 +3,8 @@
  * Prints how long the end took.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import { DualOutputBridge } from '@tarn-code/cli/nonInteractive/sideChannel/dualOutputBridge';
-import { openSideStream } from '@tarn-code/cli/nonInteractive/sideChannel/openSideStream';
+import { DualOutputBridge } from '@tarn-code/cli/sideChannel/dualOutputBridge';
+import { openSideStream } from '@tarn-code/cli/sideChannel/openSideStream';
 import { Config } from '@tarn-code/core/config/config';
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
 

@@ -4,9 +4,10 @@ import {
   writeStderrLineSafe,
   writeStdoutLine,
 } from '@tarn-code/core/utils/process/standardStreams';
-import { normalizeServeFastPathArgv, resolveBootstrapRoute } from './entry/bootstrapRoute.ts';
+import { resolveBootstrapRoute } from './entry/bootstrapRoute.ts';
 import { describeThrown, handleCriticalError } from './entry/criticalError.ts';
 import { handleUncaughtException } from './entry/earlyCrashHandler.ts';
+import { normalizeServeFastPathArgv } from './runtime/launcherArguments.ts';
 import { getCliVersion } from './utils/version.ts';
 
 /** The program. Importing this file alone starts nothing. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { normalizeServeFastPathArgv, resolveBootstrapRoute } from './bootstrapRoute.ts';
+import { normalizeServeFastPathArgv } from '../runtime/launcherArguments.ts';
+import { resolveBootstrapRoute } from './bootstrapRoute.ts';
 
 test.each([
   ['--help', 'help'],

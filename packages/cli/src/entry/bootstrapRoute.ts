@@ -4,6 +4,7 @@ import {
   KNOWN_FAST_PATH_FLAGS,
   skipOptionValues,
 } from '../config/options/topLevelOptions.ts';
+import { normalizeServeFastPathArgv } from '../runtime/launcherArguments.ts';
 
 export type BootstrapRoute = 'version' | 'help' | 'serve' | 'mcp' | 'default';
 
@@ -18,18 +19,6 @@ export function resolveBootstrapRoute(rawArgv: readonly string[]): BootstrapRout
     return 'help';
   }
   return argv[0] === 'serve' || argv[0] === 'mcp' ? argv[0] : 'default';
-}
-
-/** Some launchers leave the path of the program as the first argument. */
-export function normalizeServeFastPathArgv(argv: readonly string[]): string[] {
-  const first = argv[0]?.replaceAll('\\', '/') ?? '';
-  return ENTRY_SCRIPT.test(first) ? argv.slice(1) : [...argv];
-}
-
-const ENTRY_SCRIPT = /\/dist\/(?:tarn-cli\/|cli\/)?cli\.js$/;
-
-export function isServeFastPathArgv(argv: readonly string[]): boolean {
-  return normalizeServeFastPathArgv(argv)[0] === 'serve';
 }
 
 /** Whether there is nothing but top-level options, so that no parser needs to judge them. */

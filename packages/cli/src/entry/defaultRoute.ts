@@ -1,5 +1,5 @@
 // Imports next to nothing at once: the parent that only waits for its child runs this file too.
-import { findSubcommand } from '../commands/subcommands.ts';
+import { findSubcommand } from '../config/options/subcommands.ts';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { argvSafeForFastPath, firstPositionalArg, hasFlag } from './bootstrapRoute.ts';
 import {

@@ -1,5 +1,5 @@
 import type { CommandModule } from 'yargs';
-import { normalizeServeFastPathArgv } from './bootstrapRoute.ts';
+import { normalizeServeFastPathArgv } from '../runtime/launcherArguments.ts';
 import { runSubcommand } from './runSubcommand.ts';
 
 /** Manages tool servers without loading the engine. `load` gives another command tree. */

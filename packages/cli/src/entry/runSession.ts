@@ -23,13 +23,13 @@ import {
   loadTrustedFolders,
 } from '../config/trust/trustedFolders.ts';
 import type { TrustLevel } from '../config/trust/trustRules.ts';
+import { validateDnsResolutionOrder } from '../diagnostics/startupNotices.ts';
 import { setLanguageAsync } from '../i18n/translate.ts';
 import { profileCheckpoint, setStartupInteractiveMode } from '../runtime/startupProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { setupUncaughtExceptionHandler, setupUnhandledRejectionHandler } from './crashHandlers.ts';
 import { chooseFrontEnd } from './frontEnds.ts';
 import { isSandboxWanted } from './sandboxChoice.ts';
-import { validateDnsResolutionOrder } from './startupNotices.ts';
 import { getStartupWarnings } from './startupWarnings.ts';
 import { initializeWarningHandler } from './warningFilter.ts';
 

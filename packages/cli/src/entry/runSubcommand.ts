@@ -1,8 +1,8 @@
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { Argv, CommandModule } from 'yargs';
-import { findSubcommand } from '../commands/subcommands.ts';
 import { declareOptions } from '../config/options/parseArguments.ts';
+import { findSubcommand } from '../config/options/subcommands.ts';
 import { TOP_LEVEL_GLOBAL_OPTIONS } from '../config/options/topLevelOptions.ts';
 import { hasFlag } from './bootstrapRoute.ts';
 

@@ -2,9 +2,9 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { getHeadlessYoloSafetyWarning } from '../diagnostics/startupNotices.ts';
 import { isExpectedPtyRaceError } from './crashReport.ts';
 import { isSandboxWanted } from './sandboxChoice.ts';
-import { getHeadlessYoloSafetyWarning } from './startupNotices.ts';
 import { getStartupWarnings } from './startupWarnings.ts';
 import { createWarningFilter } from './warningFilter.ts';
 

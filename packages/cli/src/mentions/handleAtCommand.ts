@@ -12,10 +12,10 @@ import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
-import { describeAtCommand } from '../ui/history/atCommandDisplay.ts';
 import type { HistoryItemContent, ToolCallDisplay } from '../ui/history/historyItem.ts';
-import { matchMcpServerPrefix } from '../ui/hooks/completion/mentionSources.ts';
+import { describeAtCommand } from './atCommandDisplay.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
+import { matchMcpServerPrefix } from './mentionSources.ts';
 import {
   EXTENSION_MENTION_PREFIX,
   findMentions,

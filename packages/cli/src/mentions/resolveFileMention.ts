@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { FileDiscoveryService } from '@tarn-code/core/files/fileDiscoveryService';
 import { getRealPath, isResolvedPathWithinDirectory } from '@tarn-code/core/utils/paths/paths';
-import { getClipboardFolder } from '../ui/prompt/clipboardFolder.ts';
+import { getClipboardFolder } from './clipboardFolder.ts';
 import { getMentionTargets } from './mentionSyntax.ts';
 
 export type FileMention =

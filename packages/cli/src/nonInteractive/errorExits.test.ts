@@ -1,17 +1,6 @@
 import { expect, test } from 'vitest';
-import { classifyApiError, extractErrorCode, toExitStatus } from './errorExits.ts';
+import { extractErrorCode, toExitStatus } from './errorExits.ts';
 import { JsonFormatter } from './jsonFormatter.ts';
-
-test.each([
-  [{ status: 403, message: 'invalid' }, 'billing_error'],
-  [{ message: 'Rate Limit reached' }, 'rate_limit'],
-  [{ status: 503 }, 'server_error'],
-  [{ status: 400, message: 'max_tokens' }, 'invalid_request'],
-  [{ message: 'over the token limit' }, 'max_output_tokens'],
-  [{}, 'unknown'],
-])('%j is %s', (error, kind) => {
-  expect(classifyApiError(error)).toBe(kind);
-});
 
 test.each([
   [{ exitCode: 3, code: 'EPIPE' }, 3, 3],

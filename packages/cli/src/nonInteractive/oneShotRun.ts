@@ -13,8 +13,14 @@ import {
 } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
+import { getHeadlessYoloSafetyWarning } from '../diagnostics/startupNotices.ts';
 import type { SessionStart } from '../entry/frontEnds.ts';
-import { getHeadlessYoloSafetyWarning } from '../entry/startupNotices.ts';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import {
+  createOutputAdapter,
+  keepStdoutForProtocol,
+  reportChatRecordingFailureToAdapter,
+} from '../programOutput/createOutputAdapter.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import {
@@ -25,12 +31,6 @@ import {
   handleError,
   handleMaxTurnsExceededError,
 } from './errorExits.ts';
-import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
-import {
-  createOutputAdapter,
-  keepStdoutForProtocol,
-  reportChatRecordingFailureToAdapter,
-} from './io/createOutputAdapter.ts';
 import { readPipedInput } from './pipedInput.ts';
 import { runNonInteractive } from './runNonInteractive.ts';
 import { signIn, startHeadlessSession } from './sessionStart.ts';

@@ -20,7 +20,6 @@ import {
   ToolConfirmationOutcome,
   ToolErrorType,
 } from '@tarn-code/core/tools/base/toolTypes';
-import { getErrorStatus } from '@tarn-code/core/utils/errors/errors';
 import {
   FatalBudgetExceededError,
   FatalCancellationError,
@@ -29,16 +28,15 @@ import {
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
-import { describeSessionRefusal } from '../entry/sessionRefusal.ts';
+import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import {
   CANCELLED_MESSAGE,
-  classifyApiError,
   createTurnLimitError,
   describeError,
   handleToolError,
 } from './errorExits.ts';
 import { formatLoopDetectedMessage } from './goalTexts.ts';
-import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
 import { takeInterruptedTurn } from './lastTurn.ts';
 import { buildPromptParts } from './promptParts.ts';
 import { limitTime } from './runBudget.ts';
@@ -167,7 +165,6 @@ export async function runNonInteractive(
       errorMessage: describeFailure(failure, config),
       ...readSessionFigures(config),
     });
-    if (failure instanceof ModelRequestError) await tellStopFailureHooks(failure, config);
     throw failure;
   } finally {
     stopClock();
@@ -382,20 +379,6 @@ function describeStop({ reason }: AbortSignal, { recoverableCancellation }: RunO
 
 function describeFailure(failure: unknown, config: Config): string {
   return failure instanceof TurnInterruptedError ? failure.message : describeError(failure, config);
-}
-
-/** A hook that fails changes nothing any more. */
-async function tellStopFailureHooks(error: ModelRequestError, config: Config): Promise<void> {
-  const hooks = config.getHookSystem();
-  if (!hooks || !config.hasHooksForEvent('StopFailure')) return;
-  const { message } = error;
-  const status = getErrorStatus(error);
-  try {
-    const kind = classifyApiError({ message, ...(status !== undefined && { status }) });
-    await hooks.fireStopFailureEvent(kind, message, describeError(error, config));
-  } catch (failure) {
-    log.warn('StopFailure hook failed:', failure);
-  }
 }
 
 const log = createDebugLogger('HEADLESS');

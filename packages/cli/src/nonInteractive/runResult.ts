@@ -3,8 +3,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Config } from '@tarn-code/core/config/config';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
-import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
-import type { Usage } from './io/outputMessages.ts';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import type { Usage } from '../programOutput/outputMessages.ts';
 import { computeUsageFromMetrics } from './sessionDescription.ts';
 
 /** What every result says about the session. Only a document has room for the whole statistics. */

@@ -7,9 +7,9 @@ import {
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { computeSessionStats } from '@tarn-code/core/telemetry/usage/sessionStats';
-import { emitHookMessages } from './hookMessages.ts';
-import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
-import type { CLISystemMessage, Usage } from './io/outputMessages.ts';
+import { emitHookMessages } from '../hooks/hookMessages.ts';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import type { CLISystemMessage, Usage } from '../programOutput/outputMessages.ts';
 
 /** The first line that a program reads, however many prompts the session answers. */
 export async function describeSessionOnce(

@@ -8,9 +8,9 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { requireAuthType } from '../config/credentialCheck.ts';
-import { describeSessionRefusal } from '../entry/sessionRefusal.ts';
+import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
+import { printHookMessages } from '../hooks/hookMessages.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
-import { printHookMessages } from './hookMessages.ts';
 
 /** Tells the user of anything that went wrong without being an end. */
 export async function startHeadlessSession(

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { getHomeDir, TARN_DIR } from '@tarn-code/core/config/storage/homeFolder';
 import { setStartupEventRecorder } from '@tarn-code/core/runtime/startupEvents';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
-import { isServeFastPathArgv } from '../entry/bootstrapRoute.ts';
+import { isServeFastPathArgv } from './launcherArguments.ts';
 
 interface Checkpoint {
   name: string;

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import type { SideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
+import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import type { DialogName } from '../slashCommands/model/dialogNames.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { AppEffects } from './appEffects.ts';

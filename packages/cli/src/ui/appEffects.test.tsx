@@ -2,7 +2,7 @@ import { Config } from '@tarn-code/core/config/config';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
-import { openSideChannel } from '../nonInteractive/sideChannel/openSideChannel.ts';
+import { openSideChannel } from '../sideChannel/openSideChannel.ts';
 import { AppContainer } from './AppContainer.tsx';
 import { APP_EFFECTS } from './appEffects.ts';
 import { InterfaceSession } from './conversation/interfaceSession.ts';

@@ -5,13 +5,10 @@ import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { printHookMessages } from '../hooks/hookMessages.ts';
 import { t } from '../i18n/translate.ts';
-import { printHookMessages } from '../nonInteractive/hookMessages.ts';
-import {
-  openSideChannel,
-  type SideChannel,
-} from '../nonInteractive/sideChannel/openSideChannel.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { openSideChannel, type SideChannel } from '../sideChannel/openSideChannel.ts';
 import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { reportRenderError } from './renderer/lastRenderError.ts';

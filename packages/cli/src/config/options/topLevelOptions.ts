@@ -6,7 +6,7 @@ import {
   readApprovalMode,
 } from '@tarn-code/core/config/approvalMode';
 import type { AuthType } from '@tarn-code/core/models/authType';
-import { SUBCOMMANDS } from '../../commands/subcommands.ts';
+import { SUBCOMMANDS } from './subcommands.ts';
 
 export interface OptionDefinition {
   alias?: string;

@@ -1,7 +1,7 @@
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
-import type { BaseJsonOutputAdapter } from '../io/baseJsonOutputAdapter.ts';
+import type { BaseJsonOutputAdapter } from '../../programOutput/baseJsonOutputAdapter.ts';
 
 export interface ControlContextOptions {
   config: Config;

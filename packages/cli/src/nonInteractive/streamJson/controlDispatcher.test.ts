@@ -4,7 +4,7 @@ import type { WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallR
 import type { ToolConfirmationPayload } from '@tarn-code/core/tools/base/toolTypes';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LoadedSettings } from '../../config/settings/settings.ts';
-import { StreamJsonOutputAdapter } from '../io/streamJsonOutputAdapter.ts';
+import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
 import { setContextDataLoader } from './contextData.ts';
 import { ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';

@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import type { CLIControlRequest } from '../io/outputMessages.ts';
+import type { CLIControlRequest } from '../../programOutput/outputMessages.ts';
 
 /** One line of a program. Beyond its type, whoever handles a message checks what it needs. */
 export type InputMessage = { type: string; [field: string]: unknown };

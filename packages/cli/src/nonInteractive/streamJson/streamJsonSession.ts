@@ -10,14 +10,14 @@ import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatReco
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
-import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
-import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
 import {
   keepStdoutForProtocol,
   reportChatRecordingFailureToAdapter,
-} from '../io/createOutputAdapter.ts';
-import type { CLIUserMessage } from '../io/outputMessages.ts';
-import { StreamJsonOutputAdapter } from '../io/streamJsonOutputAdapter.ts';
+} from '../../programOutput/createOutputAdapter.ts';
+import type { CLIUserMessage } from '../../programOutput/outputMessages.ts';
+import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
+import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
+import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
 import { classifyLastTurn } from '../lastTurn.ts';
 import { runNonInteractive } from '../runNonInteractive.ts';
 import { signIn, startHeadlessSession } from '../sessionStart.ts';

@@ -1,10 +1,6 @@
-import {
-  type CommandHelpLine,
-  groupCommands,
-  renderCommandLines,
-} from '../../ui/components/help/commandHelpLines.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { getAvailableCommands } from '../registry/commandService.ts';
+import { type CommandHelpLine, groupCommands, renderCommandLines } from './commandHelpLines.ts';
 
 export const help: CommandAction = async ({ services, executionMode, abortSignal }) => {
   if (executionMode === 'interactive') return { type: 'dialog', dialog: 'help' };

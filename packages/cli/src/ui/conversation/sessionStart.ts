@@ -91,7 +91,7 @@ export class SessionStart {
       });
     } catch (error) {
       logger.error('The session could not be started:', error);
-      const { describeSessionRefusal } = await import('../../entry/sessionRefusal.ts');
+      const { describeSessionRefusal } = await import('../../diagnostics/sessionRefusal.ts');
       const refusal = describeSessionRefusal(error, config.getSessionId());
       // Its message says everything already that the cause would add.
       const failure = refusal instanceof FatalError ? refusal.message : getErrorMessage(refusal);

@@ -16,7 +16,7 @@ import type { LoadingThought, SubmissionType } from './turnStore.ts';
 
 /** The turn that the events belong to. */
 export interface TurnContext {
-  config: Pick<Config, 'getModel' | 'getAuthType' | 'getHookSystem' | 'hasHooksForEvent'>;
+  config: Pick<Config, 'getModel' | 'getAuthType'>;
   screen: TurnScreen;
   retry: RetryCountdown;
   type: SubmissionType;
@@ -143,21 +143,6 @@ export function onTurnError(
     error: { type: 'error', text, ...(mayRetry && { hint: t('Press Ctrl+Y to retry') }) },
   });
   screen.setCanRetry(mayRetry);
-  tellHooks(config, error, text).catch(failure => {
-    logger.warn('StopFailure hook failed:', failure);
-  });
-}
-
-async function tellHooks(
-  config: TurnContext['config'],
-  error: { message: string; status?: number },
-  text: string,
-): Promise<void> {
-  if (!config.hasHooksForEvent('StopFailure')) return;
-  // Runs without a screen need it from their start; here it would only hold up the first frame.
-  const { classifyApiError } = await import('../../nonInteractive/errorExits.ts');
-  const kind = classifyApiError(error);
-  await config.getHookSystem()?.fireStopFailureEvent(kind, error.message, text);
 }
 
 export function onChatCompressed(

@@ -1,7 +1,7 @@
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { expect, test } from 'vitest';
+import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { SUPERSEDED_FINDINGS_NOTICE } from '../components/toolGroups/findingsCoalescing.ts';
-import { describeAtCommand } from './atCommandDisplay.ts';
 import { applyCollapsePolicyAndSummary, keepNewestItems } from './collapseOnResume.ts';
 import { waitForGoalRuntime } from './goalStatus.ts';
 import type { HistoryItem } from './historyItem.ts';

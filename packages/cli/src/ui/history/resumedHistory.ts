@@ -21,8 +21,8 @@ import {
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
+import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
-import { describeAtCommand } from './atCommandDisplay.ts';
 import { describeArguments } from './describeArguments.ts';
 import { isGoalStateCause, shouldDisplayGoalStateCause } from './goalStatus.ts';
 import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';

@@ -2,8 +2,8 @@
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { getClipboardFolder } from '../../mentions/clipboardFolder.ts';
 import { cleanupOldClipboardImages } from '../selection/clipboardImages.ts';
-import { getClipboardFolder } from './clipboardFolder.ts';
 
 export interface Attachment {
   id: string;

@@ -7,6 +7,8 @@ import {
 } from '../../hooks/hookTypes.ts';
 import { MessageDisplayDispatcher } from '../../hooks/messageDisplayDispatcher.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
+import { parseAndFormatApiError } from '../../utils/errors/apiErrorText.ts';
+import { classifyApiError } from './apiErrorKind.ts';
 import type { SessionStartSource } from './turnOptions.ts';
 
 /** The context that hooks add to the conversation's instructions. */
@@ -42,6 +44,21 @@ export function fireLoopDetectedStopFailure(config: Config, loopType?: LoopType)
   hooks
     .fireStopFailureEvent('loop_detected', loopType)
     .catch(error => config.getDebugLogger().warn('StopFailure hook failed:', error));
+}
+
+/** Tells hooks why a request to the model has failed for good. */
+export async function fireRequestStopFailure(
+  config: Config,
+  error: { message: string; status?: number },
+): Promise<void> {
+  const hooks = config.getHookSystem();
+  if (!hooks || !hasHooks(config, 'StopFailure')) return;
+  try {
+    const text = parseAndFormatApiError(error, config.getAuthType());
+    await hooks.fireStopFailureEvent(classifyApiError(error), error.message, text);
+  } catch (failure) {
+    config.getDebugLogger().warn('StopFailure hook failed:', failure);
+  }
 }
 
 export interface PromptVerdict {

@@ -8,6 +8,7 @@ import { createNextPromptId } from '../../sessions/resume/turnState.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { LlmClient } from '../client/llmClient.ts';
 import type { TurnEndEvent, TurnEvent, TurnLimit } from '../client/turnEvents.ts';
+import { fireRequestStopFailure } from '../client/turnHooks.ts';
 import type { TurnKind, TurnOptions } from '../client/turnOptions.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
@@ -88,6 +89,7 @@ export class Conversation {
   private readonly calls: CallRunner;
   private lastPromptId = '';
   private end: Promise<unknown> = Promise.resolve();
+  private failureHooks: Promise<void> = Promise.resolve();
 
   constructor(options: ConversationOptions) {
     this.options = options;
@@ -179,6 +181,8 @@ export class Conversation {
       return end;
     } finally {
       this.getClient().closeOpenCalls(INTERRUPTED);
+      // The process may end with the run.
+      if (!this.options.isAttended) await this.failureHooks;
     }
   }
 
@@ -231,7 +235,9 @@ export class Conversation {
     for await (const event of events) {
       if (event.type === 'tool_call') calls.push(event.value);
       else if (event.type === 'limit_reached') limit = event.value;
-      else if (event.type === 'turn_end') {
+      else if (event.type === 'error') {
+        this.failureHooks = fireRequestStopFailure(this.config, event.value.error);
+      } else if (event.type === 'turn_end') {
         end = describeEnd(event, limit);
         if (event.reason !== 'tool_calls') calls = [];
       } else if (isNewAnswer(event)) calls = [];

@@ -9,7 +9,7 @@ import {
 } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { buildPermissionSuggestions } from '../../permissionSuggestions.ts';
+import { buildPermissionSuggestions } from '../../../programOutput/permissionSuggestions.ts';
 import {
   BaseController,
   type RequestPayload,

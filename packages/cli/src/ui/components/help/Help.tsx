@@ -1,13 +1,17 @@
 import { Box, Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import {
+  type CommandHelpLine,
+  groupCommands,
+  renderCommandLines,
+} from '../../../slashCommands/info/commandHelpLines.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { truncateToWidth } from '../../../text/textWidth.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { theme } from '../../themes/semanticColors.ts';
-import { type CommandHelpLine, groupCommands, renderCommandLines } from './commandHelpLines.ts';
 import { getHelpShortcuts, type HelpShortcut } from './helpShortcuts.ts';
 
 interface HelpProps {

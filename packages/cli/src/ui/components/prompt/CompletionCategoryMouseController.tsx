@@ -1,6 +1,6 @@
 import type { DOMElement } from 'ink';
 import type { RefObject } from 'react';
-import type { SuggestionCategory } from '../../hooks/completion/suggestion.ts';
+import type { SuggestionCategory } from '../../../mentions/suggestion.ts';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
 import { findElementAtMouseEvent } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';

@@ -2,13 +2,13 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
-import { getCachedStringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import {
   type Suggestion,
   type SuggestionCategory,
   suggestionWindow,
-} from '../../hooks/completion/suggestion.ts';
+} from '../../../mentions/suggestion.ts';
+import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
+import { getCachedStringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { CompletionCategoryMouseController } from './CompletionCategoryMouseController.tsx';
 

@@ -1,6 +1,6 @@
 // leaf
 /** How far the search for a mention has got. */
-import type { Suggestion } from './suggestion.ts';
+import type { Suggestion } from '../../../mentions/suggestion.ts';
 
 export interface AtCompletionState {
   status: 'idle' | 'initializing' | 'ready' | 'searching' | 'error';

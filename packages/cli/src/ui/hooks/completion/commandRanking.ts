@@ -1,9 +1,9 @@
 /** Which slash commands fit what was typed, the likeliest first. Both interfaces use it. */
 import { Fzf } from 'fzf';
+import type { Suggestion } from '../../../mentions/suggestion.ts';
 import type { CompletionItem, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { cpLen } from '../../../text/textWidth.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
-import type { Suggestion } from './suggestion.ts';
 
 export const MatchStrength = {
   EXACT: 3,

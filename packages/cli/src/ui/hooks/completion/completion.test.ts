@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
+import { matchMcpServerPrefix } from '../../../mentions/mentionSources.ts';
+import { suggestionWindow } from '../../../mentions/suggestion.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { TextBufferStore } from '../../textBuffer/useTextBuffer.ts';
 import { atCompletionReducer, INITIAL_AT_COMPLETION } from './atCompletion.ts';
 import { rankCommands } from './commandRanking.ts';
 import { acceptSuggestion, findCompletionTarget } from './completionTarget.ts';
-import { matchMcpServerPrefix } from './mentionSources.ts';
 import { isPerfectSlashMatch, parseSlashQuery, slashCompletionPositions } from './slashQuery.ts';
-import { suggestionWindow } from './suggestion.ts';
 
 const action = async () => undefined;
 

@@ -1,6 +1,7 @@
 /** What the cursor stands in, and how a chosen row gets there. */
 
 import { findMentionAtCursor } from '../../../mentions/mentionAtCursor.ts';
+import type { Suggestion } from '../../../mentions/suggestion.ts';
 import {
   findMidInputSlashCommand,
   isSlashCommand,
@@ -9,7 +10,6 @@ import { cpLen, cpSlice, toCodePoints } from '../../../text/textWidth.ts';
 import { logicalPosToOffset } from '../../textBuffer/textPositions.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import type { CompletionRange } from './slashQuery.ts';
-import type { Suggestion } from './suggestion.ts';
 
 export type CompletionTarget =
   | {

@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/translate.ts';
 import { escapeMentionTarget, SESSION_MENTION_PREFIX } from '../../../mentions/mentionSyntax.ts';
-import type { Suggestion } from './suggestion.ts';
+import type { Suggestion } from '../../../mentions/suggestion.ts';
 
 /** What a row needs of a stored session. */
 export interface ListedSession {

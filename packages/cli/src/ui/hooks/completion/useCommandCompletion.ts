@@ -2,6 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { unescapePath } from '@tarn-code/core/utils/paths/paths';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { Suggestion, SuggestionCategory } from '../../../mentions/suggestion.ts';
 import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
@@ -18,7 +19,6 @@ import {
   type SlashQuery,
   slashCompletionPositions,
 } from './slashQuery.ts';
-import type { Suggestion, SuggestionCategory } from './suggestion.ts';
 import { useMentionSearch } from './useMentionSearch.ts';
 
 export interface CommandCompletionOptions {

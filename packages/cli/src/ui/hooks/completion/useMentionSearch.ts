@@ -2,21 +2,21 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useReducer, useRef, useState } from 'react';
-import { escapeMentionTarget } from '../../../mentions/mentionSyntax.ts';
-import {
-  type AtCompletionState,
-  atCompletionReducer,
-  INITIAL_AT_COMPLETION,
-} from './atCompletion.ts';
 import {
   getExtensionSuggestions,
   getGlobalMcpResourceSuggestions,
   getMcpResourceSuggestions,
   getMcpServerMentionSuggestions,
   getMcpServerSuggestions,
-} from './mentionSources.ts';
+} from '../../../mentions/mentionSources.ts';
+import { escapeMentionTarget } from '../../../mentions/mentionSyntax.ts';
+import type { Suggestion } from '../../../mentions/suggestion.ts';
+import {
+  type AtCompletionState,
+  atCompletionReducer,
+  INITIAL_AT_COMPLETION,
+} from './atCompletion.ts';
 import { getSessionSuggestions } from './sessionSuggestions.ts';
-import type { Suggestion } from './suggestion.ts';
 
 /** Looks for what the text behind an "@" may mean; `null` while there is none. */
 export function useMentionSearch(config: Config, pattern: string | null): AtCompletionState {

@@ -37,12 +37,12 @@ const vendorFolder = 'vendor';
 
 const shippedFilesTable = 'packages/core/src/runtime/shippedFiles.ts';
 const buildFiles = [
-  'scripts/build.mjs',
-  'scripts/commonJsNames.mjs',
-  'scripts/lazyLibraries.mjs',
-  'scripts/lighterInterface.mjs',
-  'scripts/lighterLibraries.mjs',
-  'scripts/programFiles.mjs',
+  'scripts/build/build.mjs',
+  'scripts/build/commonJsNames.mjs',
+  'scripts/build/lazyLibraries.mjs',
+  'scripts/build/lighterInterface.mjs',
+  'scripts/build/lighterLibraries.mjs',
+  'scripts/build/programFiles.mjs',
   shippedFilesTable,
 ];
 
@@ -175,7 +175,7 @@ function removeOldFiles(/** @type {string[]} */ currentFiles) {
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 async function readShippedFiles() {
-  /** @type {typeof import('../packages/core/src/runtime/shippedFiles.ts')} */
+  /** @type {typeof import('../../packages/core/src/runtime/shippedFiles.ts')} */
   const { shippedFiles } = await import(pathToFileURL(await bundleScript(shippedFilesTable)).href);
   const { resolve } = createRequire(join(projectRoot, 'packages', 'core', 'package.json'));
   return Object.entries(shippedFiles).map(([name, source]) => ({

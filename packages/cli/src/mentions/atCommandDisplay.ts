@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import type { ToolCallDisplay } from './historyItem.ts';
+import type { ToolCallDisplay } from '../ui/history/historyItem.ts';
 
 /** How the files that were mentioned in a prompt are shown: as if a tool had read them. */
 export function describeAtCommand(payload: unknown, nextCallId: () => string): ToolCallDisplay[] {

@@ -1,13 +1,13 @@
 // Every text that the program shows has to be there in each of its languages. Also writes the table
 // of the English texts, which is what a new language starts from.
-//   node scripts/runTs.mjs scripts/checkTranslations.ts [--missing <language>]
+//   node scripts/runTs.mjs scripts/checks/checkTranslations.ts [--missing <language>]
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SUPPORTED_LANGUAGES } from '@tarn-code/cli/i18n/detectLanguage';
 import { tryImportBundledTranslations } from '@tarn-code/cli/i18n/loadTranslations';
-import { mustTranslateKeys } from '@tarn-code/cli/i18n/mustTranslateKeys';
-import { replaceFile } from './freshness.mjs';
+import { replaceFile } from '../build/freshness.mjs';
+import { mustTranslateKeys } from './mustTranslateKeys.ts';
 import { findTranslationFault, findTranslationKeys } from './translationKeys.ts';
 
 const ENGLISH_TABLE = 'packages/cli/src/i18n/locales/en.ts';

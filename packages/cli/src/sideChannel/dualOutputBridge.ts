@@ -1,8 +1,8 @@
 import type { Writable } from 'node:stream';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { reportChatRecordingFailureToAdapter } from '../io/createOutputAdapter.ts';
-import { StreamJsonOutputAdapter } from '../io/streamJsonOutputAdapter.ts';
+import { reportChatRecordingFailureToAdapter } from '../programOutput/createOutputAdapter.ts';
+import { StreamJsonOutputAdapter } from '../programOutput/streamJsonOutputAdapter.ts';
 
 type Adapter = StreamJsonOutputAdapter;
 type Mirrored = Pick<

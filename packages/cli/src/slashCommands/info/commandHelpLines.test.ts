@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import type { SlashCommand } from '../model/slashCommand.ts';
 import {
   getCommandSignatureLine,
   getCommandSubcommandsLine,

@@ -19,7 +19,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { cachedDataVersionTag, setFlagsFromString } from 'node:v8';
 import { Script } from 'node:vm';
 import { crc32 } from 'node:zlib';
-import { resolveTarnHome } from '../packages/core/src/config/storage/homeFolder.ts';
+import { resolveTarnHome } from '../../packages/core/src/config/storage/homeFolder.ts';
 
 /** Puts together what the chunk exports. */
 type ChunkFunction = (
@@ -30,7 +30,7 @@ type ChunkFunction = (
   programUrl: string,
 ) => void;
 
-/** Made by `scripts/programFiles.mjs`. */
+/** Made by `scripts/build/programFiles.mjs`. */
 interface ProgramFile {
   name: string;
   script: Script;

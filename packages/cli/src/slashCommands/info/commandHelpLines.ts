@@ -1,14 +1,14 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { t } from '../../../i18n/translate.ts';
-import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import { t } from '../../i18n/translate.ts';
+import { truncateToWidth } from '../../text/textWidth.ts';
+import type { SlashCommand } from '../model/slashCommand.ts';
 import {
   type CommandSourceGroup,
   formatSupportedModes,
   getCommandDisplayName,
   getCommandSourceBadge,
   getCommandSourceGroup,
-} from '../../../slashCommands/registry/commandSource.ts';
-import { truncateToWidth } from '../../../text/textWidth.ts';
+} from '../registry/commandSource.ts';
 
 export interface CommandGroup extends Omit<CommandSourceGroup, 'key'> {
   key: string;

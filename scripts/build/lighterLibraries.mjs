@@ -74,7 +74,7 @@ function standIn(/** @type {string} */ path) {
 function createRefusals(/** @type {string} */ path) {
   function leftOut() {
     if (new.target) return refusals;
-    throw new Error(`A part of ${path} is left out by scripts/lighterLibraries.mjs.`);
+    throw new Error(`A part of ${path} is left out by scripts/build/lighterLibraries.mjs.`);
   }
   /** @type {object} */
   const refusals = new Proxy(leftOut, {

@@ -1,5 +1,5 @@
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
-import type { PermissionSuggestion } from './io/outputMessages.ts';
+import type { PermissionSuggestion } from './outputMessages.ts';
 
 /** The answers that a program can offer for a call which waits for one. */
 export function buildPermissionSuggestions(

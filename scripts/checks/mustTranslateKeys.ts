@@ -1,10 +1,10 @@
-import { getFlattenedSchema } from '../config/settingsSchema/settingsSchema.ts';
+import { getFlattenedSchema } from '@tarn-code/cli/config/settingsSchema/settingsSchema';
+import { getLanguageSettingsOptions } from '@tarn-code/cli/i18n/detectLanguage';
 import {
   BUILTIN_COMMANDS,
   type BuiltinCommandRow,
-} from '../slashCommands/registry/builtinCommands.ts';
-import { SOURCE_NAMES } from '../ui/dialogs/mcp/mcpServerList.ts';
-import { getLanguageSettingsOptions } from './detectLanguage.ts';
+} from '@tarn-code/cli/slashCommands/registry/builtinCommands';
+import { SOURCE_NAMES } from '@tarn-code/cli/ui/dialogs/mcp/mcpServerList';
 
 /** The texts that `t` gets from tables, where the translation check can't see them by itself. */
 export const mustTranslateKeys: readonly string[] = [

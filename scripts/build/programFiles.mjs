@@ -5,7 +5,7 @@ import { transform, version } from 'esbuild';
 import { projectRoot, replaceFile } from './freshness.mjs';
 
 /**
- * Puts the modules that a build has written into the files that `scripts/chunkLoader.ts` reads. The
+ * Puts the modules that a build has written into the files that `scripts/build/chunkLoader.ts` reads. The
  * bundler makes a module, a chunk, of everything that some `import()`s have in common: hundreds of
  * small ones, which would take longer to open and compile than a short run lasts. So they share a few
  * files, by when they are needed. Large libraries keep files of their own.

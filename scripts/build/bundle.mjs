@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { build } from 'esbuild';
+import { listPackages } from '../packages.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 
 /**
@@ -11,8 +12,8 @@ import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.
  * @returns {Record<string, string>} versions by name
  */
 export function packagesOutsideBundles() {
-  const optional = packageFolders().map(
-    folder => readManifest(`${folder}/package.json`).optionalDependencies,
+  const optional = listPackages(projectRoot).map(
+    ({ folder }) => readManifest(`${folder}/package.json`).optionalDependencies,
   );
   return Object.assign({}, ...optional);
 }
@@ -23,10 +24,6 @@ export function packagesOutsideBundles() {
  */
 export function readManifest(path) {
   return JSON.parse(readFileSync(join(projectRoot, path), 'utf8'));
-}
-
-function packageFolders() {
-  return readdirSync(join(projectRoot, 'packages')).map(name => `packages/${name}`);
 }
 
 /** How everything of ours is bundled, the published program and the scripts of this folder. */
@@ -84,6 +81,12 @@ export async function bundleScript(file) {
  */
 export function filesBehind(metafile) {
   const sources = Object.keys(metafile.inputs).filter(path => !path.includes('node_modules/'));
-  const manifests = packageFolders().map(folder => `${folder}/package.json`);
-  return [...sources, ...manifests, 'package-lock.json', 'tsconfig.json', 'scripts/bundle.mjs'];
+  const manifests = listPackages(projectRoot).map(({ folder }) => `${folder}/package.json`);
+  return [
+    ...sources,
+    ...manifests,
+    'package-lock.json',
+    'tsconfig.json',
+    'scripts/build/bundle.mjs',
+  ];
 }

@@ -1,5 +1,5 @@
 // Writes the list of settings into the guide for users, from the table that the program itself uses.
-//   node scripts/runTs.mjs scripts/writeSettingsGuide.ts
+//   node scripts/runTs.mjs scripts/checks/writeSettingsGuide.ts
 import { readFileSync } from 'node:fs';
 import type {
   SettingDefinition,
@@ -9,7 +9,7 @@ import { getSettingsSchema } from '@tarn-code/cli/config/settingsSchema/settings
 import { themeManager } from '@tarn-code/cli/ui/themes/themeManager';
 import { BUILT_IN_OUTPUT_STYLES } from '@tarn-code/core/engine/outputStyles/builtInStyles';
 import { EDITOR_TYPES } from '@tarn-code/core/ide/externalEditors';
-import { replaceFile } from './freshness.mjs';
+import { replaceFile } from '../build/freshness.mjs';
 
 const GUIDE = 'docs/users/settings.md';
 const MARK = '<!-- `npm run check` writes everything below this line. -->';

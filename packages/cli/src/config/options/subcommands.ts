@@ -13,12 +13,12 @@ export const SUBCOMMANDS: readonly Subcommand[] = [
   {
     name: 'sessions',
     description: 'List and manage recorded sessions',
-    load: async () => (await import('./sessionsCommand.ts')).sessionsCommand,
+    load: async () => (await import('../../commands/sessionsCommand.ts')).sessionsCommand,
   },
   {
     name: 'ps',
     description: 'List the sessions that are running on this machine',
-    load: async () => (await import('./psCommand.ts')).psCommand,
+    load: async () => (await import('../../commands/psCommand.ts')).psCommand,
   },
 ];
 

@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import type { CliArgs } from '../../config/options/parseArguments.ts';
+import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { DualOutputBridge } from './dualOutputBridge.ts';
 import { RemoteInputWatcher } from './remoteInputWatcher.ts';
 

@@ -1,7 +1,7 @@
 /** What hooks have for the user, in runs without a screen. A status is for screens, where it goes away. */
 import type { Config } from '@tarn-code/core/config/config';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import type { BaseJsonOutputAdapter } from './io/baseJsonOutputAdapter.ts';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 
 /** To standard error: the answer may be piped on. */
 export function printHookMessages(config: Pick<Config, 'getHookSystem'>): void {

@@ -2,13 +2,13 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { ExtensionRecord, McpResource } from '@tarn-code/core/config/services';
 import { readText } from '@tarn-code/core/utils/json/members';
-import { t } from '../../../i18n/translate.ts';
+import { t } from '../i18n/translate.ts';
+import { stripUnsafeCharacters } from '../text/textSanitising.ts';
 import {
   EXTENSION_MENTION_PREFIX,
   escapeMentionTarget,
   MCP_SERVER_MENTION_PREFIX,
-} from '../../../mentions/mentionSyntax.ts';
-import { stripUnsafeCharacters } from '../../../text/textSanitising.ts';
+} from './mentionSyntax.ts';
 import { MAX_SUGGESTIONS_TO_SHOW, type Suggestion } from './suggestion.ts';
 
 export type MentionConfig = Pick<

@@ -1,15 +1,15 @@
 import { posix } from 'node:path';
 
 export interface SourceFile {
-  /** Relative to the folder `packages`. */
+  /** Relative to the project, as are all paths here. */
   file: string;
   /** The same without extension: sources name each other with and without one. */
   path: string;
   isTest: boolean;
-  /** Its first line is `// leaf`. */
-  isLeaf: boolean;
   /** The imports of our own files that remain at run time. */
   imports: ImportLine[];
+  /** Modules of Node.js that it loads. */
+  libraries: string[];
 }
 
 export interface ImportLine {
@@ -23,7 +23,7 @@ export interface ImportLine {
 /**
  * Reads the import lines of a source file and nothing more, so that a whole tree takes a moment.
  *
- * @param folders the folder of each package by its name, as `@tarn-code/core` -> `core`
+ * @param folders the folder of each package by its name, as `@tarn-code/core` -> `packages/core`
  */
 export function readSourceFile(
   file: string,
@@ -32,9 +32,11 @@ export function readSourceFile(
 ): SourceFile {
   const path = withoutExtension(file);
   const imports: ImportLine[] = [];
+  const libraries: string[] = [];
   for (const { pattern, isDynamic } of importForms) {
     for (const match of text.matchAll(pattern)) {
       const { names = '', specifier = '' } = match.groups ?? {};
+      if (specifier.startsWith('node:') && !isErased(names)) libraries.push(specifier);
       const target = findTarget(path, specifier, folders);
       if (!target || isErased(names)) continue;
       const line = text.slice(0, match.index).split('\n').length;
@@ -42,7 +44,7 @@ export function readSourceFile(
     }
   }
   const isTest = /\.test\.tsx?$/.test(file);
-  return { file, path, isTest, isLeaf: text.startsWith('// leaf\n'), imports };
+  return { file, path, isTest, imports, libraries };
 }
 
 const importForms = [
