@@ -98,7 +98,7 @@ async function loadTrustedSettings(isInteractive: boolean): Promise<LoadedSettin
   if (!mayAsk || !isUndecided) return settings;
 
   const [{ askFolderTrust }, { prepareTheme }] = await Promise.all([
-    import('../ui/dialogs/small/askFolderTrust.tsx'),
+    import('../ui/dialogs/trust/askFolderTrust.tsx'),
     import('../ui/themes/prepareTheme.ts'),
   ]);
   await prepareTheme(settings.merged);

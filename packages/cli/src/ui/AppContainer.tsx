@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
-import type { DialogName } from '../slashCommands/model/dialogNames.ts';
+import type { DialogRequest } from '../slashCommands/model/dialogRequests.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { AppEffects } from './appEffects.ts';
 import { Footer } from './components/footer/Footer.tsx';
@@ -23,7 +23,6 @@ import { getWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
-import { createCompletionContext, useSlashCommands } from './hooks/app/useSlashCommands.ts';
 import { useStore } from './hooks/useStore.ts';
 import { useLateViews } from './lateViews.ts';
 import type { InterfaceScreen } from './renderer/openScreen.tsx';
@@ -48,7 +47,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [branch, setBranch] = useState<string>();
   const [hookStatus, setHookStatus] = useState('');
   const [vimMode, setVimMode] = useState<string>();
-  const [dialog, setDialog] = useState<DialogName>();
+  const [dialog, setDialog] = useState<DialogRequest>();
   const [isQuitting, setIsQuitting] = useState(false);
 
   const history = useStore(session.history.items);
@@ -63,24 +62,23 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const userShell = useStore(session.shell.state);
   const submission = useStore(session.prompts.state);
   const queuedSubmissions = useStore(session.prompts.queue.state);
-  const { commands, reloadCommands, recentCommands, noteCommand } = useSlashCommands(config);
+  const commands = useStore(session.commands.state);
+  const recentCommands = useStore(session.commands.recent);
   useEffect(
     () =>
       session.requests.listen(request => {
         switch (request.type) {
           case 'open_dialog':
-            return setDialog(request.request.dialog);
+            return setDialog(request.request);
           case 'restore_prompt':
             return prompt.current?.restore(request.text);
-          case 'command_used':
-            return noteCommand(request.name);
           case 'quit':
             for (const message of request.messages) addItem(message);
             session.returnQueue();
             return setIsQuitting(true);
         }
       }),
-    [session, noteCommand, addItem],
+    [session, addItem],
   );
   // The first frame goes out before that, and the first key is seen.
   useEffect(() => {
@@ -100,7 +98,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [approval] = getWaitingApprovals(calls);
   const hasDialog = approval !== undefined || dialog !== undefined;
   const keys = useAppKeys({
-    ...{ session, redraw, prompt, dialog },
+    ...{ session, redraw, prompt, dialog: dialog?.dialog },
     ptyId: userShell.ptyId,
     closeDialog: () => setDialog(undefined),
     suspend: screen.suspend,
@@ -147,7 +145,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         context={{
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
           isToolRunning: calls.some(({ status }) => status === 'executing'),
-          ...{ redraw, reloadCommands, setBranch, setHookStatus },
+          ...{ redraw, setBranch, setHookStatus },
           isReady: start.phase === 'ready',
         }}
       />
@@ -187,12 +185,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             views &&
             dialog && (
               <views.DialogHost
-                dialog={dialog}
+                request={dialog}
+                session={session}
                 width={width}
                 height={dialogHeight}
-                commands={commands}
-                credentialsProblem={start.credentialsProblem ?? ''}
-                settingsPath={settings.user.path}
                 onClose={() => setDialog(undefined)}
               />
             )
@@ -203,7 +199,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               config={config}
               settings={settings}
               slashCommands={commands}
-              getCommandContext={() => createCompletionContext(session)}
+              getCommandContext={session.getCommandContext}
               recentCommands={recentCommands}
               approvalMode={config.getApprovalMode()}
               width={width}

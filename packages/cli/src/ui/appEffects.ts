@@ -30,7 +30,6 @@ export interface AppContext {
   isToolRunning: boolean;
   sideChannel: SideChannel;
   redraw: () => void;
-  reloadCommands: () => Promise<void>;
   setBranch: (name: string | undefined) => void;
   /** What a running hook says about itself. */
   setHookStatus: (text: string) => void;
@@ -107,14 +106,14 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       );
     }, [isReady, session]),
 
-  settingsChanges: ({ isReady, session, redraw, reloadCommands }) => {
+  settingsChanges: ({ isReady, session, redraw }) => {
     useEffect(() => {
       if (!isReady) return;
       const { settings } = session.starting;
       const frontEnd: WatcherFrontEnd = {
         notify: (type, text) => void session.history.addItem({ type, text }),
-        reloadCommands,
-        refreshExtensionContent: () => void reloadCommands(),
+        reloadCommands: session.commands.reload,
+        refreshExtensionContent: () => void session.commands.reload(),
         redraw: () => {
           applyThemeSettings(settings.merged);
           redraw();
@@ -125,7 +124,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         await startWatchers(session.starting, frontEnd);
       };
       watch().catch(error => logger.warn('Changes of the settings go unnoticed:', error));
-    }, [isReady, session, redraw, reloadCommands]);
+    }, [isReady, session, redraw]);
   },
 
   unhandledErrors: ({ session }) =>

@@ -2,7 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
-import type { DialogName } from './dialogNames.ts';
+import type { DialogRequest } from './dialogRequests.ts';
 
 export type CommandKind = 'built-in' | 'file' | 'skill' | 'mcp-prompt';
 
@@ -90,10 +90,7 @@ export type SlashCommandResult =
   | ToolResult
   | { type: 'quit'; messages?: readonly HistoryItemContent[] };
 
-export interface DialogResult {
-  type: 'dialog';
-  dialog: DialogName;
-}
+export type DialogResult = { type: 'dialog' } & DialogRequest;
 
 export interface SubmitPromptResult {
   type: 'submit_prompt';

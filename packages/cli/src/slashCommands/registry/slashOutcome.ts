@@ -1,12 +1,13 @@
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
-import type { DialogResult, SubmitPromptResult, ToolResult } from '../model/slashCommand.ts';
+import type { DialogRequest } from '../model/dialogRequests.ts';
+import type { SubmitPromptResult, ToolResult } from '../model/slashCommand.ts';
 
 /** What is left to do for the host after a submitted text went through the slash commands. */
 export type SlashOutcome =
   | { kind: 'handled' }
   /** The text only looks like a command, and belongs to the model. */
   | { kind: 'not_a_command' }
-  | { kind: 'open_dialog'; request: Omit<DialogResult, 'type'> }
+  | { kind: 'open_dialog'; request: DialogRequest }
   | ({ kind: 'submit_prompt' } & Omit<SubmitPromptResult, 'type'>)
   | ({ kind: 'schedule_tool' } & Omit<ToolResult, 'type'>)
   | { kind: 'quit'; messages: readonly HistoryItemContent[] };

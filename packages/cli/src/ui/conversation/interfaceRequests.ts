@@ -1,12 +1,11 @@
-import type { DialogResult } from '../../slashCommands/model/slashCommand.ts';
+import type { DialogRequest } from '../../slashCommands/model/dialogRequests.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 
 /** What the conversation wants of the interface that shows it. */
 export type InterfaceRequest =
-  | { type: 'open_dialog'; request: Omit<DialogResult, 'type'> }
+  | { type: 'open_dialog'; request: DialogRequest }
   /** The input gets a text that could not be sent, or was taken back. */
   | { type: 'restore_prompt'; text: string }
-  | { type: 'command_used'; name: string }
   | { type: 'quit'; messages: readonly HistoryItemContent[] };
 
 /** Carries them to whoever listens. What comes before anybody does waits. */

@@ -2,11 +2,13 @@ import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/useHistoryManager.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
 import type { StartingSession } from '../startupSequence.ts';
+import { CommandList } from './commandList.ts';
 import { InterfaceRequests } from './interfaceRequests.ts';
 import { PromptSubmitter } from './promptSubmitter.ts';
 import { SessionStart } from './sessionStart.ts';
@@ -34,6 +36,7 @@ export class InterfaceSession {
   readonly turns: TurnRunner;
   readonly shell: ShellCommandRunner;
   readonly prompts: PromptSubmitter;
+  readonly commands: CommandList;
   readonly start: SessionStart;
 
   constructor(starting: StartingSession, terminal: TerminalHandOver) {
@@ -58,9 +61,11 @@ export class InterfaceSession {
         request({ type: 'restore_prompt', text: this.prompts.findSentText(text) }),
     });
     this.shell = new ShellCommandRunner({ config, addItem });
+    this.commands = new CommandList(config);
     this.prompts = new PromptSubmitter({
       ...{ config, settings, addItem, request, turns: this.turns },
       runShellCommand: (command, signal) => this.shell.run(command, signal),
+      onCommandUsed: name => void this.commands.noteUse(name),
       isReady: () => this.start.isReady(),
     });
     this.start = new SessionStart({
@@ -74,6 +79,7 @@ export class InterfaceSession {
 
   /** Runs behind the first frame. */
   readonly begin = async (): Promise<void> => {
+    void this.commands.load();
     const started = this.start.run();
     const stopWaiting = this.start.state.subscribe(() => {
       if (!this.start.isReady()) return;
@@ -130,6 +136,26 @@ export class InterfaceSession {
   readonly autoApproveOnModeChange = (): Promise<void> => {
     const { config } = this.starting;
     return approveWaitingCalls(this.tools.state.get().calls, config.getApprovalMode(), config);
+  };
+
+  /** For commands that propose their arguments while they are typed. */
+  readonly getCommandContext = (): CommandContext => {
+    const { config, settings } = this.starting;
+    const { turns, history, commands } = this;
+    const isIdleRef = {
+      get current() {
+        return turns.isIdle();
+      },
+    };
+    return {
+      services: { config, settings },
+      ui: {
+        ...{ isIdleRef, pendingItem: null, reloadCommands: commands.reload },
+        addItem: (item, timestamp) => void history.addItem(item, timestamp),
+        setPendingItem: () => {},
+      },
+      executionMode: 'interactive',
+    };
   };
 
   dispose(): void {

@@ -28,6 +28,7 @@ export interface PromptSubmitterOptions {
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
+  onCommandUsed: (name: string) => void;
   /** While the session is still starting everything waits. */
   isReady: () => boolean;
 }
@@ -160,7 +161,7 @@ export class PromptSubmitter {
     const outcome = await runSlashCommand(text, this.createHost(), signal);
     if (outcome.kind === 'not_a_command') return false;
     const name = /^\s*\/(\S+)/.exec(text)?.[1];
-    if (name) this.options.request({ type: 'command_used', name });
+    if (name) this.options.onCommandUsed(name);
     this.carryOut(outcome, submission);
     return true;
   }

@@ -1,35 +1,30 @@
-import type { ReactNode } from 'react';
-import type { DialogName } from '../../slashCommands/model/dialogNames.ts';
-import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
-import { Help } from '../components/help/Help.tsx';
-import { CredentialsDialog } from './small/CredentialsDialog.tsx';
+import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
+import type { DialogName, DialogRequest } from '../../slashCommands/model/dialogRequests.ts';
+import { DIALOGS } from './dialogCatalogue.ts';
+import type { DialogLoader, DialogProps } from './parts/dialogTypes.ts';
 
-export interface DialogHostProps {
-  dialog: DialogName;
-  width: number;
-  /** How many rows a dialog may take, all in all. */
-  height: number;
-  commands: readonly SlashCommand[];
-  /** What keeps the session from reaching a model. */
-  credentialsProblem: string;
-  settingsPath: string;
-  onClose: () => void;
+interface DialogHostProps extends Omit<DialogProps<DialogName>, 'parameters'> {
+  request: DialogRequest;
 }
 
-/** Knows the screen of each dialog. A name without one does not compile. */
-export function DialogHost(props: DialogHostProps): ReactNode {
-  const { dialog, width, height, commands, onClose } = props;
-  switch (dialog) {
-    case 'help':
-      return <Help commands={commands} width={width} height={height} onClose={onClose} />;
-    case 'auth':
-      return (
-        <CredentialsDialog
-          problem={props.credentialsProblem}
-          settingsPath={props.settingsPath}
-          width={width}
-          onClose={onClose}
-        />
-      );
-  }
+/** Shows what was asked for. It knows no dialog by name. */
+export function DialogHost({ request, ...props }: DialogHostProps): ReactNode {
+  const Dialog = getComponent(request.dialog);
+  return (
+    <Suspense>
+      <Dialog {...props} parameters={request.parameters} />
+    </Suspense>
+  );
 }
+
+function getComponent(name: DialogName): ComponentType<DialogProps<DialogName>> {
+  const known = components.get(name);
+  if (known) return known;
+  // A request brings the parameters of the dialog that it names, which the types of both tables say.
+  const load = DIALOGS[name] as unknown as DialogLoader<DialogName>;
+  const component = lazy(load);
+  components.set(name, component);
+  return component;
+}
+
+const components = new Map<DialogName, ComponentType<DialogProps<DialogName>>>();

@@ -3,13 +3,18 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
+import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { applyLineInputKey } from '../../components/shared/lineInput.ts';
 import { findNextEnabledIndex } from '../../components/shared/listSelection.ts';
-import { getSoftwareCursorBackground } from '../../components/shared/softwareCursor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { applyStyle, colorize } from '../../markdown/colorCarry.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { followBlock } from '../parts/dialogLayout.ts';
+import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import {
   changeCustomInput,
   chooseCustomInput,
@@ -22,6 +27,8 @@ import {
 interface AskUserQuestionDialogProps {
   questions: readonly UserQuestion[];
   width: number;
+  /** All rows that it may take. */
+  height: number;
   isFocused: boolean;
   /** The answers by the place of their question. */
   onSubmit: (answers: Record<string, string | string[]>) => void;
@@ -38,6 +45,7 @@ interface DialogState {
 export function AskUserQuestionDialog({
   questions,
   width,
+  height,
   isFocused,
   onSubmit,
 }: AskUserQuestionDialogProps): ReactNode {
@@ -99,13 +107,21 @@ export function AskUserQuestionDialog({
   useKeypress(handleKey, { isActive: isFocused });
 
   const question = questions[shown.page];
+  const titleRows = questions.length > 1 ? 1 : 0;
+  const room = { width, height: Math.max(2, height - titleRows) };
   return (
     <Box flexDirection="column" width={width}>
-      {questions.length > 1 && <PageTitles questions={questions} page={shown.page} />}
+      {titleRows > 0 && <PageTitles questions={questions} page={shown.page} />}
       {question ? (
-        <QuestionPage question={question} {...shown} isLast={questions.length === 1} />
+        <QuestionPage
+          question={question}
+          {...shown}
+          {...room}
+          isFocused={isFocused}
+          isLast={questions.length === 1}
+        />
       ) : (
-        <Summary questions={questions} answers={shown.answers} />
+        <Summary questions={questions} answers={shown.answers} {...room} isFocused={isFocused} />
       )}
     </Box>
   );
@@ -125,7 +141,7 @@ function PageTitles({
 }): ReactNode {
   const titles = [...questions.map(({ header }) => sanitizeLine(header)), t('Submit')];
   return (
-    <Box marginBottom={1}>
+    <Box>
       <Text wrap="truncate">
         {titles.map((title, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two questions may have the same title.
@@ -138,62 +154,106 @@ function PageTitles({
   );
 }
 
+interface Room {
+  width: number;
+  height: number;
+  isFocused: boolean;
+}
+
+/** The question stays in sight, and so does the chosen row with all of its text. */
 function QuestionPage({
   question,
-  page,
-  row: activeRow,
-  answers,
-  isLast,
-}: DialogState & { question: UserQuestion; isLast: boolean }): ReactNode {
-  const { options, multiSelect } = question;
+  width,
+  height,
+  isFocused,
+  ...state
+}: DialogState & Room & { question: UserQuestion; isLast: boolean }): ReactNode {
+  const asked = wrapText(sanitizeLine(question.question), width, { hard: true });
+  const blocks = drawAnswers(question, state, width);
+  const rows = blocks.flat();
+  const askedRows = Math.min(
+    asked.length,
+    Math.max(1, height - rows.length, Math.floor(height / 2)),
+  );
+  const visibleRows = Math.max(1, height - askedRows);
+  const offset = useRef(0);
+  offset.current = followBlock(
+    offset.current,
+    {
+      start: blocks.slice(0, state.row).flat().length,
+      length: blocks[state.row]?.length ?? 1,
+    },
+    rows.length,
+    visibleRows,
+  );
+  return (
+    <>
+      <ScrolledRows
+        rows={asked.map(text => ({ text: applyStyle(text, 'bold') }))}
+        height={askedRows}
+        isFocused={isFocused}
+      />
+      <DrawnRows rows={rows.slice(offset.current, offset.current + visibleRows)} />
+    </>
+  );
+}
+
+/** The rows of each answer that can be chosen, in their order. */
+function drawAnswers(
+  { options, multiSelect }: UserQuestion,
+  { page, row: activeRow, answers, isLast }: DialogState & { isLast: boolean },
+  width: number,
+): DrawnRow[][] {
   const ticked = answers.multiSelectedOptions[page] ?? [];
   const typed = answers.customInputValues[page] ?? '';
   const isTyping = activeRow === options.length;
-  return (
-    <>
-      <Box marginBottom={1}>
-        <Text bold>{sanitizeLine(question.question)}</Text>
-      </Box>
-      {options.map(({ label, description }, index) => {
-        const isTicked = multiSelect && ticked.includes(label);
-        const isAnswer = !multiSelect && answers.selectedOptions[page] === label;
-        const isActive = index === activeRow;
-        return (
-          <Box key={label} flexDirection="column">
-            <OptionText isActive={isActive} isChosen={isTicked || isAnswer}>
-              {getOptionPrefix(index + 1, isActive, multiSelect, isTicked)}
-              {sanitizeLine(label)}
-              {isAnswer ? ' ✓' : ''}
-            </OptionText>
-            {description && (
-              <Box paddingLeft={getDescriptionIndent(index + 1, multiSelect)}>
-                <Text dimColor>{sanitizeLine(description)}</Text>
-              </Box>
-            )}
-          </Box>
-        );
-      })}
-      <OptionText
-        isActive={isTyping}
-        isChosen={multiSelect && answers.isCustomTicked[page] === true}
-      >
-        {getOptionPrefix(
-          options.length + 1,
-          isTyping,
-          multiSelect,
-          answers.isCustomTicked[page] === true,
-        )}
-        {typed || (isTyping ? '' : t('Something else'))}
-        {isTyping && <Text backgroundColor={getSoftwareCursorBackground()}> </Text>}
-      </OptionText>
-      {multiSelect && (
-        <OptionText isActive={activeRow > options.length} isChosen={false}>
-          {activeRow > options.length ? '❯ ' : '  '}
-          {isLast ? t('Submit') : t('Next question')}
-        </OptionText>
-      )}
-    </>
-  );
+  const isCustomTicked = multiSelect && answers.isCustomTicked[page] === true;
+  const draw = (index: number, text: string, isChosen: boolean, prefix: string) => {
+    const isStrong = index === activeRow || isChosen;
+    const emphasize = (text: string) => (isStrong ? applyStyle(text, 'bold') : text);
+    const color = isStrong ? theme.text.accent : theme.text.primary;
+    return wrapText(text, width - prefix.length, { hard: true }).map((line, lineIndex) => ({
+      text: emphasize(
+        colorize((lineIndex === 0 ? prefix : ' '.repeat(prefix.length)) + line, color),
+      ),
+    }));
+  };
+  const prefixOf = (index: number, isTicked: boolean) =>
+    getOptionPrefix(index + 1, index === activeRow, multiSelect, isTicked);
+  const choices = options.map(({ label, description }, index) => {
+    const isTicked = multiSelect && ticked.includes(label);
+    const isAnswer = !multiSelect && answers.selectedOptions[page] === label;
+    const indent = getDescriptionIndent(index + 1, multiSelect);
+    return [
+      ...draw(
+        index,
+        sanitizeLine(label) + (isAnswer ? ' ✓' : ''),
+        isTicked || isAnswer,
+        prefixOf(index, isTicked),
+      ),
+      ...(description
+        ? wrapText(sanitizeLine(description), width - indent, { hard: true }).map(line => ({
+            text: colorize(' '.repeat(indent) + line, theme.text.secondary),
+          }))
+        : []),
+    ];
+  });
+  const cursor = isTyping ? '█' : '';
+  const own = (typed || (isTyping ? '' : t('Something else'))) + cursor;
+  return [
+    ...choices,
+    draw(options.length, own, isCustomTicked, prefixOf(options.length, isCustomTicked)),
+    ...(multiSelect
+      ? [
+          draw(
+            options.length + 1,
+            isLast ? t('Submit') : t('Next question'),
+            false,
+            activeRow > options.length ? '❯ ' : '  ',
+          ),
+        ]
+      : []),
+  ];
 }
 
 export function getOptionPrefix(
@@ -210,49 +270,34 @@ export function getDescriptionIndent(number: number, isMulti: boolean): number {
   return 2 + (isMulti ? 4 : 0) + String(number).length + 2;
 }
 
-function OptionText({
-  isActive,
-  isChosen,
-  children,
-}: {
-  isActive: boolean;
-  isChosen: boolean;
-  children: ReactNode;
-}): ReactNode {
-  const isStrong = isActive || isChosen;
-  return (
-    <Text bold={isStrong} color={isStrong ? theme.text.accent : theme.text.primary}>
-      {children}
-    </Text>
-  );
-}
-
 function Summary({
   questions,
   answers,
-}: {
-  questions: readonly UserQuestion[];
-  answers: QuestionAnswers;
-}): ReactNode {
+  width,
+  height,
+  isFocused,
+}: Room & { questions: readonly UserQuestion[]; answers: QuestionAnswers }): ReactNode {
   const collected = collectAnswers(questions, answers);
+  const rows = questions.flatMap(({ question }, index) => {
+    const answer = collected[index];
+    const text = typeof answer === 'string' ? answer : answer?.join(', ');
+    return [
+      ...wrapText(sanitizeLine(question), width, { hard: true }).map(line =>
+        colorize(line, theme.text.secondary),
+      ),
+      ...wrapText(`  ${text ? sanitizeLine(text) : t('not answered')}`, width, { hard: true }),
+    ];
+  });
   return (
     <>
-      {questions.map(({ question }, index) => {
-        const answer = collected[index];
-        const text = typeof answer === 'string' ? answer : answer?.join(', ');
-        return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a question may be asked twice.
-          <Box key={index} flexDirection="column">
-            <Text color={theme.text.secondary}>{sanitizeLine(question)}</Text>
-            <Text>{`  ${text ? sanitizeLine(text) : t('not answered')}`}</Text>
-          </Box>
-        );
-      })}
-      <Box marginTop={1}>
-        <Text bold color={theme.text.accent}>
-          {`❯ ${t('Submit')}`}
-        </Text>
-      </Box>
+      <ScrolledRows
+        rows={rows.map(text => ({ text }))}
+        height={Math.max(1, height - 1)}
+        isFocused={isFocused}
+      />
+      <Text bold color={theme.text.accent}>
+        {`❯ ${t('Submit')}`}
+      </Text>
     </>
   );
 }

@@ -1,33 +1,29 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
-import { Box, Text } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
-import { Frame } from '../../components/shared/Frame.tsx';
+import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { colorize } from '../../markdown/colorCarry.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { DialogFrame } from '../parts/DialogFrame.tsx';
+import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
-import {
-  type ApprovalOption,
-  buildApprovalOptions,
-  describeCutScope,
-  type FolderTrust,
-} from './approvalOptions.ts';
-import { ScrolledRows } from './ScrolledRows.tsx';
-import { useTypingGuard } from './useTypingGuard.ts';
+import { buildApprovalOptions, describeCutScope, type FolderTrust } from './approvalOptions.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
 interface ToolApprovalBoxProps {
   approval: WaitingApproval;
   width: number;
   /** How many rows the box may take, all in all. */
-  availableHeight?: number;
+  availableHeight: number;
   /** Paths are shown as seen from here. */
   workingDir: string;
   /** Whether the user has an editor in which a change can be edited. */
@@ -63,15 +59,17 @@ function Question({
   const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const options = buildApprovalOptions(details, hasEditor, isTrusted);
-  const body = useMemo(
-    () => drawApprovalBody(approval, contentWidth, workingDir),
-    [approval, contentWidth, workingDir],
-  );
-  const scope = describeCutScope(details, options, contentWidth - LIST_MARK_COLUMNS);
-  const remarks = useMemo(
-    () => getRemarks(approval, scope, contentWidth),
-    [approval, scope, contentWidth],
-  );
+  const rows = useMemo(() => {
+    const scope = describeCutScope(
+      details,
+      buildApprovalOptions(details, hasEditor, isTrusted),
+      contentWidth - LIST_MARK_COLUMNS,
+    );
+    return {
+      remarks: drawRemarks(approval, scope, contentWidth),
+      body: drawApprovalBody(approval, contentWidth, workingDir),
+    };
+  }, [approval, details, hasEditor, isTrusted, contentWidth, workingDir]);
   const answer = (outcome: ToolConfirmationOutcome, answers?: Record<string, unknown>) => {
     if (!guard.isOpen()) return;
     details
@@ -85,52 +83,51 @@ function Question({
     { isActive: isFocused },
   );
 
-  const height = availableBodyContentHeight(availableHeight, options, remarks.length);
-  const gap = isLow(availableHeight) ? 0 : 1;
+  const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
+  const isQuestion = details.type === 'ask_user_question';
   return (
-    <Frame width={width} borderColor={theme.status.warning}>
-      {asker && (
-        <Text color={theme.text.secondary} wrap="truncate">
-          {t('{{name}} asks:', { name: makeVisible(asker) })}
-        </Text>
-      )}
-      {remarks.map(remark => (
-        <Text key={remark} color={theme.status.warning} wrap="truncate">
-          {remark}
-        </Text>
-      ))}
-      {details.type === 'ask_user_question' ? (
-        <AskUserQuestionDialog
-          questions={details.questions}
-          width={contentWidth}
-          isFocused={takesKeys}
-          onSubmit={answers => answer(ToolConfirmationOutcome.ProceedOnce, answers)}
-        />
-      ) : (
-        <>
-          <Box marginBottom={gap}>
-            <Text bold wrap="truncate-middle">
-              {describeQuestion(details, workingDir)}
-            </Text>
-          </Box>
-          <Box flexDirection="column" marginBottom={gap}>
-            <ScrolledRows
-              rows={body}
-              isFocused={takesKeys}
-              {...(height !== undefined && { height })}
-            />
-          </Box>
-          <RadioButtonSelect
-            items={options.map(option => ({ key: option.value, ...option }))}
+    <DialogFrame
+      title={asks + (isQuestion ? t('Question') : describeQuestion(details, workingDir))}
+      width={width}
+      height={availableHeight}
+      borderColor={theme.status.warning}
+      minBodyRows={isQuestion ? 6 : options.length + MIN_CONTENT_ROWS}
+    >
+      {room =>
+        details.type === 'ask_user_question' ? (
+          <AskUserQuestionDialog
+            questions={details.questions}
+            width={room.width}
+            height={room.rows}
             isFocused={takesKeys}
-            onSelect={answer}
+            onSubmit={answers => answer(ToolConfirmationOutcome.ProceedOnce, answers)}
           />
-        </>
-      )}
-    </Frame>
+        ) : (
+          <>
+            <ScrolledRows
+              // A warning that leaves no room for what it warns of is read first, and scrolls with it.
+              rows={[...rows.remarks, ...rows.body]}
+              height={Math.max(
+                1,
+                room.rows - Math.min(options.length, room.rows - MIN_CONTENT_ROWS),
+              )}
+              isFocused={takesKeys}
+            />
+            <RadioButtonSelect
+              items={options.map(option => ({ key: option.value, ...option }))}
+              isFocused={takesKeys}
+              maxItemsToShow={Math.max(1, Math.min(options.length, room.rows - MIN_CONTENT_ROWS))}
+              onSelect={answer}
+            />
+          </>
+        )
+      }
+    </DialogFrame>
   );
 }
 
+/** One of what is asked about, and one that tells how to see the rest. */
+const MIN_CONTENT_ROWS = 2;
 /** Border and padding on both sides. */
 const FRAME_COLUMNS = 4;
 /** The arrow and the number before an option. */
@@ -138,37 +135,14 @@ const LIST_MARK_COLUMNS = 5;
 const logger = createDebugLogger('APPROVAL');
 
 /** Everything that speaks against a hasty yes. */
-function getRemarks(
+function drawRemarks(
   { details }: WaitingApproval,
   scope: string | undefined,
   width: number,
-): string[] {
+): DrawnRow[] {
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
-  return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])].flatMap(text =>
-    wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }),
-  );
+  return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])]
+    .flatMap(text => wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }))
+    .map(text => ({ text: colorize(text, theme.status.warning) }));
 }
-
-/** What is left for the body, or nothing while nobody knows the height. */
-export function availableBodyContentHeight(
-  availableHeight: number | undefined,
-  options: readonly ApprovalOption[],
-  remarkRows: number,
-): number | undefined {
-  if (options.length === 0) throw new Error('Options not provided for confirmation message');
-  if (availableHeight === undefined) return undefined;
-  const surroundingRows = FRAME_ROWS + (isLow(availableHeight) ? 0 : GAP_ROWS);
-  return Math.max(1, availableHeight - surroundingRows - options.length - remarkRows);
-}
-
-/** In the low terminal of an editor, every row is for what has to be judged. */
-function isLow(availableHeight: number | undefined): boolean {
-  return availableHeight !== undefined && availableHeight < LOW_BELOW;
-}
-
-const LOW_BELOW = 15;
-/** The border and the question. */
-const FRAME_ROWS = 3;
-/** A blank line below both question and body. */
-const GAP_ROWS = 2;

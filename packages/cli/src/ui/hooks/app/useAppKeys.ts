@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import type { DialogName } from '../../../slashCommands/model/dialogNames.ts';
+import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';

@@ -1,18 +1,21 @@
 import path from 'node:path';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
-import { Frame } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { DialogFrame } from '../parts/DialogFrame.tsx';
+import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 
 interface FolderTrustDialogProps {
   folder: string;
   width: number;
+  /** All rows that it may take. */
+  height: number;
   onAnswer: (level: TrustLevel) => void;
   /** The user wants to get away from here. */
   onLeave: () => void;
@@ -22,6 +25,7 @@ interface FolderTrustDialogProps {
 export function FolderTrustDialog({
   folder,
   width,
+  height,
   onAnswer,
   onLeave,
 }: FolderTrustDialogProps): ReactNode {
@@ -41,19 +45,32 @@ export function FolderTrustDialog({
     },
     { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
   ];
+  const explanation = t(
+    'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
+  );
   return (
-    <Frame width={width} borderColor={theme.status.warning} gap={1}>
-      <Text bold>{t('Do you trust this folder?')}</Text>
-      <Text>{makeVisible(folder)}</Text>
-      <Text color={theme.text.secondary}>
-        {t(
-          'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
-        )}
-      </Text>
-      <RadioButtonSelect
-        items={options.map(option => ({ key: option.value, ...option }))}
-        onSelect={onAnswer}
-      />
-    </Frame>
+    <DialogFrame
+      title={t('Do you trust this folder?')}
+      width={width}
+      height={height}
+      borderColor={theme.status.warning}
+      minBodyRows={options.length + 3}
+    >
+      {room => (
+        <>
+          <ScrolledRows
+            rows={[makeVisible(folder), ...wrapText(explanation, room.width)]
+              .flatMap(text => wrapText(text, room.width, { hard: true }))
+              .map(text => ({ text }))}
+            height={Math.max(1, room.rows - options.length)}
+            isFocused
+          />
+          <RadioButtonSelect
+            items={options.map(option => ({ key: option.value, ...option }))}
+            onSelect={onAnswer}
+          />
+        </>
+      )}
+    </DialogFrame>
   );
 }

@@ -30,7 +30,7 @@ interface TrustScreenProps {
 
 function TrustScreen({ folder, onAnswer }: TrustScreenProps): ReactNode {
   const { exit } = useApp();
-  const { columns } = useTerminalSize();
+  const { columns, rows } = useTerminalSize();
   const [isOver, setIsOver] = useState(false);
   // Only now is the question gone from the screen, which stays as the last frame has left it.
   useEffect(() => {
@@ -41,6 +41,8 @@ function TrustScreen({ folder, onAnswer }: TrustScreenProps): ReactNode {
     <FolderTrustDialog
       folder={folder}
       width={Math.min(MAX_WIDTH, columns)}
+      // The line below it belongs to the cursor.
+      height={rows - 1}
       onLeave={() => setIsOver(true)}
       onAnswer={level => {
         onAnswer(level);

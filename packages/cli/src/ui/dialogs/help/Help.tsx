@@ -8,11 +8,18 @@ import {
 } from '../../../slashCommands/info/commandHelpLines.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { truncateToWidth } from '../../../text/textWidth.ts';
+import { useStore } from '../../hooks/useStore.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import type { DialogProps } from '../parts/dialogTypes.ts';
 import { getHelpShortcuts, type HelpShortcut } from './helpShortcuts.ts';
+
+export function HelpDialog({ session, width, height, onClose }: DialogProps<'help'>): ReactNode {
+  const commands = useStore(session.commands.state);
+  return <Help commands={commands} width={width} height={height} onClose={onClose} />;
+}
 
 interface HelpProps {
   commands: readonly SlashCommand[];

@@ -34,7 +34,7 @@ export function ScrolledRows({ rows, height, isFocused }: ScrolledRowsProps): Re
   return (
     <>
       <DrawnRows rows={rows.slice(start, start + room)} />
-      {isCut && (
+      {isCut && height > 1 && (
         <Text color={theme.status.warning} wrap="truncate">
           {t('Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest', {
             first: String(start + 1),

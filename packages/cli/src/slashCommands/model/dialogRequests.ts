@@ -1,0 +1,16 @@
+/**
+ * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
+ * the interface has its screen.
+ */
+export interface DialogParameters {
+  help: undefined;
+  auth: undefined;
+}
+
+export type DialogName = keyof DialogParameters;
+
+export type DialogRequest = {
+  [Name in DialogName]: DialogParameters[Name] extends undefined
+    ? { dialog: Name; parameters?: undefined }
+    : { dialog: Name; parameters: DialogParameters[Name] };
+}[DialogName];
