@@ -150,6 +150,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Run shell commands',
+  'Run this command in the background?': 'Run this command in the background?',
+  'Run this command in {{folder}}, in the background?':
+    'Run this command in {{folder}}, in the background?',
+  'Run this command in {{folder}}?': 'Run this command in {{folder}}?',
   'Run this command?': 'Run this command?',
   Runtime: 'Runtime',
   Sandbox: 'Sandbox',

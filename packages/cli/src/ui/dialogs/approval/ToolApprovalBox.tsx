@@ -9,7 +9,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
-import { makeVisible } from '../../text/visibleText.ts';
+import { makeVisibleLine } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
@@ -91,7 +91,7 @@ function Question({
     <Frame width={width} borderColor={theme.status.warning}>
       {asker && (
         <Text color={theme.text.secondary} wrap="truncate">
-          {t('{{name}} asks:', { name: makeVisible(asker) })}
+          {t('{{name}} asks:', { name: makeVisibleLine(asker) })}
         </Text>
       )}
       {remarks.map(remark => (
@@ -146,7 +146,7 @@ function getRemarks(
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
   return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])].flatMap(text =>
-    wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }),
+    wrapText(`⚠ ${makeVisibleLine(text)}`, width, { hard: true }),
   );
 }
 

@@ -7,7 +7,7 @@ import { Frame } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { makeVisible } from '../../text/visibleText.ts';
+import { makeVisibleLine } from '../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface FolderTrustDialogProps {
@@ -37,14 +37,14 @@ export function FolderTrustDialog({
     { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
     {
       value: TrustLevel.TRUST_SIBLINGS,
-      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisible(parent) }),
+      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
     },
     { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
   ];
   return (
     <Frame width={width} borderColor={theme.status.warning} gap={1}>
       <Text bold>{t('Do you trust this folder?')}</Text>
-      <Text>{makeVisible(folder)}</Text>
+      <Text>{makeVisibleLine(folder)}</Text>
       <Text color={theme.text.secondary}>
         {t(
           'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
