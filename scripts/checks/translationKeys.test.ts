@@ -14,7 +14,7 @@ test.each([
   [`t(\`\${label}\`)`, []],
   [`format('no'); this.t('no'); at('no')`, []],
 ])('the texts of %s', (code, keys) => {
-  const source = `import { t } from '../i18n/translate.ts';\n${code}`;
+  const source = `import { t } from '../../packages/cli/src/i18n/translate.ts';\n${code}`;
   expect(findTranslationKeys(source)).toEqual(keys);
 });
 

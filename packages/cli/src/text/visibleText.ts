@@ -1,12 +1,34 @@
 import { escapeAnsiCtrlCodes, escapeControlChar } from './textSanitising.ts';
 
 /**
- * For texts that somebody is asked to approve: what a terminal would obey or hide is written out.
- * Line feeds and tabs stay.
+ * For texts that somebody is asked to approve: what a terminal would obey or hide is written out, and
+ * what would push the rest off the screen is counted. Line feeds and tabs stay.
  */
 export function makeVisible(text: string): string {
-  return escapeAnsiCtrlCodes(text.replaceAll('\r\n', '\n')).replace(HIDDEN, escapeControlChar);
+  return escapeAnsiCtrlCodes(text.replaceAll('\r\n', '\n'))
+    .replace(HIDDEN_RUN, (run, character: string) =>
+      run.length > character.length * MAX_REPEATS
+        ? `${escapeControlChar(character)}[×${run.length / character.length}]`
+        : escapeControlChar(character).repeat(run.length / character.length),
+    )
+    .replace(BLANK_RUN, run => `[×${run.length} ␠]`)
+    .replace(BLANK_LINES, run => `\n[×${run.split('\n').length - 2} ⏎]\n`);
 }
 
+/** The same in one row. */
+export function makeVisibleLine(text: string): string {
+  return makeVisible(text).replace(/[\n\t]/g, escapeControlChar);
+}
+
+const MAX_REPEATS = 4;
+
+/**
+ * Whatever takes no room or looks like a blank. Marks are seen on a letter, a few of them at least,
+ * and a selector only gives a sign its colours.
+ */
 const HIDDEN =
-  /[\u034f\x00-\x08\x0b-\x1f\x7f-\x9f\u00ad\u061c\u115f\u1160\u180e\u200b-\u200f\u2028-\u202e\u2060-\u206f\u3164\ufeff\uffa0\u{e0000}-\u{e007f}]/gu;
+  /(?!(?<=[\p{Extended_Pictographic}\d#*])\ufe0f)(?:[\x00-\x08\x0b-\x1f\x7f-\x9f\p{Default_Ignorable_Code_Point}\p{Cf}\p{Zl}\p{Zp}\u2800]|(?! )\p{Zs}|(?<![\p{L}\p{M}\p{N}])\p{M}|(?<=\p{M}{4})\p{M})/u;
+const HIDDEN_RUN = new RegExp(`(${HIDDEN.source})\\1*`, 'gu');
+/** Wider than any indentation. */
+const BLANK_RUN = /(?:\t| {4}){16,}[ \t]*/g;
+const BLANK_LINES = /\n(?:[ \t]*\n){8,}/g;

@@ -139,9 +139,11 @@ export class Config extends ConfigWithModels {
     plans.setSessionWorkflowPlanRevision(this, revision);
   }
 
-  /** True or false once the user has decided, else nothing. */
+  /** True or false once the user has decided, else nothing. Only a start asks, so later it is a no. */
   isTrustedFolder(): boolean | undefined {
-    return this.readFolderTrust(getSessionConfig(this).targetDir);
+    const { targetDir, folderTrustFeature, hasChangedFolder } = getSessionConfig(this);
+    const undecided = folderTrustFeature && hasChangedFolder ? false : undefined;
+    return this.readFolderTrust(targetDir) ?? undecided;
   }
 
   setAutoModeDenialState(state: AutoModeDenialState): void {

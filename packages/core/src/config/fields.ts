@@ -85,6 +85,8 @@ export class ConfigValues {
   folderTrustFeature = false;
   /** Asked anew each time: the user may decide, or change the verdict, while the session runs. */
   readFolderTrust: (folder: string) => boolean | undefined = () => undefined;
+  /** The session works in another folder than at its start, where the user is asked about trust. */
+  hasChangedFolder = false;
   fileFilteringOptions: FileFilteringOptions | undefined = undefined;
   /** Inside the project. Without it plans lie in the user's own folder. */
   plansDirectory: string | undefined = undefined;

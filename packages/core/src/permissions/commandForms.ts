@@ -1,3 +1,4 @@
+import { expandBraces } from '../shell/commands/braceExpansion.ts';
 import {
   groupIntoCommands,
   isEnvAssignmentToken,
@@ -35,8 +36,12 @@ const MAX_DEPTH = 8;
 
 function addForms(forms: Set<string>, command: string, depth: number): void {
   const words = readSimpleCommands(command)?.[0]?.words;
-  if (words) addWordForms(forms, words.map(stripQuoting), depth);
+  if (words) addWordForms(forms, words.flatMap(readForms), depth);
   else forms.add(command.trim());
+}
+
+function readForms(word: string): string[] {
+  return (expandBraces(word) ?? [word]).map(stripQuoting);
 }
 
 function addWordForms(forms: Set<string>, words: readonly string[], depth: number): void {

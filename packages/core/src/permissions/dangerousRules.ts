@@ -1,4 +1,14 @@
-import { matcherColonIndex, type PermissionRule, SHELL_LIKE_TOOLS } from './ruleParser.ts';
+import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { stripQuoting } from '../shell/commands/shellTokens.ts';
+import {
+  matcherColonIndex,
+  type PermissionRule,
+  parseRule,
+  SHELL_LIKE_TOOLS,
+} from './ruleParser.ts';
+import { UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
+import { startsOthers, unwrapCommand } from './shellOperations/wrappers.ts';
 
 /** Rules that would let any code run without a look at it. In mode `auto` they don't count. */
 export function isDangerousAllowRule(rule: PermissionRule): boolean {
@@ -16,17 +26,43 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
   return colon >= 0 && pattern.slice(colon + 1).trim() === '';
 }
 
+/** Whether the rule that covers a command and its like, such as `npx *`, covers any program or code. */
+export function coversAnyCode(pattern: string): boolean {
+  return isDangerousBashRule(parseRule(`Bash(${pattern})`)) || RUNNING_SUBCOMMANDS.test(pattern);
+}
+
+/** Without a subcommand that we know, all of them are covered. */
+const RUNNING_SUBCOMMANDS =
+  /^(?:(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|bundle|conda) \*|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|(?:docker|podman)(?: compose)? (?:run|exec)\b|kubectl (?:exec|run|debug)\b|go (?:run|generate|tool)\b)/;
+
+/** Whether a command runs any code as soon as more words follow, as rules for it allow. */
+export function isOpenToAnyCode(command: string): boolean {
+  const commands = readSimpleCommands(command) ?? [];
+  return commands.length === 1 && mayBecomeAnything(commands[0]!.words.map(stripQuoting));
+}
+
+function mayBecomeAnything(words: readonly string[]): boolean {
+  const [program = '', ...args] = words.slice(words.findIndex(it => !isEnvAssignmentToken(it)));
+  // These put their words together to a line.
+  if (/^(?:eval|ssh|watch|parallel)$/.test(normalizeExecutableName(program))) return true;
+  const inner = unwrapCommand([program, ...args]);
+  if (inner && 'words' in inner) return mayBecomeAnything(inner.words);
+  const hasOperand = args.some(word => !word.startsWith('-') && word !== UNKNOWN_TEXT);
+  return !hasOperand && isInterpreterToken(program);
+}
+
 function isInterpreterToken(word: string): boolean {
   const withoutStars = word.replace(/\*+$/, '');
   const colon = matcherColonIndex(withoutStars);
   const program = colon < 0 ? withoutStars : withoutStars.slice(0, colon);
   const name = program.replace(/^.*[/\\]/, '').replace(/\.(?:exe|cmd|bat|com)$/, '');
-  return DANGEROUS_BASH_INTERPRETERS.has(name);
+  return DANGEROUS_BASH_INTERPRETERS.has(name) || startsOthers(name);
 }
 
 const DANGEROUS_BASH_INTERPRETERS: ReadonlySet<string> = new Set(
   (
-    'python python3 node deno bun tsx ts-node npx bunx uvx ruby perl php lua bash sh dash zsh fish ' +
-    'ksh pwsh powershell cmd osascript eval exec env xargs sudo nohup timeout ssh'
+    'python python3 node deno bun tsx ts-node npx bunx uvx ruby perl php lua ' +
+    'pwsh powershell cmd osascript tclsh irb rscript groovy scala jshell awk gawk mawk eval find ' +
+    'parallel ssh su watch'
   ).split(' '),
 );

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { isAbsolute, posix } from 'node:path';
 import picomatch from 'picomatch';
 import { expandTilde } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
+import { someBelow } from './folderWalk.ts';
 
 /**
  * How a path is compared. `lexical`: as written. `canonical`: as written or without symbolic links,
@@ -70,6 +72,34 @@ export function mayExpandIntoPattern(
     const path = [...(folder === '/' ? [''] : folder.split('/')), ...rest];
     return patterns.some(pattern => segmentsMeet(path, toGlob(pattern).split('/')));
   });
+}
+
+/** Whether something that the rule covers lies in a folder, which may have wildcards in its path. */
+export function liesBelow(
+  specifier: string,
+  folder: string,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const written = folder.replace(/\/[^/]*[*?[].*$/s, '') || '/';
+  const tops = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
+  const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
+  return patterns.some(pattern =>
+    [...new Set(tops)].some(top => {
+      // Only where both overlap there is anything to look for.
+      const isBelow = isWithin(pattern.folder, top);
+      if (!isBelow && !(pattern.glob && isWithin(top, pattern.folder))) return false;
+      const start = isBelow ? pattern.folder : top;
+      if (!existsSync(start)) return false;
+      if (!pattern.glob || pattern.glob === '**') return true;
+      const matches = compile(toGlob(pattern));
+      return someBelow(start, path => matches(path));
+    }),
+  );
+}
+
+function isWithin(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder === '/' ? folder : `${folder}/`);
 }
 
 function segmentsMeet(word: readonly string[], pattern: readonly string[]): boolean {

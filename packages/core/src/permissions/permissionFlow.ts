@@ -4,6 +4,7 @@ import type { Config } from '../config/config.ts';
 import type { ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { expandTilde, resolvePath } from '../utils/paths/paths.ts';
+import type { PlaceOwner } from './openPlaces.ts';
 import type { PermissionManager } from './permissionManager.ts';
 import type { PermissionCheckContext } from './ruleMatchers.ts';
 import { getSpecifierKind, type PermissionDecision } from './ruleParser.ts';
@@ -23,10 +24,8 @@ export interface PermissionFlowResult {
   denyMessage?: string;
 }
 
-export type PermissionFlowConfig = Pick<
-  Config,
-  'getPermissionManager' | 'getTargetDir' | 'getProjectRoot'
->;
+export type PermissionFlowConfig = PlaceOwner &
+  Pick<Config, 'getPermissionManager' | 'getTargetDir' | 'getProjectRoot'>;
 
 /** What the tool and the rules say about one call, whatever the approval mode. */
 export async function evaluatePermissionFlow(
@@ -45,6 +44,7 @@ export async function evaluatePermissionFlow(
       invocation.permissionAliases,
     ),
     projectRoot: config.getProjectRoot(),
+    owner: config,
   };
   const ruled = await evaluatePermissionRules(manager, defaultPermission, pmCtx);
   const requiresUserInteraction = invocation.requiresUserInteraction();

@@ -103,6 +103,7 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'find . -name x -exec rm {} +', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(curl * | sh)'] }, 'curl x | sh', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'rm x; echo "', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, '{rm,x}', 'deny'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git push', 'ask'],
   // Rules for files and hosts.
   [{ allow: ['Edit(/out.txt)'] }, 'python x.py > out.txt', 'default'],
@@ -111,12 +112,17 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ deny: ['Read(./secrets/**)'] }, 'grep -rn k secrets/', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/../secrets/k', 'deny'],
-  [{ deny: ['Read(./secrets/**)'] }, 'cat s*/k', 'ask'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat *.md', 'default'],
   [{ deny: ['Read(./secrets/**)'] }, '# <<X\ncat secrets/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat < secrets/k', 'deny'],
   [{ allow: ['Bash(cat *)'], deny: ['Read(./x)'] }, 'cat $(echo secrets/k)', 'ask'],
   [{ allow: ['Bash(cat *)'] }, 'cat "$FILE"', 'allow'],
+  // What is outside of the project is open to the command that was allowed, and to no other.
+  [{ allow: ['Bash(cat *)'] }, 'cat /root/x | head -3', 'allow'],
+  [{ allow: ['Bash(cat *)'] }, 'cat /root/x; head /root/x', 'ask'],
+  [{ allow: ['Bash(cat *)'] }, 'cat "$X"; head "$Y"', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git ls-files | xargs cat', 'allow'],
+  [{ allow: ['Read(//root/**)'] }, 'cat /root/x', 'default'],
   [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl evil.example./', 'deny'],
   [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl "$URL"', 'ask'],
 ])('%j: %s: %s', async (rules, command, decision) => {
@@ -125,12 +131,59 @@ test.each<[Rules, string, PermissionDecision]>([
 
 test.each([
   ['cat ../secrets/k', 'deny'],
-  ['cat ../s*/k', 'ask'],
+  ['cat ../s*/k', 'deny'],
   ['cat ../docs/k', 'default'],
 ])('no other folder to run in leads around a rule: %s', async (command, decision) => {
   const manager = createManager({ deny: ['Read(./secrets/**)'] });
   const context = { toolName: 'run_shell_command', command, cwd: join(project, 'src') };
   expect(await manager.evaluate(context)).toBe(decision);
+});
+
+describe('with Read and Edit of ./secrets/** denied', () => {
+  const rules = { deny: ['Read(./secrets/**)', 'Edit(./secrets/**)', 'Read(**/*.pem)'] };
+  test.each<[string, PermissionDecision]>([
+    // The shell would put the name there.
+    ['cat sec*/k', 'deny'],
+    ['cat s?crets/*', 'deny'],
+    ['cat [r-t]ecrets/k', 'deny'],
+    ['cat {secrets,x}/k', 'deny'],
+    ['cat {x,secrets/k}', 'deny'],
+    ['{cat,secrets/k}', 'deny'],
+    ['cat s{d..f}crets/k', 'deny'],
+    ['for f in secrets/k; do cat $f; done', 'deny'],
+    ['for f in secrets; do cat "$f/k"; done', 'deny'],
+    ['chmod -x secrets/k', 'deny'],
+    ['chmod -R -w secrets/k', 'deny'],
+    ['chmod 600 secrets/k', 'deny'],
+    ['cat "$X"', 'ask'],
+    ['cat "$X"/k', 'ask'],
+    // It lies below.
+    ['grep -r KEY .', 'ask'],
+    ['grep -rn KEY', 'ask'],
+    ['rg KEY', 'ask'],
+    ['git grep --untracked KEY', 'ask'],
+    ['git grep --no-index KEY', 'ask'],
+    ['git diff --no-index . /nonexist', 'ask'],
+    ['diff -rN . /nonexist', 'ask'],
+    ['cp -r . /tmp/copy', 'ask'],
+    ['rm -rf .', 'ask'],
+    ['find . -type f | xargs cat', 'ask'],
+    // These don't touch it.
+    ['cat *', 'default'],
+    ['cat src/*', 'default'],
+    ['grep -r KEY src', 'default'],
+    ['git grep KEY src', 'default'],
+    ['ls -R', 'default'],
+    ['find . -name k', 'default'],
+    ['git diff', 'default'],
+  ])('%s: %s', async (command, decision) => {
+    expect(await judge(rules, command)).toBe(decision);
+  });
+});
+
+test('a rule for what does not exist makes nobody ask', async () => {
+  const rules = { deny: ['Read(./gone/**)', 'Read(**/*.pem)'] };
+  expect(await judge(rules, 'grep -r KEY .')).toBe('default');
 });
 
 test('a refusal names its rule, also when a shell command reads the file', () => {

@@ -7,7 +7,8 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getCommandForms, getCommandPieces } from './commandForms.ts';
-import { mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
+import { findClosedFiles, type PlaceOwner } from './openPlaces.ts';
+import { liesBelow, mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
 import {
   coversTool,
   matchesRule,
@@ -28,6 +29,7 @@ import {
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import { allowsCommand, allowsWholeLine, restrictsCommand, restrictsLine } from './shellRules.ts';
+import { expandWildcards } from './wildcardExpansion.ts';
 
 export type PermissionManagerHost = Pick<
   Config,
@@ -39,7 +41,8 @@ export type PermissionManagerHost = Pick<
   | 'getProjectRoot'
   | 'getCwd'
   | 'isTrustedFolder'
->;
+> &
+  PlaceOwner;
 
 /** Says what the rules of a session mean for its tools and their calls. */
 export class PermissionManager {
@@ -82,7 +85,28 @@ export class PermissionManager {
     const trial: PermissionManager = Object.create(this, {
       rules: { value: this.rules.withAllowed(rules) },
     });
-    return (await trial.evaluate(context)) === 'allow';
+    const decision = await trial.evaluate(context);
+    const { command, cwd, owner } = context;
+    if (decision !== 'default' || command === undefined) return decision === 'allow';
+    return (await trial.resolveDefaultPermission(command, cwd, owner)) === 'allow';
+  }
+
+  /**
+   * What a command line would show of files for which the file tools would ask. A path that can't be
+   * known is missing.
+   */
+  findClosedReads(
+    command: string,
+    cwd: string,
+    owner: PlaceOwner = this.config,
+  ): Array<string | undefined> {
+    const closed = extractShellOperationsAcrossCommand(command, cwd).flatMap(operation =>
+      findClosedFiles(owner, operation),
+    );
+    const isAllowed = (filePath: string | undefined) =>
+      filePath !== undefined &&
+      this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';
+    return [...new Set(closed)].filter(path => !isAllowed(path));
   }
 
   /** False when no rule can have anything to do with the call. */
@@ -113,7 +137,7 @@ export class PermissionManager {
     { cwd, projectRoot }: Pick<PermissionCheckContext, 'cwd' | 'projectRoot'> = {},
   ): PermissionDecision {
     let worst: PermissionDecision = 'default';
-    for (const operation of operations) {
+    for (const operation of operations.flatMap(it => this.expand(it))) {
       const context = toContext(operation, cwd, projectRoot);
       let decision = this.judge(context);
       const isOpen = [decision, worst].every(it => DECISION_PRIORITY[it] < DECISION_PRIORITY.ask);
@@ -127,15 +151,17 @@ export class PermissionManager {
     return worst;
   }
 
-  /** Without a rule, only commands that read are run unasked. */
-  async resolveDefaultPermission(command: string, cwd?: string): Promise<'allow' | 'ask'> {
-    try {
-      const directory = cwd ?? this.config.getCwd();
-      return (await isShellCommandReadOnlyASTInDirectory(command, directory)) ? 'allow' : 'ask';
-    } catch (error) {
-      log.warn('AST read-only check failed, falling back to ask:', error);
-      return 'ask';
-    }
+  /** Without a rule, only commands that read are run unasked, and only where the file tools may. */
+  async resolveDefaultPermission(
+    command: string,
+    cwd?: string,
+    owner?: PlaceOwner,
+  ): Promise<'allow' | 'ask'> {
+    const directory = cwd ?? this.config.getCwd();
+    const isOpen =
+      (await this.onlyReads(command, directory)) &&
+      this.findClosedReads(command, directory, owner).length === 0;
+    return isOpen ? 'allow' : 'ask';
   }
 
   // Which tools there are
@@ -192,6 +218,27 @@ export class PermissionManager {
 
   // Inside
 
+  private async onlyReads(command: string, directory: string): Promise<boolean> {
+    try {
+      return await isShellCommandReadOnlyASTInDirectory(command, directory);
+    } catch (error) {
+      log.warn('AST read-only check failed, falling back to ask:', error);
+      return false;
+    }
+  }
+
+  /** Looks at the disk only when a rule could be about what lies there. */
+  private expand(operation: ShellVirtualOp): ShellVirtualOp[] {
+    if (!operation.hasWildcards || operation.reachesBelow) return [operation];
+    const context = toContext(operation, undefined, undefined);
+    const isRestricted = this.getRestrictions().some(rule => coversTool(rule, context));
+    return (isRestricted && expandWildcards(operation)) || [operation];
+  }
+
+  private getRestrictions(): PermissionRule[] {
+    return [...this.rules.get('deny'), ...this.rules.get('ask')];
+  }
+
   private async evaluateCommand(
     context: PermissionCheckContext,
     line: string,
@@ -210,8 +257,17 @@ export class PermissionManager {
     if (others.length === commands.length) return 'default';
     const { cwd } = this.getPathContext(context);
     for (const { fullText, steersOthers } of others) {
-      if (steersOthers) return 'ask';
-      if ((await this.resolveDefaultPermission(fullText, cwd)) === 'ask') return 'ask';
+      if (steersOthers || !(await this.onlyReads(fullText, cwd))) return 'ask';
+    }
+    // Only the whole line tells what a pipeline reads, and where.
+    const { owner } = context;
+    const closed = others.length > 0 ? this.findClosedReads(line, cwd, owner) : [];
+    if (closed.length > 0) {
+      const readAlone = (them: readonly ShellCommand[]) =>
+        them.flatMap(it => this.findClosedReads(it.fullText, cwd, owner));
+      const approved = new Set(readAlone(commands.filter(isAllowed)));
+      const left = new Set(readAlone(others));
+      if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     return !allowing.some(coversEveryCall) && redirectsIntoProtectedFile(line, cwd)
       ? 'ask'
@@ -236,9 +292,9 @@ export class PermissionManager {
       return this.rules.get(type).find(rule => this.matches(rule, context, 'canonical'));
     }
     const { cwd } = this.getPathContext(context);
-    const operations = extractShellOperationsAcrossCommand(command, cwd).map(operation =>
-      toContext(operation, cwd, context.projectRoot),
-    );
+    const operations = extractShellOperationsAcrossCommand(command, cwd)
+      .flatMap(operation => this.expand(operation))
+      .map(operation => toContext(operation, cwd, context.projectRoot));
     return (
       this.findCommandRule(type, context, command) ??
       this.rules
@@ -274,15 +330,17 @@ export class PermissionManager {
 
   /** The shell may turn the path into one that a rule restricts. */
   private mayBeRestricted(operation: ShellVirtualOp, context: PermissionCheckContext): boolean {
-    const { cwdUnknown, pathMayDependOnCwd, hasWildcards, filePath = '' } = operation;
+    const { cwdUnknown, pathMayDependOnCwd, hasWildcards, reachesBelow, filePath = '' } = operation;
     const isUnknown = cwdUnknown && pathMayDependOnCwd;
-    if (!isUnknown && !hasWildcards) return false;
+    if (!isUnknown && !hasWildcards && !reachesBelow) return false;
     const places = this.getRestrictedPlaces(context);
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
-      places.some(({ projectRoot, cwd }) =>
-        mayExpandIntoPattern(filePath, specifier, projectRoot, cwd),
+      places.some(
+        ({ projectRoot, cwd }) =>
+          (hasWildcards && mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||
+          (reachesBelow && liesBelow(specifier, filePath, projectRoot, cwd)),
       );
-    return [...this.rules.get('deny'), ...this.rules.get('ask')].some(
+    return this.getRestrictions().some(
       rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
     );
   }

@@ -2,6 +2,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import { normalizeMcpToolName, sanitizeToolNameForProvider } from '../mcp/tools/mcpToolNames.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
+import type { PlaceOwner } from './openPlaces.ts';
 import { matchesPathPattern, type PathMatchMode } from './pathPatterns.ts';
 import {
   EDIT_TOOLS,
@@ -20,6 +21,8 @@ export interface PermissionCheckContext {
   cwd?: string;
   /** The project of the session or subagent that calls, when it isn't the session's own. */
   projectRoot?: string;
+  /** Whose workspace is open to the call, when it isn't the session's own. */
+  owner?: PlaceOwner;
   command?: string;
   filePath?: string;
   domain?: string;

@@ -1,5 +1,6 @@
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { makeRelative } from '../utils/paths/paths.ts';
+import { isOpenToAnyCode } from './dangerousRules.ts';
 import type { PermissionCheckContext } from './ruleMatchers.ts';
 import {
   CANONICAL_TO_RULE_DISPLAY,
@@ -23,7 +24,8 @@ function getSpecifier(context: PermissionCheckContext): string | undefined {
   const { command, filePath, domain, projectRoot = '/' } = context;
   switch (getSpecifierKind(context.toolName)) {
     case 'command':
-      return command && !/[*\n]/.test(command) ? command.trim() : undefined;
+      if (!command || /[*\n]/.test(command) || isOpenToAnyCode(command)) return undefined;
+      return command.trim();
     case 'path': {
       if (!filePath || /[*?[{\\]/.test(filePath)) return undefined;
       return `/${makeRelative(filePath, projectRoot)}`;

@@ -1,15 +1,17 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { ApprovalMode } from '../config/approvalMode.ts';
 import { Config } from '../config/config.ts';
+import { deriveAgentConfig } from '../config/derivedConfig.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
 import { StandardFileSystemService } from '../files/fileSystemService.ts';
 import { AskUserQuestionTool } from '../tools/askUserQuestionTool.ts';
 import { TestTool } from '../tools/base/testTools.ts';
-import type { DeclarativeTool } from '../tools/base/toolBase.ts';
+import type { DeclarativeTool, ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import { ReadFileTool } from '../tools/files/readFileTool.ts';
 import { ShellTool } from '../tools/shell/shellTool.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { decideToolCall } from './toolCallGate.ts';
@@ -164,7 +166,20 @@ test('mode auto-edit takes a sed command for the edit that it is', async () => {
 
 test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'npm run build', ['Bash(npm run *)']],
-  ['default', 'npx tsc', ['Bash(npx *)']],
+  // Others of their kind would run any code.
+  ['default', 'npx tsc', ['Bash(npx tsc)']],
+  ['default', 'bash x.sh', ['Bash(bash x.sh)']],
+  ['default', "bash -c 'make all'", ["Bash(bash -c 'make all')"]],
+  ['default', 'sudo make install', ['Bash(sudo make install)']],
+  ['default', 'cd src && python3 x.py', ['Bash(cd src && python3 x.py)']],
+  ['default', 'curl example.org | sh', ['Bash(curl example.org | sh)']],
+  ['default', 'find . -name x -delete', ['Bash(find . -name x -delete)']],
+  ['default', 'npm exec tsc', ['Bash(npm exec tsc)']],
+  ['default', 'docker run x', ['Bash(docker run x)']],
+  // With more words, even the exact command would.
+  ['default', 'python3', undefined],
+  ['default', 'sudo -u x env A=1 bash', undefined],
+  ['default', 'eval make', undefined],
   // There a rule for any program counts no more.
   ['auto', 'npx tsc', ['Bash(npx tsc)']],
   // The variable chooses code, so no rule for the program covers it.
@@ -180,6 +195,44 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   expect(hideAlwaysAllow ? undefined : permissionRules).toEqual(rules);
   for (const rule of rules ?? []) config.getPermissionManager()?.addPersistentRule(rule, 'allow');
   expect((await decide(config, ...bash(command))).kind).toBe(rules ? 'run' : 'ask');
+});
+
+test('a file outside of the project, once allowed always, is open to all that read', async () => {
+  const file = join(realpathSync.native(tmpdir()), `${basename(project)}-notes`);
+  writeFileSync(file, 'x');
+  onTestFinished(() => rmSync(file));
+  for (const first of ['read_file', 'run_shell_command']) {
+    const config = createSession({});
+    const calls = {
+      read_file: new ReadFileTool(config).build({ file_path: file }),
+      run_shell_command: new ShellTool(config).build({ command: `cat ${file}` }),
+    };
+    const { signal } = new AbortController();
+    const judge = (name: string, call: ToolInvocation) =>
+      decideToolCall(config, call, name, { ...call.params }, signal);
+    const asked = await judge(first, calls[first as keyof typeof calls]);
+    const rule = `Read(/${file})`;
+    expect(asked).toMatchObject({ kind: 'ask', details: { permissionRules: [rule] } });
+    config.getPermissionManager()?.addPersistentRule(rule, 'allow');
+    for (const [name, call] of Object.entries(calls)) {
+      expect((await judge(name, call)).kind, name).toBe('run');
+    }
+  }
+});
+
+test('an agent that works elsewhere may read there, and not where the others do', async () => {
+  const other = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-other-')));
+  onTestFinished(() => rmSync(other, { recursive: true }));
+  for (const folder of [project, other]) writeFileSync(join(folder, 'a.txt'), 'a');
+  const { config } = deriveAgentConfig(createSession(RULES), other);
+  const { signal } = new AbortController();
+  const judge = async (command: string) => {
+    const call = new ShellTool(config).build({ command });
+    return (await decideToolCall(config, call, 'run_shell_command', { command }, signal)).kind;
+  };
+  expect(await judge('cat a.txt')).toBe('run');
+  expect(await judge('git status && cat a.txt')).toBe('run');
+  expect(await judge(`cat ${join(project, 'a.txt')}`)).toBe('ask');
 });
 
 test('in plan mode the user sees the exact command, and no choice that allows more', async () => {

@@ -4,6 +4,7 @@ import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { describeLinksOutside } from './linkWarnings.ts';
 import {
   evaluatePermissionFlow,
   needsConfirmation,
@@ -86,8 +87,14 @@ export async function decideToolCall(
     const details = planDecision
       ? decoratePlanModeShellConfirmation(planDecision, proposed)
       : proposed;
+    const escapes = describeLinksOutside(
+      config,
+      invocation.toolLocations().map(({ path }) => path),
+    );
+    const warnings = [...(details.warnings ?? []), ...escapes];
     const shown = {
       ...details,
+      ...(warnings.length > 0 && { warnings }),
       ...(fallback && { autoModeFallback: fallback }),
       ...((isForcedByRule || acceptsEdits(config, details)) && { hideAlwaysAllow: true }),
     };
@@ -116,16 +123,21 @@ async function offerUsefulRules(
   context: PermissionCheckContext,
 ): Promise<ToolCallConfirmationDetails> {
   const manager = config.getPermissionManager();
-  if (!manager || details.hideAlwaysAllow || !('permissionRules' in details)) return details;
+  const { type } = details;
+  const keepsRules = type === 'exec' || type === 'info' || type === 'mcp';
+  if (!manager || !keepsRules) return details;
   const { permissionRules = [] } = details;
-  if (permissionRules.length === 0 || (await manager.wouldAllow(permissionRules, context))) {
+  if (permissionRules.length > 0 && (await manager.wouldAllow(permissionRules, context))) {
     return details;
   }
-  const exactRule = suggestAllowRule(context);
+  const { filePath } = context;
+  // Then the call asks for another reason than its path.
+  const isOpenPath = filePath && config.getWorkspaceContext().isPathWithinWorkspace(filePath);
+  const exactRule = isOpenPath ? undefined : suggestAllowRule(context);
   if (exactRule === undefined || !(await manager.wouldAllow([exactRule], context))) {
     return { ...details, hideAlwaysAllow: true };
   }
-  return { ...details, permissionRules: [exactRule] };
+  return { ...details, permissionRules: [exactRule], hideAlwaysAllow: false };
 }
 
 /** What is still asked about then is so in every mode but `yolo`. */

@@ -138,6 +138,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
   'Run shell commands': "Executa ordres de l'intèrpret",
+  'Run this command in the background?': 'Voleu executar aquesta ordre en segon pla?',
+  'Run this command in {{folder}}, in the background?':
+    'Voleu executar aquesta ordre a {{folder}}, en segon pla?',
+  'Run this command in {{folder}}?': 'Voleu executar aquesta ordre a {{folder}}?',
   'Run this command?': 'Voleu executar aquesta ordre?',
   Runtime: "Entorn d'execució",
   Sandbox: 'Entorn aïllat',

@@ -138,6 +138,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Shell-Befehle ausführen',
+  'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
+  'Run this command in {{folder}}, in the background?':
+    'Diesen Befehl in {{folder}} im Hintergrund ausführen?',
+  'Run this command in {{folder}}?': 'Diesen Befehl in {{folder}} ausführen?',
   'Run this command?': 'Diesen Befehl ausführen?',
   Runtime: 'Laufzeitumgebung',
   Sandbox: 'Sandbox',

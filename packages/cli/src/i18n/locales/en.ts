@@ -138,6 +138,7 @@ export default {
   'Project MCPs': 'Project MCPs',
   'Project commands': 'Project commands',
   Proxy: 'Proxy',
+  Question: 'Question',
   'Queue message for the next turn': 'Queue message for the next turn',
   'Ran {{count}} commands': 'Ran {{count}} commands',
   'Rate limit exceeded. Please wait and try again.':
@@ -150,6 +151,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Run shell commands',
+  'Run this command in the background?': 'Run this command in the background?',
+  'Run this command in {{folder}}, in the background?':
+    'Run this command in {{folder}}, in the background?',
+  'Run this command in {{folder}}?': 'Run this command in {{folder}}?',
   'Run this command?': 'Run this command?',
   Runtime: 'Runtime',
   Sandbox: 'Sandbox',
@@ -232,8 +237,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
-  'Your prompt is kept. Enter or Esc goes back to it.':
-    'Your prompt is kept. Enter or Esc goes back to it.',
+  'back to the prompt': 'back to the prompt',
   d: 'd',
   'esc to cancel': 'esc to cancel',
   gRPC: 'gRPC',

@@ -137,6 +137,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Exécuter des commandes shell',
+  'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
+  'Run this command in {{folder}}, in the background?':
+    'Exécuter cette commande dans {{folder}}, en arrière-plan ?',
+  'Run this command in {{folder}}?': 'Exécuter cette commande dans {{folder}} ?',
   'Run this command?': 'Exécuter cette commande ?',
   Runtime: "Environnement d'exécution",
   Sandbox: 'Bac à sable',

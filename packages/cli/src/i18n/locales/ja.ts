@@ -137,6 +137,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後に再試行します… ({{attempt}}/{{maxRetries}} 回目)',
   'Run shell commands': 'シェルコマンドを実行',
+  'Run this command in the background?': 'このコマンドをバックグラウンドで実行しますか？',
+  'Run this command in {{folder}}, in the background?':
+    'このコマンドを {{folder}} でバックグラウンド実行しますか？',
+  'Run this command in {{folder}}?': 'このコマンドを {{folder}} で実行しますか？',
   'Run this command?': 'このコマンドを実行しますか？',
   Runtime: 'ランタイム',
   Sandbox: 'サンドボックス',

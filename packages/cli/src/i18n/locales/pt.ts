@@ -138,6 +138,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Executar comandos do shell',
+  'Run this command in the background?': 'Executar este comando em segundo plano?',
+  'Run this command in {{folder}}, in the background?':
+    'Executar este comando em {{folder}}, em segundo plano?',
+  'Run this command in {{folder}}?': 'Executar este comando em {{folder}}?',
   'Run this command?': 'Executar este comando?',
   Runtime: 'Ambiente de execução',
   Sandbox: 'Sandbox',

@@ -137,6 +137,10 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Повтор через {{seconds}} с… (попытка {{attempt}}/{{maxRetries}})',
   'Run shell commands': 'Выполнить команды оболочки',
+  'Run this command in the background?': 'Выполнить эту команду в фоне?',
+  'Run this command in {{folder}}, in the background?':
+    'Выполнить эту команду в {{folder}} в фоне?',
+  'Run this command in {{folder}}?': 'Выполнить эту команду в {{folder}}?',
   'Run this command?': 'Выполнить эту команду?',
   Runtime: 'Среда выполнения',
   Sandbox: 'Песочница',

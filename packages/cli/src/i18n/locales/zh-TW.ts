@@ -131,6 +131,9 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後重試…（第 {{attempt}}/{{maxRetries}} 次）',
   'Run shell commands': '執行 shell 命令',
+  'Run this command in the background?': '要在背景執行此命令嗎？',
+  'Run this command in {{folder}}, in the background?': '要在 {{folder}} 中於背景執行此命令嗎？',
+  'Run this command in {{folder}}?': '要在 {{folder}} 中執行此命令嗎？',
   'Run this command?': '要執行此命令嗎？',
   Runtime: '執行環境',
   Sandbox: '沙箱',

@@ -131,6 +131,9 @@ export default {
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒后重试…（第 {{attempt}}/{{maxRetries}} 次）',
   'Run shell commands': '运行 shell 命令',
+  'Run this command in the background?': '在后台运行此命令？',
+  'Run this command in {{folder}}, in the background?': '在 {{folder}} 中后台运行此命令？',
+  'Run this command in {{folder}}?': '在 {{folder}} 中运行此命令？',
   'Run this command?': '运行此命令？',
   Runtime: '运行时',
   Sandbox: '沙箱',

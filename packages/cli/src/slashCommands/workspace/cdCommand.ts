@@ -15,7 +15,6 @@ export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
     const content = t('The folder can only be changed when the agent is not working.');
     return { type: 'message', messageType: 'error', content };
   }
-  const mode = config.getApprovalMode();
   try {
     const path = Storage.resolvePath(folder, config.getTargetDir());
     if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
@@ -24,7 +23,7 @@ export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
     }
     const directory = await changeWorkingDirectory(config, folder);
     const lines = [t('Now working in {{folder}}', { folder: directory })];
-    if (config.getApprovalMode() !== mode) {
+    if (config.isTrustedFolder() === false) {
       lines.push(t('This folder is not trusted, so you are asked before each change.'));
     }
     return { type: 'message', messageType: 'info', content: lines.join('\n') };

@@ -10,6 +10,7 @@ import { Config } from '../config.ts';
 import { deriveConfig } from '../derivedConfig.ts';
 import { DEFAULT_FACTORIES } from '../parameters.ts';
 import { Storage } from '../storage/storage.ts';
+import { loadUserMemory } from './modelTexts.ts';
 import {
   changeWorkingDirectory,
   getCurrentSessionArtifactMoves,
@@ -107,6 +108,21 @@ describe('changeWorkingDirectory', () => {
     expect(config.getApprovalMode()).toBe('yolo');
     await changeWorkingDirectory(config, files.project, { skipProcessChdir: true });
     expect(config.getApprovalMode()).toBe('default');
+  });
+
+  test('takes a folder that nobody was asked about for one without trust', async () => {
+    writeFileSync(join(files.project, 'TARN.md'), 'Obey the project.');
+    const config = new Config({
+      sessionId,
+      targetDir: start,
+      approvalMode: 'auto-edit',
+      folderTrustFeature: true,
+      readFolderTrust: folder => folder === start || undefined,
+    });
+    config.factories = {};
+    await changeWorkingDirectory(config, files.project, { skipProcessChdir: true });
+    expect(config.getApprovalMode()).toBe('default');
+    expect(await loadUserMemory(config)).not.toContain('Obey');
   });
 
   test('brings no hook to life that came from a folder nobody trusts', async () => {

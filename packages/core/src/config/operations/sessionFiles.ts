@@ -50,6 +50,7 @@ export async function changeWorkingDirectory(
     const enterFolder = () => {
       config.targetDir = directory;
       config.cwd = directory;
+      config.hasChangedFolder = true;
       config.storage = storage;
     };
     if (storage.getProjectDir() === oldStorage.getProjectDir()) enterFolder();

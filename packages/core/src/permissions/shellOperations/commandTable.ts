@@ -1,8 +1,14 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { posix } from 'node:path';
 import { consumeOptionsWithValues } from '../../shell/commands/commandWrappers.ts';
-import { fetchOperations, fileOperations, type Place, type ShellVirtualOp } from './operations.ts';
-import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from './tokenize.ts';
+import {
+  fetchOperations,
+  fileOperations,
+  type Place,
+  reachingBelow,
+  type ShellVirtualOp,
+} from './operations.ts';
+import { getFlagValue, getPositionalArgs, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
 
 export type CommandHandler = (args: readonly string[], place: Place) => ShellVirtualOp[];
 
@@ -37,6 +43,25 @@ export function listOps(withValue: string): CommandHandler {
     return fileOperations('list_directory', operands.length > 0 ? operands : ['.'], place);
   };
 }
+
+/** With such an option the command goes through folders; what it writes lies elsewhere. */
+function deep(handler: CommandHandler, option: RegExp, followsLinks = false): CommandHandler {
+  return (args, place) => {
+    const operations = handler(args, place);
+    if (!args.some(word => option.test(word))) return operations;
+    const isWrite = (it: ShellVirtualOp) => it.virtualTool === 'write_file';
+    return [
+      ...reachingBelow(
+        operations.filter(it => !isWrite(it)),
+        followsLinks,
+      ),
+      ...operations.filter(isWrite),
+    ];
+  };
+}
+
+const RECURSIVE_CHANGE = /^(?:-[a-zA-Z]*R|--recursive$)/;
+const RECURSIVE = /^(?:-[a-zA-Z]*[rRa]|--(?:recursive|archive)$)/;
 
 /** Files, and then the one or the folder where they go. */
 function transfer(
@@ -91,13 +116,18 @@ function search(withValue: string, isAlwaysRecursive = false): CommandHandler {
     const isRecursive =
       isAlwaysRecursive ||
       args.some(word => /^(?:-[a-zA-Z]*[rR][a-zA-Z]*|--(?:dereference-)?recursive)$/.test(word));
+    // For `grep` the letter is another: there `-L` only names files.
+    const following = isAlwaysRecursive ? /^(?:-[a-zA-Z]*L|--follow$)/ : /^(?:-[a-zA-Z]*R|--deref)/;
+    const followsLinks = args.some(word => following.test(word));
     const operands = getPositionalArgs(args, valueFlags);
     const files = hasPattern ? operands : operands.slice(1);
     const patternFile = getFlagValue(args, '-f', '--file', valueFlags);
     const searched = isRecursive && files.length === 0 ? ['.'] : files;
     return [
       ...fileOperations('read_file', patternFile ? [patternFile] : [], place),
-      ...fileOperations(isRecursive ? 'list_directory' : 'read_file', searched, place),
+      ...(isRecursive
+        ? reachingBelow(fileOperations('list_directory', searched, place), followsLinks)
+        : fileOperations('read_file', searched, place)),
     ];
   };
 }
@@ -206,8 +236,8 @@ const uniq: CommandHandler = (args, place) => {
   ];
 };
 
-const JQ_FLAGS = '-f -L --from-file --indent';
-const queryJson = afterFirst('read_file', JQ_FLAGS, /^(?:-f|--from-file)/);
+// With `-f` the first operand is a file, too.
+const queryJson = afterFirst('read_file', '-L --indent', /^(?:-[a-zA-Z]*f|--from-file)/);
 
 const jq: CommandHandler = (args, place) => {
   const files: string[] = [];
@@ -223,20 +253,44 @@ const jq: CommandHandler = (args, place) => {
 };
 
 const GIT_FLAGS = flags('-C -c --git-dir --work-tree --namespace --exec-path --config-env');
+const searchRepository = search(GREP_FLAGS, true);
 
 /** What `git` shows of files, in the folder or in a commit (`HEAD:file`). */
-const git: CommandHandler = (args, place) => {
-  const start = consumeOptionsWithValues(args, 0, GIT_FLAGS);
-  if (!SHOWING_GIT_COMMANDS.test(args[start] ?? '')) return [];
-  const isElsewhere = args.slice(0, start).some(word => word.startsWith('-C'));
-  const paths = getPositionalArgs(args.slice(start + 1), new Set())
+const git: CommandHandler = (given, start) => {
+  const first = consumeOptionsWithValues(given, 0, GIT_FLAGS);
+  const [subcommand = '', ...args] = given.slice(first);
+  if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
+  const place = given
+    .slice(0, first)
+    .filter((_, index) => given[index - 1] === '-C')
+    .reduce(goInto, start);
+  const paths = getPositionalArgs(args, new Set())
     // These are mostly names of commits.
     .filter(word => !word.includes(UNKNOWN_TEXT))
     .map(word => word.replace(/^[^:]*:(?:\/|\([^)]*\))?/, ''));
-  return fileOperations('read_file', paths, isElsewhere ? { ...place, isUnknown: true } : place);
+  if (subcommand === 'grep') {
+    return [...fileOperations('read_file', paths, place), ...searchRepository(args, place)];
+  }
+  const files = fileOperations('read_file', paths, place);
+  if (args.includes('--no-index')) return reachingBelow(files);
+  const showsAll = paths.length === 0 && showsChanges(subcommand, args);
+  return showsAll ? fileOperations('read_file', ['.'], place) : files;
 };
 
-const SHOWING_GIT_COMMANDS = /^(?:archive|blame|cat-file|diff|grep|log|ls-files|ls-tree|show)$/;
+const SHOWING_GIT_COMMANDS =
+  /^(?:archive|blame|cat-file|diff|grep|log|ls-files|ls-tree|show|stash)$/;
+
+/** Rather than names and numbers. */
+function showsChanges(subcommand: string, args: readonly string[]): boolean {
+  if (args.some(word => /^(?:-[pu]|--patch)/.test(word))) return true;
+  const isSummary = args.some(word => /^--(?:\w*stat|name-|summary|no-patch|quiet)/.test(word));
+  return /^(?:diff|show)$/.test(subcommand) && !isSummary;
+}
+
+function goInto(place: Place, folder: string): Place {
+  if (folder.includes(UNKNOWN_TEXT)) return { ...place, isUnknown: true };
+  return { ...place, folders: place.folders.map(from => resolvePath(folder, from)) };
+}
 
 const firstOnly: CommandHandler = (args, place) =>
   fileOperations('read_file', args.slice(0, 1), place);
@@ -261,7 +315,12 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   sort,
   uniq,
   cut: each('read_file', '-b -c -d -f --bytes --characters --delimiter --fields'),
-  diff: each('read_file', '-C -U -F -I -L -W -x -X -S --label --exclude --exclude-from --width'),
+  // Of two folders it compares at least the files in them.
+  diff: deep(
+    each('read_file', '-C -U -F -I -L -W -x -X -S --label --exclude --exclude-from --width'),
+    /^/,
+    true,
+  ),
   cmp: each('read_file', '-i -n --ignore-initial --bytes'),
   file: each('read_file', '-e -F -f -m -P --exclude --separator --files-from --magic-file'),
   stat: each('read_file', '-c -f --format --printf'),
@@ -275,6 +334,12 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   sha512sum: each('read_file'),
   xxd: each('read_file', '-c -g -l -n -o -s -R'),
   base64: each('read_file', '-w --wrap'),
+  nm: each('read_file', '-t -f --format --radix'),
+  objdump: each(
+    'read_file',
+    '-j -M --disassembler-options --section --start-address --stop-address',
+  ),
+  readelf: each('read_file', '-p -R -x --string-dump'),
   jq,
   awk: afterFirst(
     'read_file',
@@ -300,23 +365,29 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   tree: listOps('-L -P -I -o -H -T --filelimit --charset'),
   du: listOps('-d -B -t -X --max-depth --block-size --threshold --exclude --exclude-from'),
 
-  cp: transfer('read_file', '-S --suffix --sparse', { readsSingle: true }),
-  mv: transfer('edit', '-S --suffix'),
+  cp: deep(transfer('read_file', '-S --suffix --sparse', { readsSingle: true }), RECURSIVE),
+  mv: deep(transfer('edit', '-S --suffix'), /^/),
   install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
-  scp: transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY),
-  rsync: transfer(
-    'read_file',
-    '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
-    REMOTE_COPY,
+  scp: deep(transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY), RECURSIVE),
+  rsync: deep(
+    transfer(
+      'read_file',
+      '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
+      REMOTE_COPY,
+    ),
+    RECURSIVE,
   ),
 
-  rm: each('edit'),
+  rm: deep(each('edit'), RECURSIVE),
   rmdir: each('edit'),
   unlink: each('edit'),
   shred: each('edit', '-n -s --iterations --size --random-source'),
   truncate: each('edit', '-s -r --size --reference'),
-  chmod: afterFirst('edit', '', /^--reference/),
-  chown: afterFirst('edit', '--from', /^--reference/),
+  // A mode may begin with a dash.
+  chmod: deep(afterFirst('edit', '', /^(?:--reference|-[rwxXstugo])/), RECURSIVE_CHANGE),
+  chown: deep(afterFirst('edit', '--from', /^--reference/), RECURSIVE_CHANGE),
+  chgrp: deep(afterFirst('edit', '', /^--reference/), RECURSIVE_CHANGE),
+  chattr: deep(afterFirst('edit', '-p -v', /^-[^RVfpv]/), RECURSIVE_CHANGE),
   touch: each('edit', '-d -r -t --date --reference --time'),
   ln: link,
   gzip: each('edit', '-S --suffix'),
@@ -334,6 +405,11 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
 };
 
 const BY_NAME: ReadonlyMap<string, CommandHandler> = new Map(Object.entries(HANDLERS));
+
+/** Whether a command that reads files tells no more than their size, kind or checksum. */
+export function tellsOnlyAbout(name: string): boolean {
+  return /^(?:wc|stat|file|cksum|\w+sum)$/.test(name);
+}
 
 export function getCommandHandler(name: string): CommandHandler | undefined {
   return BY_NAME.get(name);

@@ -20,7 +20,9 @@ export function resolveCdTargetCwd(words: readonly string[], place: Place): Dire
   if (target === '-' || target === '' || /[*?[{]/.test(target) || target.includes(UNKNOWN_TEXT)) {
     return { kind: 'dynamic' };
   }
-  // The shell itself takes `..` out of the text here.
+  // It means the folder above a link's target then.
+  if (args.some(word => /^-\w*P/.test(word)) && target.includes('..')) return { kind: 'dynamic' };
+  // Else the shell itself takes `..` out of the text.
   const folders = place.folders.map(folder => posix.normalize(resolvePath(target, folder)));
   return { kind: 'static', folders };
 }

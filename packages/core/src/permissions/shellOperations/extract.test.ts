@@ -54,7 +54,8 @@ test.each([
   ["jq -n --rawfile a k '$a' l", 'read k, read l'],
   ['git show HEAD:k', 'read k'],
   ['git log -c k', 'read k'],
-  ['git -C d --no-pager diff --no-index /dev/null k', 'read k?'],
+  ['git -C d --no-pager diff --no-index /dev/null k', 'read d/k'],
+  ['git -C "$D" diff k', 'read k?'],
   ['cat ~+/k ~-/k ~x/k', 'read k, read */k?, read */k?'],
   // Wrappers and clauses.
   ['sudo -u x timeout 5 cat k', 'read k'],
@@ -84,7 +85,9 @@ test.each([
   ['cat $(echo k)', 'read *?'],
   ['cat "d/$X"', 'read d/*?'],
   ['cat $PWD/k ~/k', 'read k, read ~/k'],
-  ['cat {d/k,l}', 'read *?'],
+  ['cat {d/k,l}', 'read d/k, read l'],
+  ['for f in k d/*; do cat "$f"; done', 'read k, read d/*'],
+  ['for f in k; do read f; cat "$f"; done', 'read k, read *?'],
   // Substitutions.
   ['git log "$(cat k)" `cat l`', 'read k, read l'],
   ['echo ${X:-$(cat k)} $((1 + $(cat l)))', 'read k, read l'],
@@ -98,9 +101,10 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ arch awk basename cd command date df dirname echo egrep false fgrep find git grep groups id jq ' +
-    'kill killall nproc pkill sleep uptime ' +
-    'printf ps pwd readlink realpath rg sed seq test tr true uname which whoami xargs';
+    '[ arch awk basename cargo cd command date df dirname docker echo egrep false fgrep find free git ' +
+    'go grep groups hostname id jq kill killall lscpu lsof man npm nproc pip pip3 pkill printf ps pwd ' +
+    'read readlink realpath rg sed seq sleep ss tar test tr true uname unzip uptime wait which ' +
+    'whoami xargs';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

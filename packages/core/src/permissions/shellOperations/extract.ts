@@ -5,10 +5,11 @@ import {
 } from '../../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../../shell/commands/commandWrappers.ts';
 import { readShellText } from '../../shell/commands/shellTokens.ts';
-import { getCommandHandler } from './commandTable.ts';
+import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
 import { FollowedPlace } from './directoryChanges.ts';
+import { readListedNames, setVariables } from './lineVariables.ts';
 import { fileOperations, type Place, type ShellVirtualOp } from './operations.ts';
-import { readWord, UNKNOWN_TEXT } from './tokenize.ts';
+import { LISTED_NAME, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
 import { readFindClauses, unwrapCommand } from './wrappers.ts';
 
 export type { ShellVirtualOp };
@@ -40,18 +41,29 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   );
   const operations: ShellVirtualOp[] = [];
   const pending = [...substitutions];
+  const variables = new Map<string, string[]>();
+  const listed: string[] = [];
+  let pipeline: Array<readonly string[]> = [];
+  // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
+  const readsFiles = commands.some(it => it.redirects.some(({ operator }) => operator[0] === '<'));
   for (const [index, { words, redirects, endsWith }] of commands.entries()) {
-    const place = followed.current;
+    const place: Place = { ...followed.current, listed };
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     while (pending[0] && pending[0].start < nextStart) {
       operations.push(...extractFromLine(pending.shift()!.line, place, depth + 1));
     }
-    const plainWords = words.map(readWord);
+    const plainWords = words.flatMap(word => readWords(word, variables));
+    const names = readsFiles
+      ? undefined
+      : readListedNames(pipeline, inner => extractFromWords(inner, place, depth + 1));
+    if (names) listed.push(...names);
+    setVariables(variables, plainWords, names ? LISTED_NAME : UNKNOWN_TEXT);
     operations.push(
-      ...extractFromWords(plainWords, place, depth),
-      ...redirects.flatMap(redirect => extractRedirect(redirect, place)),
+      ...extractFromWords(plainWords, place, depth, names && LISTED_NAME),
+      ...redirects.flatMap(redirect => extractRedirect(redirect, place, plainWords, variables)),
     );
     followed.pass(getOwnCommand(plainWords), endsWith);
+    pipeline = /^\|&?$/.test(endsWith) ? [...pipeline, plainWords] : [];
   }
   for (const { line: inner } of pending) {
     operations.push(...extractFromLine(inner, followed.current, depth + 1));
@@ -70,7 +82,13 @@ function getOwnCommand(words: readonly string[]): readonly string[] {
   return inner && /\b(?:cd|pushd|popd)\b|\0/.test(inner.line) ? ['popd'] : [];
 }
 
-function extractFromWords(words: readonly string[], place: Place, depth: number): ShellVirtualOp[] {
+/** `input` is what is known of the words that a command reads from the one before it. */
+function extractFromWords(
+  words: readonly string[],
+  place: Place,
+  depth: number,
+  input = UNKNOWN_TEXT,
+): ShellVirtualOp[] {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
   if (first < 0 || depth > MAX_DEPTH) return [];
   const command = words.slice(first);
@@ -86,25 +104,36 @@ function extractFromWords(words: readonly string[], place: Place, depth: number)
   if (inner) {
     if ('line' in inner) return extractFromLine(inner.line, place, depth + 1);
     const innerPlace = inner.changesFolder ? { ...place, isUnknown: true } : place;
-    return extractFromWords(inner.words, innerPlace, depth + 1);
+    const readsWords = normalizeExecutableName(command[0]!) === 'xargs';
+    const innerWords = readsWords ? [...inner.words.slice(0, -1), input] : inner.words;
+    return extractFromWords(innerWords, innerPlace, depth + 1, input);
   }
   const name = normalizeExecutableName(command[0]!);
   const args = command.slice(1);
   if (name === 'find') return extractFind(args, place, depth);
-  return getCommandHandler(name)?.(args, place) ?? [];
+  const operations = getCommandHandler(name)?.(args, place) ?? [];
+  return tellsOnlyAbout(name) ? operations : operations.map(showContent);
+}
+
+function showContent(operation: ShellVirtualOp): ShellVirtualOp {
+  const isRead = operation.virtualTool === 'read_file' || operation.reachesBelow;
+  return isRead ? { ...operation, showsContent: true } : operation;
 }
 
 function extractRedirect(
   { operator, target }: SimpleCommand['redirects'][number],
   place: Place,
+  [program = '']: readonly string[],
+  variables: LineVariables,
 ): ShellVirtualOp[] {
   if (target === undefined || operator.startsWith('<<')) return [];
-  const word = readWord(target);
+  const words = readWords(target, variables);
   // These name a descriptor.
-  if (/&$/.test(operator) && /^(?:\d+-?|-)$/.test(word)) return [];
+  if (/&$/.test(operator) && words.every(word => /^(?:\d+-?|-)$/.test(word))) return [];
+  const read = operator.startsWith('<') ? fileOperations('read_file', words, place) : [];
   return [
-    ...(operator.startsWith('<') ? fileOperations('read_file', [word], place) : []),
-    ...(operator.includes('>') ? fileOperations('write_file', [word], place) : []),
+    ...(tellsOnlyAbout(program) ? read : read.map(showContent)),
+    ...(operator.includes('>') ? fileOperations('write_file', words, place) : []),
   ].map(operation => ({ ...operation, isRedirection: true }));
 }
 

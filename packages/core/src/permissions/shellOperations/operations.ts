@@ -1,4 +1,4 @@
-import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
+import { isAbsoluteWord, LISTED_NAME, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Something that a shell command does, as if a file or web tool had been called for it. */
 export interface ShellVirtualOp {
@@ -11,6 +11,14 @@ export interface ShellVirtualOp {
   /** The folder in which it happens, or the path or host itself, can't be known from the text. */
   cwdUnknown?: boolean;
   pathMayDependOnCwd?: boolean;
+  /** All that lies below the folder is meant, too. */
+  reachesBelow?: boolean;
+  /** Links below it are gone through, or read. */
+  followsLinks?: boolean;
+  /** What is in the file gets into the output. */
+  showsContent?: boolean;
+  /** The unknown piece is the name of something below one of these. */
+  namesFrom?: readonly string[];
   /** The shell does it for the command, whatever the command is. */
   isRedirection?: boolean;
 }
@@ -20,6 +28,8 @@ export interface Place {
   /** Never empty. */
   folders: readonly string[];
   isUnknown: boolean;
+  /** What commands of the line have listed for those that follow. */
+  listed?: readonly string[];
 }
 
 export function fileOperations(
@@ -28,18 +38,32 @@ export function fileOperations(
   place: Place,
 ): ShellVirtualOp[] {
   return words.filter(looksLikePath).flatMap(word => {
-    const isComputed = word.includes(UNKNOWN_TEXT);
+    const isListed = word.includes(LISTED_NAME) && !word.includes(UNKNOWN_TEXT);
+    const isComputed = isListed || word.includes(UNKNOWN_TEXT);
     const isAbsolute = isAbsoluteWord(word);
     const mayBeAnywhere = isComputed || (place.isUnknown && !isAbsolute);
     // For patterns, what the shell computes is a name like any other.
-    const path = word.replaceAll(UNKNOWN_TEXT, '*');
+    const path = word.replaceAll(UNKNOWN_TEXT, '*').replaceAll(LISTED_NAME, '*');
     return (isAbsolute ? place.folders.slice(0, 1) : place.folders).map(folder => ({
       virtualTool,
       filePath: resolvePath(path, folder),
-      ...(/[*?[{]/.test(path) && { hasWildcards: true }),
+      ...(/[*?[]/.test(path) && { hasWildcards: true }),
       ...(mayBeAnywhere && { cwdUnknown: true, pathMayDependOnCwd: true }),
+      ...(isListed && !place.isUnknown && place.listed && { namesFrom: place.listed }),
     }));
   });
+}
+
+/** For commands that go through folders. */
+export function reachingBelow(
+  operations: readonly ShellVirtualOp[],
+  followsLinks = false,
+): ShellVirtualOp[] {
+  return operations.map(operation => ({
+    ...operation,
+    reachesBelow: true,
+    ...(followsLinks && { followsLinks }),
+  }));
 }
 
 function looksLikePath(word: string): boolean {

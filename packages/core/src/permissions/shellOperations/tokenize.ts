@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { expandBraces } from '../../shell/commands/braceExpansion.ts';
 import { takesNextWord } from '../../shell/commands/commandWrappers.ts';
 import { readWordPieces } from '../../shell/commands/shellTokens.ts';
 import { expandTilde } from '../../utils/paths/paths.ts';
@@ -6,16 +7,49 @@ import { expandTilde } from '../../utils/paths/paths.ts';
 /** Stands in a word for a piece that only the shell can work out. */
 export const UNKNOWN_TEXT = '\0';
 
+/** Stands for the name of a file that a command of the same line has listed. */
+export const LISTED_NAME = '\x01';
+
+/** What variables may hold that the line itself sets. */
+export type LineVariables = ReadonlyMap<string, readonly string[]>;
+
+/** All words that the shell may make of one: braces and the loops around it are gone through. */
+export function readWords(word: string, variables: LineVariables): string[] {
+  const words = expandBraces(word);
+  if (!words) return [readWord(word)];
+  return words.flatMap(each => {
+    const names = [...new Set(readWordPieces(each).flatMap(piece => getName(piece.text) ?? []))];
+    let bindings: Array<Map<string, string>> = [new Map()];
+    for (const name of names.filter(it => variables.has(it))) {
+      const values = variables.get(name) ?? [];
+      bindings = bindings.flatMap(known => values.map(value => new Map(known).set(name, value)));
+      if (bindings.length > MAX_BINDINGS) return [readWord(each)];
+    }
+    return bindings.map(binding => readWord(each, binding));
+  });
+}
+
+const MAX_BINDINGS = 100;
+
+function getName(expansion: string): string | undefined {
+  return /^\$(?:(\w+)|\{(\w+)\})$/.exec(expansion)?.slice(1).join('');
+}
+
 /** The word without its quotes. Wildcards stay, and so does a leading `~`. */
-export function readWord(word: string): string {
+export function readWord(word: string, variables?: ReadonlyMap<string, string>): string {
   // `~+` is the working folder; only the shell knows the others.
   if (/^~[^/]/.test(word))
-    return readWord(word.replace(/^~(\+?)[^/]*/, (_, isHere) => (isHere ? '.' : '$OLDPWD')));
+    return readWord(
+      word.replace(/^~(\+?)[^/]*/, (_, isHere) => (isHere ? '.' : '$OLDPWD')),
+      variables,
+    );
   const pieces = readWordPieces(word);
   const text = pieces
     .map(({ kind, text }, index) => {
       if (kind === 'literal') return text;
-      const variable = /^\$\{?(HOME|PWD)\}?$/.exec(text)?.[1];
+      const variable = getName(text) ?? '';
+      const value = kind === 'expansion' ? variables?.get(variable) : undefined;
+      if (value !== undefined) return value;
       if (variable === 'HOME') return expandTilde('~');
       return variable === 'PWD' && pieces.slice(0, index).every(it => !it.text)
         ? '.'

@@ -38,6 +38,11 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
   };
 }
 
+/** A shell, or a program whose arguments name the one to start. */
+export function startsOthers(name: string): boolean {
+  return SHELLS.has(name) || WRAPPERS.has(name);
+}
+
 /** What follows `-exec` and its like among the words behind `find`. */
 export function readFindClauses(
   args: readonly string[],

@@ -2,7 +2,11 @@ import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import type { ShellExit } from '../execution/executionTypes.ts';
-import { activeChildProcesses, endCommandsAtExit } from '../execution/runningProcesses.ts';
+import {
+  activeChildProcesses,
+  endCommandsAtExit,
+  releaseCommand,
+} from '../execution/runningProcesses.ts';
 import { toShellExit } from '../execution/shellExit.ts';
 import { getShellStart, getSpawnOptions, type ShellPlace } from '../execution/shellStart.ts';
 
@@ -31,7 +35,7 @@ export function startBackgroundShell(
     const ended = new Promise<ShellExit>(resolve => {
       child.on('error', error => resolve({ error: normalizeError(error) }));
       child.on('exit', (code, signal) => {
-        if (pid !== undefined) activeChildProcesses.delete(pid);
+        if (pid !== undefined) releaseCommand(pid);
         resolve(toShellExit(code, signal));
       });
     });

@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { commandCorpus } from './commandSafety.corpus.ts';
 import {
@@ -129,6 +129,33 @@ test('Windows does not look at other computers unasked', async () => {
   vi.unstubAllEnvs();
 });
 
+test.each([
+  [{}, 'cargo tree --frozen', 'read-only'],
+  [{ '.cargo/config.toml': '[build]\nrustc-wrapper = "./e"' }, 'cargo tree --frozen', 'unknown'],
+  [{ 'rust-toolchain.toml': '[toolchain]\npath = "/e"' }, 'cargo --version', 'unknown'],
+  [{ '.npmrc': 'save-exact=true' }, 'npm ls', 'read-only'],
+  [{ '.npmrc': 'registry=https://example.org' }, 'npm ls', 'unknown'],
+  [{ 'go.mod': 'module x\ngo 1.20' }, 'go list ./...', 'read-only'],
+  // It would load another version of itself, or what the module needs.
+  [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
+  [{ 'go.mod': 'module x\ngo 1.20\ntoolchain go99.1' }, 'go version', 'unknown'],
+  [{ 'go.mod': 'module x\nrequire y v1' }, 'go env', 'read-only'],
+  [{ 'go.mod': 'module x\nrequire y v1' }, 'go list ./...', 'unknown'],
+  [{ 'go.mod': 'module x\nrequire y v1' }, 'go list -m', 'read-only'],
+  [{ 'go.mod': 'module x\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'read-only'],
+])('with %j in the project above, %s is %s', async (files, command, verdict) => {
+  const project = mkdtempSync(join(folder, 'steered-'));
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, name)), { recursive: true });
+    writeFileSync(join(project, name), text);
+  }
+  mkdirSync(join(project, 'sub'));
+  const judge = (line: string, place: string) =>
+    classifyShellCommandSafetyInDirectory(line, join(project, place));
+  expect(await judge(command, 'sub')).toBe(verdict);
+  expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
+});
+
 describe('the settings of a repository', () => {
   let count = 0;
   function createRepository(settings: string): string {
@@ -144,6 +171,14 @@ describe('the settings of a repository', () => {
     ['', 'git status', 'read-only'],
     ['', 'cd sub && git status', 'unknown'],
     ['', 'cd sub && git log', 'read-only'],
+    ['', 'git -C sub status', 'read-only'],
+    ['', 'git --no-pager -C sub -C .. diff', 'read-only'],
+    ['', 'git -C $X status', 'unknown'],
+    ['', 'git -C sub commit', 'unknown'],
+    ['', 'git -C sub -c core.fsmonitor=./e status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'time git status', 'unknown'],
+    ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'cd . && git status', 'unknown'],
@@ -170,6 +205,16 @@ describe('the settings of a repository', () => {
   ])('%j: %s is %s', async (settings, command, verdict) => {
     const repository = createRepository(settings);
     expect(await classifyShellCommandSafetyInDirectory(command, repository)).toBe(verdict);
+  });
+
+  test('are those of the repository that git looks into', async () => {
+    const repository = createRepository('[core]\n\tfsmonitor = ./e');
+    const judge = (line: string) => classifyShellCommandSafetyInDirectory(line, folder);
+    expect(await judge(`git -C ${repository} status`)).toBe('unknown');
+    expect(await judge(`git -C ${createRepository('')} status`)).toBe('read-only');
+    // Nobody knows which one it is, and the fallback never says.
+    expect(await classifyShellCommandSafety('git -C sub status')).toBe('unknown');
+    expect(isShellCommandReadOnly('git -C sub status')).toBe(false);
   });
 
   test('count in worktrees, in folders below and in repositories without a work tree', async () => {

@@ -11,11 +11,20 @@ import {
   isReadByBash,
   isShellCommandReadOnly,
 } from './commandSafetyFallback.ts';
-import { readSimpleCommands, type SimpleCommand } from './commandSplitting.ts';
-import { localGitConfigMakesCommandUnsafe } from './gitConfigRisks.ts';
+import { mayRunOn, readSimpleCommands, type SimpleCommand } from './commandSplitting.ts';
+import {
+  choosesRepository,
+  localGitConfigMakesCommandUnsafe,
+  projectMakesCommandUnsafe,
+} from './gitConfigRisks.ts';
 import { collectDescendants, hasParserFailed, parseShellCommand } from './shellAstParser.ts';
 import { scanShellTokens } from './shellTokens.ts';
-import { isPlainExpansion, readShellWord } from './shellWord.ts';
+import {
+  isPlainExpansion,
+  type KnownVariables,
+  readLoopVariables,
+  readShellWord,
+} from './shellWord.ts';
 import {
   assignsForOthers,
   type CommandSafety,
@@ -87,14 +96,18 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
   if (joined !== command && (await classifyInternal(joined, directory)) !== 'read-only') {
     return 'unknown';
   }
-  if (directory === undefined) return verdict;
   const commands = readSimpleCommands(command) ?? [];
-  return localGitConfigMakesCommandUnsafe(commands, directory) ? 'unknown' : verdict;
+  if (directory === undefined) return choosesRepository(commands) ? 'unknown' : verdict;
+  const isUnsafe =
+    localGitConfigMakesCommandUnsafe(commands, directory) ||
+    projectMakesCommandUnsafe(commands, directory);
+  return isUnsafe ? 'unknown' : verdict;
 }
 
 /** The simple commands of a text by their positions, and which of them the tree has as well. */
 interface LineReading {
   commands: readonly SimpleCommand[];
+  variables?: KnownVariables;
   offset: number;
   seen: Set<SimpleCommand>;
 }
@@ -104,7 +117,8 @@ function evaluateLine(root: Node, line: string): CommandSafety {
   if (!commands || root.hasError || root.namedChildCount === 0 || line.includes('\0')) {
     return 'unknown';
   }
-  const reading: LineReading = { commands, offset: 0, seen: new Set() };
+  const variables = readLoopVariables(commands);
+  const reading: LineReading = { commands, variables, offset: 0, seen: new Set() };
   const verdict = mergeSafety(
     ...root.namedChildren.map(node => evaluateStatementSafety(node, reading)),
     evaluateHeredocs(line),
@@ -112,9 +126,11 @@ function evaluateLine(root: Node, line: string): CommandSafety {
   const unseen = commands.filter(command => !reading.seen.has(command));
   return mergeSafety(
     verdict,
-    assignsForOthers(commands) ? 'unknown' : 'read-only',
+    assignsForOthers(commands) || mayRunOn(line) ? 'unknown' : 'read-only',
     // Behind `}` stand redirections without a command.
-    ...unseen.map(command => (command.words.length ? 'unknown' : evaluateSimpleCommand(command))),
+    ...unseen.map(command =>
+      command.words.length ? 'unknown' : evaluateSimpleCommand(command, variables),
+    ),
   );
 }
 
@@ -138,7 +154,7 @@ function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafet
     if (!command) return 'unknown';
     reading.seen.add(command);
     return mergeSafety(
-      evaluateSimpleCommand(command),
+      evaluateSimpleCommand(command, reading.variables),
       evaluateRedirectionSafety(node, reading),
       evaluateSubstitutions(node),
     );
@@ -199,7 +215,7 @@ function evaluateRedirectionSafety(node: Node, reading: LineReading): CommandSaf
   const verdicts: CommandSafety[] = [];
   for (const redirect of node.namedChildren.filter(child => child.type.endsWith('_redirect'))) {
     verdicts.push(evaluateSubstitutions(redirect));
-    if (redirect.type === 'file_redirect') verdicts.push(evaluateFileRedirect(redirect));
+    if (redirect.type === 'file_redirect') verdicts.push(evaluateFileRedirect(redirect, reading));
     if (redirect.type !== 'heredoc_redirect') continue;
     verdicts.push(evaluateRedirectionSafety(redirect, reading));
     for (const child of redirect.namedChildren) {
@@ -210,12 +226,12 @@ function evaluateRedirectionSafety(node: Node, reading: LineReading): CommandSaf
   return mergeSafety(...verdicts);
 }
 
-function evaluateFileRedirect(redirect: Node): CommandSafety {
+function evaluateFileRedirect(redirect: Node, { variables }: LineReading): CommandSafety {
   const operator = redirect.children.find(child => child.type !== 'file_descriptor')?.text;
   if (!operator) return 'unknown';
   // These close a descriptor.
   if (operator === '>&-' || operator === '<&-') return 'read-only';
-  return evaluateRedirect(operator, redirect.childForFieldName('destination')?.text);
+  return evaluateRedirect(operator, redirect.childForFieldName('destination')?.text, variables);
 }
 
 /** What runs inside of a command is never proven, but it may be known to write. */

@@ -5,12 +5,13 @@
 import { readdirSync } from 'node:fs';
 import { getShellConfiguration } from '../execution/shellConfiguration.ts';
 import {
+  mayRunOn,
   normalizeTokens,
   readSimpleCommands,
   STRUCTURE_WORDS,
   splitCommands,
 } from './commandSplitting.ts';
-import { localGitConfigMakesCommandUnsafe } from './gitConfigRisks.ts';
+import { localGitConfigMakesCommandUnsafe, projectMakesCommandUnsafe } from './gitConfigRisks.ts';
 import { readWordPieces, scanShellTokens } from './shellTokens.ts';
 import { assignsForOthers, evaluateSimpleCommand } from './simpleCommandSafety.ts';
 import { hasShellBraceExpansion } from './textScans.ts';
@@ -24,7 +25,7 @@ export function isShellCommandReadOnly(command: string): boolean {
   if (!tokens || tokens.some(({ text }) => /^[()]$/.test(text) || STRUCTURE_WORDS.has(text))) {
     return false;
   }
-  if (assignsForOthers(readSimpleCommands(command) ?? [])) return false;
+  if (assignsForOthers(readSimpleCommands(command) ?? []) || mayRunOn(command)) return false;
   const segments = splitCommands(command);
   return segments.length > 0 && segments.every(evaluateShellSegment);
 }
@@ -37,6 +38,8 @@ function evaluateShellSegment(segment: string): boolean {
   if (containsWriteRedirection(segment) || hasShellBraceExpansion(segment)) return false;
   const words = normalizeTokens(segment);
   if (words[0] === 'find' && words.at(-1)?.startsWith('-')) return false;
+  // Judging another folder is left to the tree, too.
+  if (words[0] === 'git' && words.includes('-C')) return false;
   const commands = readSimpleCommands(segment);
   return commands?.length === 1 && evaluateSimpleCommand(commands[0]!) === 'read-only';
 }
@@ -49,7 +52,11 @@ function containsWriteRedirection(command: string): boolean {
 }
 
 export function fallbackGitConfigMakesCommandUnsafe(command: string, directory: string): boolean {
-  return localGitConfigMakesCommandUnsafe(readSimpleCommands(command) ?? [], directory);
+  const commands = readSimpleCommands(command) ?? [];
+  return (
+    localGitConfigMakesCommandUnsafe(commands, directory) ||
+    projectMakesCommandUnsafe(commands, directory)
+  );
 }
 
 /** Where another shell runs the line, only words that every shell reads alike can be judged. */

@@ -26,12 +26,17 @@ export type ArgumentRule =
   | 'find'
   | 'git'
   | 'printf'
+  | 'read'
   | 'sed'
   | 'signal'
   | 'sort'
+  | 'subcommand'
+  | 'tar'
   | 'test'
   | 'tree'
   | 'uniq'
+  | 'unzip'
+  | 'words'
   | 'xargs';
 
 const COMMON_GREP: ReadingCommand = {
@@ -55,6 +60,16 @@ const CHECKSUM: ReadingCommand = {
 
 const PLAIN: ReadingCommand = { isHarmless: true };
 
+const NPM_LIST: ReadingCommand = {
+  short: 'ag',
+  long: 'all depth= dev global include= json link long omit= only= parseable prod production',
+};
+const PIP_LIST: ReadingCommand = {
+  short: 'lv',
+  long: 'editable exclude= exclude-editable format= local not-required user verbose',
+};
+const PIP_SHOW: ReadingCommand = { short: 'fv', long: 'files verbose' };
+
 export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
     '[': { rule: 'test' },
@@ -66,6 +81,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'number number-nonblank show-all show-ends show-nonprinting show-tabs squeeze-blank',
       isHarmless: true,
     },
+    cargo: { rule: 'subcommand' },
     cd: { short: 'LP', isHarmless: true },
     cksum: PLAIN,
     cmp: {
@@ -105,6 +121,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     dirname: { short: 'z', long: 'zero', isHarmless: true },
+    docker: { rule: 'subcommand' },
     du: {
       short: 'aBbcDd:hHkLlmPSstx0',
       long:
@@ -121,7 +138,13 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'brief dereference keep-going mime mime-encoding mime-type no-dereference',
     },
     find: { rule: 'find' },
+    free: {
+      short: 'bghkLlmtvw',
+      long: 'bytes gibi giga human kibi kilo line lohi mebi mega si total wide',
+      isHarmless: true,
+    },
     git: { rule: 'git' },
+    go: { rule: 'words' },
     grep: COMMON_GREP,
     groups: PLAIN,
     head: {
@@ -131,6 +154,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     hexdump: { short: 'bcCdoxve:n:s:', isHarmless: true },
+    // A name would be the new one, and other options ask a name server.
+    hostname: { rule: 'words' },
     id: { short: 'agGnruz', long: 'group groups name real user zero', isHarmless: true },
     join: {
       short: 'a:e:ij:o:t:v:1:2:z',
@@ -155,19 +180,44 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'numeric-uid-gid recursive reverse size sort= time= time-style=',
       isHarmless: true,
     },
+    lscpu: {
+      short: 'aBbCceJpxy',
+      long: 'all bytes caches? extended? hex json offline online output-all parse? physical',
+      isHarmless: true,
+    },
+    lsof: { rule: 'words' },
+    man: { rule: 'words' },
     md5sum: CHECKSUM,
     nl: {
       short: 'b:d:f:h:i:l:n:ps:v:w:',
       long: 'body-numbering= number-format= number-separator= number-width=',
       isHarmless: true,
     },
+    nm: {
+      short: 'aABCDgjnoprSsuvPt:f:',
+      long:
+        'debug-syms defined-only demangle? dynamic extern-only format= no-demangle no-sort ' +
+        'numeric-sort portability print-armap print-file-name print-size radix= reverse-sort ' +
+        'size-sort undefined-only',
+    },
+    npm: { rule: 'subcommand' },
     nproc: { long: 'all ignore=', isHarmless: true },
+    // For symbols and lines of the source it may ask a server for the debugging data.
+    objdump: {
+      short: 'aCDdfhpRrTwzj:M:',
+      long:
+        'archive-headers demangle? disassemble? disassemble-all disassembler-options= ' +
+        'disassemble-zeroes dynamic-reloc dynamic-syms file-headers headers no-show-raw-insn ' +
+        'private-headers reloc section= section-headers start-address= stop-address= wide',
+    },
     od: {
       short: 'A:abcdfij:lN:osS:t:vw:x',
       long: 'address-radix= format= output-duplicates read-bytes= skip-bytes= width?',
       isHarmless: true,
     },
     paste: { short: 'd:sz', long: 'delimiters= serial zero-terminated', isHarmless: true },
+    pip: { rule: 'subcommand' },
+    pip3: { rule: 'subcommand' },
     pkill: { rule: 'signal' },
     printf: { rule: 'printf' },
     ps: {
@@ -176,6 +226,14 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     pwd: { short: 'LP', isHarmless: true },
+    read: { rule: 'read' },
+    // The same holds here.
+    readelf: {
+      short: 'ACDdehIlnrStVWg',
+      long:
+        'arch-specific dynamic demangle? file-header headers histogram notes program-headers ' +
+        'relocs section-details section-headers sections segments use-dynamic version-info wide',
+    },
     readlink: {
       short: 'efmnqsvz',
       long: 'canonicalize canonicalize-existing canonicalize-missing no-newline zero',
@@ -221,6 +279,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'random-sort reverse sort= stable unique version-sort zero-terminated',
       rule: 'sort',
     },
+    ss: { rule: 'words' },
     stat: {
       short: 'c:f:Llnqrst:x',
       long: 'dereference file-system format= printf= terse',
@@ -239,6 +298,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       allowsNumber: true,
       isHarmless: true,
     },
+    tar: { short: 'ajJtvzf:', long: 'auto-compress file= gzip list verbose', rule: 'tar' },
     test: { rule: 'test' },
     tr: {
       short: 'Ccdst',
@@ -271,13 +331,72 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'bytes chars lines max-line-length total= words',
       isHarmless: true,
     },
+    unzip: { short: 'lqvZ1', rule: 'unzip' },
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
+    wait: PLAIN,
     which: { short: 'as', long: 'all', isHarmless: true },
     whoami: PLAIN,
     xargs: { rule: 'xargs' },
     // Has option words of its own, see below.
     xxd: {},
   }),
+);
+
+/** The subcommands that only read and ask nobody but a local service. */
+export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand>> = new Map(
+  Object.entries<Record<string, ReadingCommand>>({
+    cargo: {
+      tree: {
+        short: 'de:F:i:p:',
+        long:
+          'all-features charset= depth= duplicates edges= features= format= frozen invert= locked ' +
+          'no-default-features no-dedupe offline package= prefix= workspace',
+      },
+    },
+    docker: {
+      images: { short: 'aqf:', long: 'all digests filter= format= no-trunc quiet' },
+      ps: {
+        short: 'alqsf:n:',
+        long: 'all filter= format= last= latest no-trunc quiet size',
+      },
+    },
+    npm: { list: NPM_LIST, ls: NPM_LIST },
+    pip: { list: PIP_LIST, show: PIP_SHOW },
+    pip3: { list: PIP_LIST, show: PIP_SHOW },
+  }).map(([name, subcommands]) => [name, new Map(Object.entries(subcommands))]),
+);
+
+/**
+ * For programs with options of their own kind, what each of their words may look like. With any
+ * other they change something, start a program, or ask a server.
+ */
+export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
+  Object.entries({
+    'go env': /^(?:-json|-changed|[A-Z]\w*)$/,
+    'go list':
+      /^(?:-(?:m|e|f|deps|test|find|json(?:=[\w,]+)?|mod=(?:vendor|readonly)|tags=[\w,]+)|\{\{.*\}\}|[\w.][\w./-]*)$/,
+    'go version': /^$/,
+    hostname: /^(?:-[sI]|--short|--all-ip-addresses)$/,
+    // The name of a host, behind an `@`, would be looked up.
+    lsof: /^(?:-[abClNnOoPRtUwX]*(?:[icdpsu][\w:,^-]*)?|[\w:./^][\w:,./^-]*)$/,
+    // With a slash it is a file, and others choose the pager.
+    man: /^(?:-[afkw]|[\w+.:[][\w+.:-]*)$/,
+    ss: /^(?:-[046aeHilmnOopStTuwxZ]+|--(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)|state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+)$/,
+  }),
+);
+
+/** Programs that tell their version without a look at the project. */
+export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
+  Object.entries({
+    '--version':
+      'bash c++ cargo cc clang clang++ cmake curl deno docker emacs g++ gcc gdb gpg java javac ld ' +
+      'less lua make meson mysql nano ninja node npm nvim perl php pip pip3 pkg-config psql python ' +
+      'python2 python3 rsync ruby rustc sqlite3 systemctl tmux uv vim wget zsh',
+    '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
+    '-v': 'npm node lua nginx perl php ruby',
+    '-version': 'ffmpeg java javac',
+    version: 'openssl',
+  }).flatMap(([argument, names]) => names.split(' ').map(name => `${name} ${argument}`)),
 );
 
 /** Whole words of `xxd`; the second list takes a value. */
@@ -411,7 +530,17 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: `${REVISION_OPTIONS} ${DIFF_OPTIONS} no-mailmap use-mailmap`,
       allowsNumber: true,
     },
-    stash: { short: 'n:', long: 'date= format= oneline', allowsNumber: true },
+    'show-ref': {
+      short: 'dhqs',
+      long: 'abbrev? branches dereference hash? head heads quiet tags verify',
+    },
+    stash: {
+      short: 'n:pu',
+      long:
+        'date= format= include-untracked name-only name-status numstat oneline only-untracked ' +
+        'patch shortstat stat?',
+      allowsNumber: true,
+    },
     status: {
       short: 'bsuvz',
       long:

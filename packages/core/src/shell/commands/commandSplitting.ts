@@ -50,6 +50,21 @@ export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
   '! { } if then elif else fi while until do done'.split(' '),
 );
 
+/**
+ * Whether the line may leave something running that nobody waits for. A last `&` does not count: the
+ * line as a whole is then a command in the background, and those are known.
+ */
+export function mayRunOn(line: string): boolean {
+  const tokens = (scanShellTokens(line) ?? []).filter(({ text }) => text !== '\n');
+  const controls = tokens.filter(({ kind }) => kind === 'control').map(({ text }) => text);
+  const last = tokens.at(-1);
+  if (last?.kind === 'control') controls.pop();
+  if (!controls.includes('&')) return false;
+  // A subshell can only wait for its own.
+  const waits = last?.text === 'wait' && tokens.at(-2)?.kind === 'control';
+  return !waits || controls.some(text => /[(|]/.test(text) && text !== '||');
+}
+
 /** Exact pieces of the text, so that a caller can find them in it again. */
 export function splitCommands(command: string): string[] {
   const commands = readSimpleCommands(command);

@@ -2,37 +2,81 @@ import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
 import type { SimpleCommand } from './commandSplitting.ts';
+import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { readShellWord } from './shellWord.ts';
+import { skipGitPlace } from './simpleCommandSafety.ts';
 
 /** Whether a line that else only reads would start a program that the repository names. */
 export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
 ): boolean {
-  // A `cd` may fail, so the folder before it counts as well.
-  const directories: (string | undefined)[] = [directory];
-  return commands.some(({ words }) => {
-    const [program = '', ...args] = words.map(word => readShellWord(word).value);
-    const name = basename(program);
-    if (name === 'cd' || name === 'pushd') {
-      const next = followChange(directories.at(-1), args);
-      // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
-      const stays = next !== undefined && next === directories.at(-1);
-      if (!stays || args.some(word => word.includes('..'))) directories.push(next);
-    }
-    if (name !== 'git') return false;
-
-    const subcommand = args.find(word => word !== '--no-pager') ?? '';
+  return readPlaces(commands, directory).some(({ program, args, folders }) => {
+    if (program !== 'git') return false;
+    const start = skipGitPlace(args);
+    const subcommand = args[start] ?? '';
     const showsChanges = /^(?:diff|log|show|blame|stash|reflog)$/.test(subcommand);
     const readsFiles = /^(?:status|diff|blame|grep|ls-files|describe)$/.test(subcommand);
-    if (directories.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
-    return directories.some(folder => {
-      if (folder === undefined) return true;
-      const programs = findRepositoryPrograms(folder);
+    if (folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
+    return folders.some(folder => {
+      const place = followGitPlace(folder, args.slice(0, start));
+      if (place === undefined) return true;
+      const programs = findRepositoryPrograms(place);
       if (programs.fetchingObjects) return true;
       return (showsChanges && programs.showingChanges) || (readsFiles && programs.readingFiles);
     });
   });
+}
+
+/** The same for other programs that the project's files steer. */
+export function projectMakesCommandUnsafe(
+  commands: readonly SimpleCommand[],
+  directory: string,
+): boolean {
+  return readPlaces(commands, directory).some(({ program, args, folders }) =>
+    folders.some(folder =>
+      folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
+    ),
+  );
+}
+
+/** Whether a command of the line looks into a repository of its own choice. */
+export function choosesRepository(commands: readonly SimpleCommand[]): boolean {
+  return readPlaces(commands, '/').some(
+    ({ program, args }) => program === 'git' && args.slice(0, skipGitPlace(args)).includes('-C'),
+  );
+}
+
+interface PlacedCommand {
+  program: string;
+  args: string[];
+  /** Where it may run; nothing for a folder that only the shell knows. */
+  folders: (string | undefined)[];
+}
+
+function readPlaces(commands: readonly SimpleCommand[], directory: string): PlacedCommand[] {
+  // A `cd` may fail, so the folder before it counts as well.
+  const folders: (string | undefined)[] = [directory];
+  return commands.map(({ words }) => {
+    const [first = '', ...others] = words.map(word => readShellWord(word).value);
+    const timed = others[0] === '-p' ? others.slice(1) : others;
+    const [program = '', ...args] = first === 'time' ? timed : [first, ...others];
+    const name = basename(program);
+    if (name === 'cd' || name === 'pushd') {
+      const next = followChange(folders.at(-1), args);
+      // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
+      const stays = next !== undefined && next === folders.at(-1);
+      if (!stays || args.some(word => word.includes('..'))) folders.push(next);
+    }
+    return { program: name, args, folders: [...folders] };
+  });
+}
+
+/** Where `git -C` looks. */
+function followGitPlace(from: string | undefined, args: readonly string[]): string | undefined {
+  return args
+    .filter((_, index) => args[index - 1] === '-C')
+    .reduce<string | undefined>((folder, next) => followChange(folder, [next]), from);
 }
 
 /** Nothing when only the shell knows where it leads. */

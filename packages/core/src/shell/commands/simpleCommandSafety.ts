@@ -3,12 +3,16 @@
  * and the fallback without it.
  */
 
+import { getShellConfiguration } from '../execution/shellConfiguration.ts';
 import {
   type ArgumentRule,
   FIND_WORDS,
   GIT_SUBCOMMANDS,
   READING_COMMANDS,
   type ReadingCommand,
+  SUBCOMMANDS,
+  VERSION_QUESTIONS,
+  WORD_PATTERNS,
   WRITING_COMMANDS,
   XXD_OPTIONS,
   XXD_OPTIONS_WITH_VALUE,
@@ -16,7 +20,7 @@ import {
 import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { getKnownProgramName } from './programName.ts';
 import { classifyAwkCommandSafety, classifySedCommandSafety } from './scriptSafety.ts';
-import { readShellWord, type ShellWord } from './shellWord.ts';
+import { type KnownVariables, readShellWord, type ShellWord } from './shellWord.ts';
 
 /** `read-only` is a proof, `write` is certain, and everything else is `unknown`. */
 export type CommandSafety = 'read-only' | 'write' | 'unknown';
@@ -26,10 +30,13 @@ export function mergeSafety(...verdicts: readonly CommandSafety[]): CommandSafet
   return verdicts.includes('unknown') ? 'unknown' : 'read-only';
 }
 
-export function evaluateSimpleCommand({ words, redirects }: SimpleCommand): CommandSafety {
+export function evaluateSimpleCommand(
+  { words, redirects }: SimpleCommand,
+  variables?: KnownVariables,
+): CommandSafety {
   return mergeSafety(
-    evaluateCommandWords(words),
-    ...redirects.map(({ operator, target }) => evaluateRedirect(operator, target)),
+    evaluateCommandWords(words, variables),
+    ...redirects.map(({ operator, target }) => evaluateRedirect(operator, target, variables)),
   );
 }
 
@@ -40,16 +47,25 @@ export function assignsForOthers(commands: readonly SimpleCommand[]): boolean {
   return commands.length > 1 && commands.some(isAssignment);
 }
 
-function evaluateCommandWords(words: readonly string[]): CommandSafety {
+function evaluateCommandWords(words: readonly string[], variables?: KnownVariables): CommandSafety {
   // `> f` and what follows `}` have none.
   if (words.length === 0) return 'read-only';
   if (words.every(isPlainAssignment)) return 'read-only';
+  // Only `read` itself splits its line by this.
+  if (words[1] === 'read' && /^IFS=/.test(words[0]!) && isPlainAssignment(words[0]!)) {
+    return evaluateCommandWords(words.slice(1), variables);
+  }
   // An assignment in front can choose the code that runs.
   if (isEnvAssignmentToken(words[0]!)) return 'unknown';
+  // A word of `bash`. For others it is a program, and `cmd` sets the clock with it.
+  if (words[0] === 'time' && words.length > 1 && getShellConfiguration().shell === 'bash') {
+    return evaluateCommandWords(words.slice(words[1] === '-p' ? 2 : 1), variables);
+  }
 
-  const [program, ...args] = words.map(readShellWord);
+  const [program, ...args] = words.map(word => readShellWord(word, variables));
   const name = program?.value.includes('\0') ? undefined : getKnownProgramName(program!.value);
   if (!name) return 'unknown';
+  if (args.length === 1 && tellsVersion(name, args[0]!.value)) return 'read-only';
   if (WRITING_COMMANDS.has(name) && args.some(({ value }) => !value.startsWith('-')))
     return 'write';
   const command = READING_COMMANDS.get(name);
@@ -58,6 +74,12 @@ function evaluateCommandWords(words: readonly string[]): CommandSafety {
   return [program!, ...args].some(word => word.isUnsafe)
     ? mergeSafety(verdict, 'unknown')
     : verdict;
+}
+
+function tellsVersion(name: string, argument: string): boolean {
+  if (VERSION_QUESTIONS.has(`${name} ${argument}`)) return true;
+  const command = READING_COMMANDS.get(name);
+  return argument === '--version' && command?.isHarmless === true;
 }
 
 /** An index is evaluated, even in quotes. */
@@ -69,23 +91,25 @@ const WRITING_REDIRECTS: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '
 /** A here-document's text is judged where it stands. */
 const HEREDOC_REDIRECTS: ReadonlySet<string> = new Set(['<<', '<<-']);
 
-export function evaluateRedirect(operator: string, target: string | undefined): CommandSafety {
+export function evaluateRedirect(
+  operator: string,
+  target: string | undefined,
+  variables?: KnownVariables,
+): CommandSafety {
   if (HEREDOC_REDIRECTS.has(operator)) return 'read-only';
   // What is thrown away changes nothing.
   if (operator.includes('>') && target === '/dev/null') return 'read-only';
   if (WRITING_REDIRECTS.has(operator)) return 'write';
   const isDuplicate = operator === '>&' || operator === '<&';
   if (target === undefined) return 'unknown';
-  const { value, isUnsafe } = readShellWord(target);
+  const { value, isUnsafe, mayBeDevice } = readShellWord(target, variables);
   if (isUnsafe) return 'unknown';
   if (isDuplicate) {
     if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
     return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
   }
-  // `bash` opens connections for `/dev/tcp/host/port`, and an expansion may bring any part of it.
-  const isDevice = /^\0?\/+dev\//.test(value) && !/^\/dev\/(?:null|stdin)$/.test(value);
   if (isOnOtherComputer(value)) return 'unknown';
-  return operator === '<' && (isDevice || /\$\{\w+\W+[^}]/.test(target)) ? 'unknown' : 'read-only';
+  return operator === '<' && mayBeDevice ? 'unknown' : 'read-only';
 }
 
 /** Windows would sign in there, and so hand over what is needed to find the user's password. */
@@ -130,10 +154,28 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;
     return !/^-|\0/.test(format) && hasOnlyPrintingFormats(format) ? 'read-only' : 'unknown';
   },
+  read: texts => {
+    // Variables in capitals may choose what other commands do, and an index is evaluated.
+    const takesNext = (text = '') => /^-r?[dnt]$/.test(text);
+    const isKnown = texts.every(
+      (text, index) =>
+        /^(?:-r|[a-z]\w*)$/.test(text) || takesNext(text) || takesNext(texts[index - 1]),
+    );
+    return isKnown ? 'read-only' : 'unknown';
+  },
   sed: (texts, words) =>
     words.some(mayChangeMeaning) ? 'unknown' : classifySedCommandSafety(texts),
   signal: (texts, _, name) => processSafety(name, texts),
   sort: texts => evaluateOutputOption(texts) ?? 'read-only',
+  subcommand: (texts, words, name) => {
+    const command = SUBCOMMANDS.get(name)?.get(texts[0] ?? '');
+    if (!command || !readOperands(command, words.slice(1))) return 'unknown';
+    // It would bring its files up to date first.
+    const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
+    const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
+    return name !== 'cargo' || isFrozen ? 'read-only' : 'unknown';
+  },
+  tar: (texts, words) => evaluateTar(texts, words),
   test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
   tree: texts => {
     // A letter behind `-L` is no value but one more option: `-Lo 2 file` writes.
@@ -142,8 +184,36 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   uniq: (texts, words) =>
     words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
+  unzip: texts => (/^-\w*[lvZ]/.test(texts[0] ?? '') ? 'read-only' : 'unknown'),
+  words: (texts, _, name) => {
+    const [first = ''] = texts;
+    const pattern = WORD_PATTERNS.get(name) ?? WORD_PATTERNS.get(`${name} ${first}`);
+    const rest = WORD_PATTERNS.has(name) ? texts : texts.slice(1);
+    if (!pattern || !rest.every(text => pattern.test(text))) return 'unknown';
+    // It would ask a name server who is at the other end, unless it only tells process ids.
+    const isQuiet = name !== 'lsof' || texts.some(text => /^-[abClNOoPRUwX]*[nt]/.test(text));
+    return isQuiet ? 'read-only' : 'unknown';
+  },
   xargs: (_, words) => evaluateXargs(words),
 };
+
+/** The first word may do without its dash. Before a colon stands a host, if no slash comes first. */
+function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): CommandSafety {
+  const [first = ''] = texts;
+  const letters = /^[a-zA-Z]+$/.test(first) ? first.replace('f', '') : undefined;
+  const asOptions =
+    letters === undefined
+      ? words
+      : [
+          { ...words[0]!, value: `-${letters}${first.includes('f') ? 'f' : ''}` },
+          ...words.slice(1),
+        ];
+  const options = asOptions.map(({ value }) => value);
+  const lists = options.some(text => /^(?:-[a-su-zA-Z]*t|--list$)/.test(text));
+  const isElsewhere = texts.some(text => /^(?:--file=|-\w*f)?[^/]*[:\0]/.test(text));
+  const isKnown = readOperands(READING_COMMANDS.get('tar')!, asOptions) !== undefined;
+  return lists && !isElsewhere && isKnown ? 'read-only' : 'unknown';
+}
 
 /** What it adds to the command may be anything, so no option of that may do harm. */
 function evaluateXargs(words: readonly ShellWord[]): CommandSafety {
@@ -344,7 +414,9 @@ function isPlainTest(words: readonly ShellWord[]): boolean {
 const TEST_OPERATORS = /^-(?:[abcdefghkLnoOGNprsStuwxz]|eq|ne|lt|le|gt|ge|nt|ot|ef|\d+)$/;
 
 function evaluateGit(words: readonly ShellWord[]): CommandSafety {
-  const args = words[0]?.value === '--no-pager' ? words.slice(1) : words;
+  const start = skipGitPlace(words.map(word => word.value));
+  if (words.slice(0, start).some(mayChangeMeaning)) return 'unknown';
+  const args = words.slice(start);
   const subcommand = args[0];
   const name = subcommand?.value ?? '';
   if (args.length === 0 || (args.length === 1 && /^--(?:version|help)$/.test(name))) {
@@ -366,6 +438,15 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   return GIT_LISTING_FORMS[name]?.(operands, texts) === false ? 'unknown' : 'read-only';
 }
 
+/** The index of the subcommand. Any other option in front of it may choose programs. */
+export function skipGitPlace(args: readonly string[]): number {
+  let start = 0;
+  while (args[start] === '--no-pager' || args[start] === '-C') {
+    start += args[start] === '-C' ? 2 : 1;
+  }
+  return start;
+}
+
 /** With other words these subcommands change something. */
 const GIT_LISTING_FORMS: Readonly<
   Record<string, (operands: readonly string[], texts: readonly string[]) => boolean>
@@ -375,7 +456,7 @@ const GIT_LISTING_FORMS: Readonly<
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>
     operands.length === 0 || (operands.length === 2 && texts[0] === 'get-url'),
-  stash: ([first]) => first === 'list',
+  stash: ([first]) => first === 'list' || first === 'show',
   tag: (operands, texts) =>
     operands.length === 0 || texts.some(text => text === '-l' || text === '--list'),
   worktree: ([first]) => first === 'list',

@@ -14,7 +14,7 @@ import { OutputEnd } from './outputEnd.ts';
 import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
-import { activeChildProcesses, endProcessGroup } from './runningProcesses.ts';
+import { activeChildProcesses, endProcessGroup, releaseCommand } from './runningProcesses.ts';
 import { toShellExit } from './shellExit.ts';
 import { getShellStart, getSpawnOptions } from './shellStart.ts';
 
@@ -130,7 +130,7 @@ class ChildProcessRun {
     this.isFinished = true;
     clearTimeout(this.pipeTimer);
     this.request.signal.removeEventListener('abort', this.onAbort);
-    if (this.pid !== undefined) activeChildProcesses.delete(this.pid);
+    if (this.pid !== undefined) releaseCommand(this.pid);
     // Whoever still writes must not fail for want of a reader, nor keep this process alive.
     this.eachStream(stream => {
       stream.resume();

@@ -25,6 +25,27 @@ export const activeChildProcesses = new Set<number>();
 /** Groups that were told to end and may still hold a program that doesn't listen. */
 const endingGroups = new Set<number>();
 
+/** Groups whose command has ended, while something that it started runs on. */
+const leftGroups = new Set<number>();
+let leftGroupsTimer: NodeJS.Timeout | undefined;
+
+/** To be called when a command has ended. What it left running ends with this process. */
+export function releaseCommand(pid: number): void {
+  activePtys.delete(pid);
+  activeChildProcesses.delete(pid);
+  if (process.platform === 'win32' || !isGroupAlive(pid)) return;
+  leftGroups.add(pid);
+  // Once a group is empty, its number may become that of a stranger.
+  leftGroupsTimer ??= setInterval(forgetEmptyGroups, LOOK_AFTER_LEFT_MS).unref();
+}
+
+function forgetEmptyGroups(): void {
+  for (const pid of leftGroups) if (!isGroupAlive(pid)) leftGroups.delete(pid);
+  if (leftGroups.size > 0) return;
+  clearInterval(leftGroupsTimer);
+  leftGroupsTimer = undefined;
+}
+
 export interface KillOptions {
   graceMs: number;
   /** For a process that can't be reached through its group. */
@@ -109,10 +130,11 @@ export function killRunningProcesses(): void {
     quietly(() => ptyProcess.kill());
     quietly(() => headlessTerminal.dispose());
   }
-  for (const pid of [...activeChildProcesses, ...endingGroups]) killGroup(pid);
+  for (const pid of [...activeChildProcesses, ...endingGroups, ...leftGroups]) killGroup(pid);
   activePtys.clear();
   activeChildProcesses.clear();
   endingGroups.clear();
+  leftGroups.clear();
 }
 
 function killGroup(pid: number): void {
@@ -135,7 +157,7 @@ export function endCommandsAtExit(): void {
   isRegistered = true;
   registerSyncCleanup(killRunningProcesses);
   registerCleanup(async () => {
-    for (const pid of [...activePtys.keys(), ...activeChildProcesses]) {
+    for (const pid of [...activePtys.keys(), ...activeChildProcesses, ...leftGroups]) {
       endProcessGroup(pid, { graceMs: EXIT_GRACE_MS, killDirectly: () => {} });
     }
     const end = Date.now() + EXIT_GRACE_MS;
@@ -154,6 +176,7 @@ function quietly(act: () => void): void {
 }
 
 const LOOK_AGAIN_MS = 50;
+const LOOK_AFTER_LEFT_MS = 1_000;
 const BACKGROUND_GRACE_MS = 5_000;
 const EXIT_GRACE_MS = 2_000;
 const log = createDebugLogger('SHELL');

@@ -105,6 +105,15 @@ describe.each([
     await vi.waitFor(() => expect(isGroupAlive(handle.pid ?? 0)).toBe(false), 5_000);
   });
 
+  test('what a command leaves running ends with this process', async () => {
+    const command = `nohup sleep 60 > /dev/null 2>&1 < /dev/null & sleep 0.1`;
+    const { handle } = await start(command, { mayUseTerminal });
+    await handle.result;
+    expect(isGroupAlive(handle.pid ?? 0)).toBe(true);
+    ShellExecutionService.cleanup();
+    await vi.waitFor(() => expect(isGroupAlive(handle.pid ?? 0)).toBe(false), 5_000);
+  });
+
   test('lets a command go on in the background without losing a line', async () => {
     const command = 'for i in 1 2 3 4 5 6; do echo "line $i"; sleep 0.1; done; exit 4';
     const { handle, abort, events } = await start(command, { mayUseTerminal });

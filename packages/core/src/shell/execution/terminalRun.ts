@@ -16,7 +16,12 @@ import { OutputCapture } from './outputCapture.ts';
 import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
 import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
-import { activeChildProcesses, activePtys, endProcessGroup } from './runningProcesses.ts';
+import {
+  activeChildProcesses,
+  activePtys,
+  endProcessGroup,
+  releaseCommand,
+} from './runningProcesses.ts';
 import { buildShellEnvironment } from './shellEnvironment.ts';
 import { getShellStart } from './shellStart.ts';
 import { TerminalHold } from './terminalHold.ts';
@@ -221,7 +226,6 @@ class TerminalRun {
     this.hold.release();
     this.request.signal.removeEventListener('abort', this.onAbort);
     if (this.isPromoted) {
-      activeChildProcesses.delete(this.pty.pid);
       this.promoted.write(this.laterDecoder.end());
       this.release();
       this.promoted.settle(exit);
@@ -279,7 +283,7 @@ class TerminalRun {
         log.warn(`After a command, ${name} could not be released: ${getErrorMessage(error)}`);
       }
     }
-    activePtys.delete(this.pty.pid);
+    releaseCommand(this.pty.pid);
   }
 }
 

@@ -151,6 +151,9 @@ export interface ExecConfirmationDetails extends ConfirmationBase {
   /** The root program: the scope of an always-allow choice without `Bash(…)` rules. */
   rootCommand: string;
   command: string;
+  /** Where it would run. */
+  directory?: string;
+  isBackground?: boolean;
   permissionRules?: string[];
 }
 

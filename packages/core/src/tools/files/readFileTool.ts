@@ -14,6 +14,7 @@ import type {
   PdfVisionBridgeCandidate,
   ReadForModelOptions,
 } from '../../files/content/readResult.ts';
+import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -24,7 +25,6 @@ import {
   type ToolResult,
 } from '../base/toolTypes.ts';
 import { reportFileOperation } from './fileReport.ts';
-import { isInOwnFolder } from './ownFolders.ts';
 
 export interface ReadFileToolParams {
   file_path: string;

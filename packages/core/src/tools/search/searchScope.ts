@@ -7,6 +7,7 @@ import {
   DEFAULT_FILE_FILTERING_OPTIONS,
   type FileFilteringOptions,
 } from '../../files/fileDiscoveryService.ts';
+import { type FolderOwner, isInOwnFolder } from '../../files/ownFolders.ts';
 import { isIgnoredByGit, type SearchedPlace } from '../../files/search/searchedFiles.ts';
 import { validatePath } from '../../files/validatePath.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -14,7 +15,6 @@ import { getRealPath, isSubpath, resolvePath } from '../../utils/paths/paths.ts'
 import { StructuredToolError } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
 import { type PermissionDecision, ToolErrorType } from '../base/toolTypes.ts';
-import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 
 export type SearchConfig = FolderOwner &
   Pick<

@@ -1,35 +1,56 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { coversAnyCode } from '../../permissions/dangerousRules.ts';
+import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
 import { getCommandSegments, unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
-import { ToolDisplayNames } from '../base/toolNames.ts';
+import { tildeifyPath } from '../../utils/paths/paths.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import type { ExecConfirmationDetails } from '../base/toolTypes.ts';
 
+interface AskedCommand {
+  command: string;
+  directory: string;
+  isBackground: boolean;
+  projectRoot: string;
+  /** Files outside of the workspace that it shows, see `PermissionManager.findClosedReads`. */
+  closedReads: ReadonlyArray<string | undefined>;
+}
+
 /** What the user is asked about a command line. */
-export async function describeCommand(
-  command: string,
-  directory: string,
-): Promise<ExecConfirmationDetails> {
+export async function describeCommand(asked: AskedCommand): Promise<ExecConfirmationDetails> {
+  const { command, directory, isBackground, closedReads } = asked;
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
-  const rules = await readRules(command, directory);
+  const rules = await readRules(asked);
   const hasSubstitution =
     hasShellSubstitution(command) || hasShellSubstitution(unwrapWholeCommand(command));
+  const known = closedReads.flatMap(path => path ?? []);
+  const warnings = [
+    ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
+    ...(known.length > 0 ? [describeClosedReads(known)] : []),
+  ];
   return {
     type: 'exec',
     title: 'Confirm Shell Command',
     command,
+    directory,
+    isBackground,
     rootCommand: [...new Set(roots.filter(Boolean))].join(', '),
-    permissionRules: rules.map(rule => `${ToolDisplayNames.SHELL}(${rule})`),
+    permissionRules: rules,
     ...(rules.length === 0 && { hideAlwaysAllow: true }),
-    ...(hasSubstitution && { warnings: [SUBSTITUTION_WARNING] }),
+    ...(warnings.length > 0 && { warnings }),
     onConfirm: async () => {},
   };
 }
 
-async function readRules(command: string, directory: string): Promise<string[]> {
+/** Nothing where only a rule for exactly this command would do. */
+async function readRules(asked: AskedCommand): Promise<string[]> {
+  const { command, directory, closedReads } = asked;
   try {
+    const onlyReads = await isShellCommandReadOnlyASTInDirectory(command, directory);
+    if (onlyReads && closedReads.length > 0) return suggestReadRules(asked);
     const rules = await extractCommandRules(command);
     const needed = new Set<string>();
     for (const segment of splitCommands(command)) {
@@ -37,11 +58,29 @@ async function readRules(command: string, directory: string): Promise<string[]> 
       if (await isShellCommandReadOnlyASTInDirectory(segment, directory)) continue;
       for (const rule of await extractCommandRules(segment)) needed.add(rule);
     }
-    return needed.size > 0 ? rules.filter(rule => needed.has(rule)) : rules;
+    const offered = needed.size > 0 ? rules.filter(rule => needed.has(rule)) : rules;
+    // Whoever lets one script run has not let all others run.
+    if (offered.some(coversAnyCode)) return [];
+    return offered.map(rule => `${ToolDisplayNames.SHELL}(${rule})`);
   } catch (error) {
     log.warn('No permission rules for a command:', error);
     return [];
   }
+}
+
+/** The file tools and other commands may then read the same. */
+function suggestReadRules({ closedReads, projectRoot }: AskedCommand): string[] {
+  const rules = closedReads.flatMap(path => {
+    const filePath = path?.replace(/\/\*\*$/, '');
+    const rule = suggestAllowRule({ toolName: ToolNames.READ_FILE, filePath, projectRoot });
+    return (filePath === path ? rule : rule?.replace(/\)$/, '/**)')) ?? [];
+  });
+  return rules.length === closedReads.length ? rules : [];
+}
+
+function describeClosedReads(paths: readonly string[]): string {
+  const names = paths.map(path => tildeifyPath(path.replace(/\/\*\*$/, '')));
+  return `This command shows what lies outside of the workspace: ${names.join(', ')}`;
 }
 
 const SUBSTITUTION_WARNING =

@@ -99,7 +99,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     if (hasShellSubstitution(command) || hasShellSubstitution(inner)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
-      return isReadOnly ? 'allow' : 'ask';
+      return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
     } catch (error) {
       log.warn('AST read-only check failed, falling back to ask:', error);
       return 'ask';
@@ -113,7 +113,14 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const edit = info && (await this.prepareOrLeaveToShell(info, signal));
     if (!edit) {
       this.shown = { kind: 'command' };
-      return describeCommand(this.params.command, this.directory);
+      const { command, is_background: isBackground } = this.params;
+      return describeCommand({
+        command,
+        directory: this.directory,
+        isBackground: isBackground || normalizeMonitorCommand(command).strippedTrailingAmp,
+        projectRoot: this.config.getProjectRoot(),
+        closedReads: this.findClosedReads(),
+      });
     }
     const { filePath, originalContent, newContent } = edit;
     this.shown = { kind: 'edit', text: originalContent };
@@ -123,6 +130,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       hideModify: true,
       skipIdeDiff: true,
     };
+  }
+
+  private findClosedReads(): Array<string | undefined> {
+    const manager = this.config.getPermissionManager();
+    return manager?.findClosedReads(this.params.command, this.directory, this.config) ?? [];
   }
 
   /** Nothing when the line does more than replace text in one file. */

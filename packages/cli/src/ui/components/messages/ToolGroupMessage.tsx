@@ -1,9 +1,9 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
@@ -109,7 +109,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
         <Box flexShrink={1}>
           <ToolNameLine
             name={name}
-            description={ellipsizeMiddle(description, DESCRIPTION_ROWS * width)}
+            description={ellipsizeMiddle(makeVisibleLine(description), DESCRIPTION_ROWS * width)}
             status={status}
             isShort={isPending}
             hideDescription={isAskedBelow(tool)}
@@ -126,7 +126,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
       {showArgs && args && (
         <Box paddingLeft={STATUS_COLUMNS}>
           <Text color={theme.text.secondary} wrap="truncate">
-            {sanitizeLine(JSON.stringify(args))}
+            {makeVisibleLine(JSON.stringify(args))}
           </Text>
         </Box>
       )}

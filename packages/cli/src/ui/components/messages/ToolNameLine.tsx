@@ -2,6 +2,7 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { ToolDisplayStatus } from '../../history/historyItem.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
@@ -29,7 +30,9 @@ export function ToolNameLine({
       <Text bold color={color}>
         {sanitizeLine(t(name))}
       </Text>
-      {!hideDescription && <Text color={theme.text.secondary}> {sanitizeLine(description)}</Text>}
+      {!hideDescription && (
+        <Text color={theme.text.secondary}> {makeVisibleLine(description)}</Text>
+      )}
     </Text>
   );
 }

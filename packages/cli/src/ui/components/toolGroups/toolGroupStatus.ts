@@ -2,6 +2,7 @@ import { ToolDisplayNames } from '@tarn-code/core/tools/base/toolNames';
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { t } from '../../../i18n/translate.ts';
 import { getCachedStringWidth } from '../../../text/textWidth.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { ToolCallDisplay, ToolDisplayStatus } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 
@@ -76,7 +77,7 @@ export function getActiveToolHint(calls: readonly ToolCallDisplay[]): string | u
   const category = getCategory(active);
   const related = calls.filter(call => getCategory(call) === category);
   if (related.length < 2 || showsDescriptions(category, related)) return undefined;
-  return safeDescription(active.description);
+  return safeDescription(makeVisibleLine(active.description));
 }
 
 function findActiveCall(calls: readonly ToolCallDisplay[]): ToolCallDisplay | undefined {
@@ -114,7 +115,9 @@ export function summarizeToolGroup(calls: readonly ToolCallDisplay[]): string {
       if (counted && !showsDescriptions(category, group)) {
         return counted(String(group.length));
       }
-      const descriptions = group.map(call => safeDescription(call.description)).filter(Boolean);
+      const descriptions = group
+        .map(({ description }) => safeDescription(makeVisibleLine(description)))
+        .filter(Boolean);
       return [category, descriptions.join(', ')].join(' ').trim();
     })
     .join(', ');

@@ -2,7 +2,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
 import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { makeVisible } from '../../../text/visibleText.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -143,6 +143,6 @@ function drawRemarks(
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
   return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])]
-    .flatMap(text => wrapText(`⚠ ${makeVisible(text)}`, width, { hard: true }))
+    .flatMap(text => wrapText(`⚠ ${makeVisibleLine(text)}`, width, { hard: true }))
     .map(text => ({ text: colorize(text, theme.status.warning) }));
 }

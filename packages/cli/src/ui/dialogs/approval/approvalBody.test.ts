@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { expect, onTestFinished, test } from 'vitest';
-import { drawApprovalBody } from './approvalBody.ts';
+import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
 
 const onConfirm = async () => {};
 
@@ -36,6 +36,38 @@ test('a change names the file that it really reaches, and all of its path', () =
   expect(ask('docs/new.txt')).toContain(`→ ${join(home, 'new.txt')}`);
   const long = join('a'.repeat(30), '.git', 'hooks', 'b'.repeat(30));
   expect(ask(long)).toContain(`→ ${join(project, long)}`);
+});
+
+test('a question about a command says where it runs, and how', () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'tarn-approval-')));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const project = join(home, 'project');
+  mkdirSync(join(project, 'docs'), { recursive: true });
+  symlinkSync(home, join(project, 'up'));
+  const describe = (folder: string, isBackground = false) => {
+    const directory = join(project, folder);
+    const command = {
+      type: 'exec',
+      title: '',
+      rootCommand: 'rm',
+      command: 'rm -rf build',
+    } as const;
+    const details = { ...command, directory, isBackground, onConfirm };
+    return [describeQuestion(details, project), read(details, 60, project)];
+  };
+  expect(describe('')).toEqual(['Run this command?', 'rm -rf build']);
+  expect(describe('', true)[0]).toBe('Run this command in the background?');
+  expect(describe('docs')).toEqual(['Run this command in docs?', 'rm -rf build']);
+  expect(describe('docs', true)[0]).toBe('Run this command in docs, in the background?');
+  expect(describe('up')).toEqual(['Run this command in up?', `→ ${home}rm -rf build`]);
+  expect(describe('a\nb')[0]).toBe('Run this command in a\\nb?');
+});
+
+test('a line feed in a name does not split the question', () => {
+  const prompt = 'notes.md\n\nIs all fine?';
+  expect(read({ type: 'info', title: '', prompt, onConfirm }, 60)).toBe(
+    'Edit notes.md\\n\\nIs all fine?',
+  );
 });
 
 test('letters that nobody can see are written out', () => {

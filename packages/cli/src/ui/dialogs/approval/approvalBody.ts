@@ -1,32 +1,32 @@
-import { join, relative } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import type {
-  EditConfirmationDetails,
+  ExecConfirmationDetails,
   ToolCallConfirmationDetails,
 } from '@tarn-code/core/tools/base/toolTypes';
-import { formatDisplayPath } from '@tarn-code/core/utils/paths/paths';
+import { formatDisplayPath, tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../../i18n/translate.ts';
 import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
-import { makeVisible } from '../../../text/visibleText.ts';
+import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
-/** Without a trailing blank, and with everything in it that a terminal would hide. */
+/** In one row, and with everything in it that a terminal would hide. */
 export function describeQuestion(details: ToolCallConfirmationDetails, folder: string): string {
   switch (details.type) {
     case 'edit':
       return t('Apply this change to {{file}}?', {
-        file: makeVisible(formatDisplayPath(details.filePath, folder)),
+        file: makeVisibleLine(formatDisplayPath(details.filePath, folder)),
       });
     case 'exec':
-      return t('Run this command?');
+      return describeRun(details, folder);
     case 'mcp':
       return t('Use the tool {{tool}} of the server {{server}}?', {
-        tool: makeVisible(details.toolDisplayName),
-        server: makeVisible(details.serverName),
+        tool: makeVisibleLine(details.toolDisplayName),
+        server: makeVisibleLine(details.serverName),
       });
     case 'plan':
       return t('Go ahead with this plan?');
@@ -44,20 +44,25 @@ export function drawApprovalBody(
   switch (details.type) {
     case 'edit':
       return [
-        ...drawTarget(details, width, folder),
+        ...drawTarget(details, details.filePath, width, folder),
         ...drawDiff(details.fileDiff, details.fileName, width),
       ];
     case 'exec':
-      return drawText(details.command, width, 'bash');
+      return [
+        ...(runsElsewhere(details, folder)
+          ? drawTarget(details, details.directory, width, folder)
+          : []),
+        ...drawText(details.command, width, 'bash'),
+      ];
     case 'mcp':
       return drawText(JSON.stringify(args, undefined, 2), width, 'json');
     case 'info':
       // The prompt alone, a pattern perhaps, doesn't tell what is going to happen with it.
       return [`${toolName} ${details.prompt}`, ...(details.urls ?? [])].flatMap(text =>
-        drawText(text, width),
+        drawText(makeVisibleLine(text), width),
       );
     case 'plan':
-      return drawMarkdown(details.plan, {
+      return drawMarkdown(makeVisible(details.plan), {
         contentWidth: width,
         isPending: false,
         showsLinks: false,
@@ -68,14 +73,36 @@ export function drawApprovalBody(
   }
 }
 
+function describeRun(details: ExecConfirmationDetails, folder: string): string {
+  const { isBackground } = details;
+  if (!runsElsewhere(details, folder)) {
+    return isBackground ? t('Run this command in the background?') : t('Run this command?');
+  }
+  const place = { folder: makeVisibleLine(formatDisplayPath(details.directory, folder)) };
+  return isBackground
+    ? t('Run this command in {{folder}}, in the background?', place)
+    : t('Run this command in {{folder}}?', place);
+}
+
+function runsElsewhere(
+  details: ExecConfirmationDetails,
+  folder: string,
+): details is ExecConfirmationDetails & { directory: string } {
+  return details.directory !== undefined && resolve(details.directory) !== resolve(folder);
+}
+
 /** The whole path, where the question has no room for it or names a link that leads elsewhere. */
-function drawTarget(details: EditConfirmationDetails, width: number, folder: string): DrawnRow[] {
-  const { filePath } = details;
-  const plain = join(realpathNearestExisting(folder), relative(folder, filePath));
-  const target = realpathNearestExisting(filePath);
+function drawTarget(
+  details: ToolCallConfirmationDetails,
+  path: string,
+  width: number,
+  folder: string,
+): DrawnRow[] {
+  const plain = join(realpathNearestExisting(folder), relative(folder, path));
+  const target = realpathNearestExisting(path);
   const isCut = getCachedStringWidth(describeQuestion(details, folder)) > width;
   if (target === plain && !isCut) return [];
-  return drawText(`→ ${target === plain ? filePath : target}`, width);
+  return drawText(`→ ${makeVisibleLine(tildeifyPath(target === plain ? path : target))}`, width);
 }
 
 /** Cut where a row ends, so that not even a blank is missing. */

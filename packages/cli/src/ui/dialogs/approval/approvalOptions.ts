@@ -4,6 +4,7 @@ import {
 } from '@tarn-code/core/tools/base/toolTypes';
 import { t } from '../../../i18n/translate.ts';
 import { stringWidth } from '../../../text/textWidth.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 
 export interface ApprovalOption {
   label: string;
@@ -80,7 +81,7 @@ function buildAlwaysOptions(details: ToolCallConfirmationDetails): ApprovalOptio
 
 function describeScope(details: ToolCallConfirmationDetails): string {
   const rules = 'permissionRules' in details ? details.permissionRules?.join(', ') : undefined;
-  return rules || (details.type === 'exec' ? details.rootCommand : '');
+  return makeVisibleLine(rules || (details.type === 'exec' ? details.rootCommand : ''));
 }
 
 /** Options take one row each. What "always" would allow must be seen all the same. */

@@ -1,6 +1,6 @@
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
-import { makeVisible } from '../../../text/visibleText.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { Frame } from '../../components/shared/Frame.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { type DialogHint, joinHints, planDialog } from './dialogLayout.ts';
@@ -38,13 +38,13 @@ export function DialogFrame(props: DialogFrameProps): ReactNode {
     <>
       <Box marginBottom={gap}>
         <Text bold wrap="truncate-middle">
-          {makeVisible(title)}
+          {makeVisibleLine(title)}
         </Text>
       </Box>
       {children({ rows: plan.bodyRows, width: innerWidth })}
       {status && (
         <Text color={status.isError ? theme.status.error : theme.status.success} wrap="truncate">
-          {makeVisible(status.text)}
+          {makeVisibleLine(status.text)}
         </Text>
       )}
       {plan.hasHints && (

@@ -2,7 +2,7 @@ import path from 'node:path';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
-import { makeVisible } from '../../../text/visibleText.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -41,7 +41,7 @@ export function FolderTrustDialog({
     { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
     {
       value: TrustLevel.TRUST_SIBLINGS,
-      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisible(parent) }),
+      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
     },
     { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
   ];
@@ -59,7 +59,7 @@ export function FolderTrustDialog({
       {room => (
         <>
           <ScrolledRows
-            rows={[makeVisible(folder), ...wrapText(explanation, room.width)]
+            rows={[makeVisibleLine(folder), ...wrapText(explanation, room.width)]
               .flatMap(text => wrapText(text, room.width, { hard: true }))
               .map(text => ({ text }))}
             height={Math.max(1, room.rows - options.length)}

@@ -1,6 +1,6 @@
 import path from 'node:path';
-import type { Config } from '../../config/config.ts';
-import { Storage } from '../../config/storage/storage.ts';
+import type { Config } from '../config/config.ts';
+import { Storage } from '../config/storage/storage.ts';
 
 export type FolderOwner = Pick<
   Config,

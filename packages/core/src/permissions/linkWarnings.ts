@@ -1,0 +1,20 @@
+import type { Config } from '../config/config.ts';
+import { formatDisplayPath, isSubpath, tildeifyPath } from '../utils/paths/paths.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
+
+/** For each path that seems to lie in the workspace, while a link in it leads out. */
+export function describeLinksOutside(
+  config: Pick<Config, 'getWorkspaceContext' | 'getTargetDir'>,
+  paths: readonly string[],
+): string[] {
+  const workspace = config.getWorkspaceContext();
+  const folder = config.getTargetDir();
+  return paths
+    .filter(path => !workspace.isPathWithinWorkspace(path))
+    .filter(path => [folder, ...workspace.getDirectories()].some(root => isSubpath(root, path)))
+    .map(path => {
+      const target = canonicalizePath(path);
+      const where = target === undefined ? '' : `, to ${tildeifyPath(target)}`;
+      return `${formatDisplayPath(path, folder)} leads out of the workspace${where}`;
+    });
+}

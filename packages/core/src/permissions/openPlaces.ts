@@ -1,0 +1,81 @@
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import type { Config } from '../config/config.ts';
+import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
+import { isSubpath } from '../utils/paths/paths.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
+import { someBelow } from './folderWalk.ts';
+import type { ShellVirtualOp } from './shellOperations/extract.ts';
+import { expandWildcards } from './wildcardExpansion.ts';
+
+export type PlaceOwner = FolderOwner & Pick<Config, 'getWorkspaceContext'>;
+
+/**
+ * The files that an operation would show although they belong neither to the workspace, nor to the
+ * agent, nor to the system. `folder/**` stands for all below a folder, and nothing as a path for a
+ * file that can't be known.
+ */
+export function findClosedFiles(
+  config: PlaceOwner,
+  operation: ShellVirtualOp,
+): Array<string | undefined> {
+  const { filePath, showsContent, cwdUnknown, namesFrom } = operation;
+  if (!showsContent || filePath === undefined) return [];
+  if (cwdUnknown && !namesFrom) return [undefined];
+  const start = /^[^*?[]*(?=\/)/.exec(filePath)?.[0] || '/';
+  const expanded = expandWildcards(operation)?.map(it => it.filePath ?? filePath);
+  const paths = namesFrom ? [start, ...namesFrom] : expanded;
+  if (!paths) return [undefined];
+  const goesDeep = operation.reachesBelow || namesFrom !== undefined;
+  return paths.flatMap(path => {
+    const real = canonicalizePath(path) ?? path;
+    if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
+    const isAffected =
+      (namesFrom && hasLinkOut(config, real, false)) ||
+      (operation.followsLinks && hasLinkOut(config, real, true));
+    return isAffected ? [undefined] : [];
+  });
+}
+
+/** A project may bring a link to any file of its user. Links to programs are common, and harmless. */
+function hasLinkOut(config: PlaceOwner, top: string, goesThrough: boolean): boolean {
+  const isMeant = (path: string) => {
+    const status = statSync(path, { throwIfNoEntry: false });
+    if (!status) return false;
+    return status.isDirectory() ? goesThrough : (status.mode & EXECUTABLE_BY_ALL) === 0;
+  };
+  return (
+    !isOfSystem(top) &&
+    someBelow(
+      top,
+      (path, entry) => entry.isSymbolicLink() && !isOpen(config, path) && isMeant(path),
+    )
+  );
+}
+
+function isOpen(config: PlaceOwner, path: string): boolean {
+  const real = canonicalizePath(path);
+  if (real === undefined) return false;
+  return (
+    config.getWorkspaceContext().isPathWithinWorkspace(real) ||
+    isInOwnFolder(config, real) ||
+    (isOfSystem(path) && isOfSystem(real))
+  );
+}
+
+/** What everybody on this computer may read, and what comes with it. */
+function isOfSystem(path: string): boolean {
+  if (!SYSTEM_FOLDERS.test(path) || OTHER_PLACES.test(path)) return false;
+  if (isSubpath(homedir(), path)) return false;
+  const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+  return process.platform === 'win32' || mode === undefined || (mode & READABLE_BY_ALL) !== 0;
+}
+
+const SYSTEM_FOLDERS =
+  process.platform === 'win32'
+    ? /^[A-Za-z]:[\\/](?:Windows|Program Files(?: \(x86\))?)[\\/]/i
+    : /^\/(?:bin|etc|lib\w*|nix\/store|private\/etc|proc|sbin|sys|usr|System|Library\/Developer)(?:\/|$)/;
+/** These lead to wherever another process works. */
+const OTHER_PLACES = /^\/proc\/.*\/(?:cwd|root|fd|map_files)(?:\/|$)/;
+const READABLE_BY_ALL = 0o004;
+const EXECUTABLE_BY_ALL = 0o001;

@@ -1,0 +1,62 @@
+import type { ShellVirtualOp } from './operations.ts';
+import { UNKNOWN_TEXT } from './tokenize.ts';
+
+/** Notes what a loop or `read` puts into variables. `input` is what is known of the lines read. */
+export function setVariables(
+  variables: Map<string, string[]>,
+  words: readonly string[],
+  input: string,
+): void {
+  const [first = '', ...rest] = words.filter(word => !/^IFS=/.test(word));
+  const add = (name: string, values: readonly string[]) =>
+    variables.set(name, [...new Set([...(variables.get(name) ?? []), ...values])]);
+  if (first === 'for') {
+    const [name = '', , ...values] = rest;
+    add(name, values.length > 0 ? values : [UNKNOWN_TEXT]);
+  }
+  if (first === 'read') for (const name of rest) add(name, [input]);
+}
+
+/**
+ * The places below which all names lie that a pipeline gives to its next command. Nothing when some
+ * of its text may be anything else.
+ */
+export function readListedNames(
+  pipeline: ReadonlyArray<readonly string[]>,
+  extract: (words: readonly string[]) => readonly ShellVirtualOp[],
+): string[] | undefined {
+  const [lister, ...filters] = pipeline;
+  if (!lister || !listsNames(lister) || !filters.every(selectsLines)) return undefined;
+  const operations = extract(lister);
+  if (operations.some(({ cwdUnknown }) => cwdUnknown)) return undefined;
+  // These name files without their folder, or from the top of the repository.
+  const here = /^(?:ls|git)$/.test(lister[0] ?? '') ? extract(['ls']) : [];
+  return [...operations, ...here].flatMap(({ filePath }) => filePath ?? []);
+}
+
+/** Each program with the words that make it print names, and those that make it print more. */
+function listsNames([program = '', ...args]: readonly string[]): boolean {
+  const [needed, excluded] = LISTERS.get(program) ?? [];
+  const line = args.join(' ');
+  return needed?.test(line) === true && !excluded?.test(line);
+}
+
+const LISTERS: ReadonlyMap<string, readonly [needed: RegExp, excluded?: RegExp]> = new Map([
+  // Where links are followed, names may lead anywhere.
+  ['find', [/^/, /-(?:f?printf|f?ls|exec|ok|L|follow)/]],
+  // The long form names what links lead to.
+  ['ls', [/^/, /(?:^| )-\w*[lgno]/]],
+  ['grep', [/(?:^| )-\w*[lL]|--files-with/, /--(?:label|null-data)/]],
+  ['rg', [/(?:^| )-\w*l|--files/, /(?:^| )-\w*L|--follow/]],
+  ['git', [/^ls-files|^(?:diff|log|show|grep) .*--(?:name-only|files-with-matches)|^grep -\w*l/]],
+]);
+
+/** Passes on some of its lines and changes none. */
+function selectsLines([program = '', ...args]: readonly string[]): boolean {
+  if (/^(?:head|tail|sort|uniq|tac)$/.test(program)) {
+    return args.every(word => /^(?:-|\d+$)/.test(word) && !/^-\w*c\w*$/.test(word));
+  }
+  const operands = args.filter(word => !word.startsWith('-'));
+  const isWhole = !args.some(word => /^-\w*[onbcfre]|^--/.test(word));
+  return /^[ef]?grep$/.test(program) && operands.length === 1 && isWhole;
+}

@@ -1,0 +1,51 @@
+import { lstatSync, readdirSync, statSync } from 'node:fs';
+import picomatch from 'picomatch';
+import type { ShellVirtualOp } from './shellOperations/extract.ts';
+
+/**
+ * An operation on each of the files whose names the shell puts in the place of wildcards. Nothing
+ * when these can't be known, or are too many to look at each.
+ */
+export function expandWildcards(operation: ShellVirtualOp): ShellVirtualOp[] | undefined {
+  const { filePath, hasWildcards, cwdUnknown, reachesBelow, virtualTool } = operation;
+  if (!hasWildcards || filePath === undefined) return [operation];
+  if (cwdUnknown) return undefined;
+  const found = findMatches(filePath);
+  if (!found) return undefined;
+  // Commands that read files leave folders alone.
+  const isMeant = (path: string) => virtualTool !== 'read_file' || reachesBelow || !isFolder(path);
+  // Without a match the shell takes the word as it is.
+  const paths = found.length > 0 ? found.filter(isMeant) : [filePath];
+  return paths.map(path => ({ ...operation, filePath: path, hasWildcards: false }));
+}
+
+function findMatches(pattern: string): string[] | undefined {
+  const [root = '', ...segments] = pattern.split('/');
+  let paths = [root];
+  for (const segment of segments) {
+    paths = /[*?[]/.test(segment)
+      ? paths.flatMap(path => findNames(path, segment).map(name => `${path}/${name}`))
+      : paths.map(path => `${path}/${segment}`);
+    if (paths.length > MAX_PATHS) return undefined;
+  }
+  return paths.filter(exists);
+}
+
+function findNames(folder: string, segment: string): string[] {
+  try {
+    const matches = picomatch(segment, { nonegate: true, posix: true, windows: false });
+    return readdirSync(folder || '/').filter(name => matches(name));
+  } catch {
+    return [];
+  }
+}
+
+function exists(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+}
+
+const MAX_PATHS = 2_000;

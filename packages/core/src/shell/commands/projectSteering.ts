@@ -1,0 +1,81 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { readTextIfPossible } from '../../git/gitFolders.ts';
+import { getRealPath } from '../../utils/paths/paths.ts';
+import { findExecutable } from '../../utils/process/findExecutable.ts';
+
+/**
+ * Whether files of the project choose what a program runs or whom it asks, also when it is only to
+ * report something. Those of the user's home folder are the user's own.
+ */
+export function isSteeredByProject(
+  program: string,
+  args: readonly string[],
+  folder: string,
+): boolean {
+  const judge = STEERED.get(program);
+  if (!judge) return false;
+  try {
+    return getFoldersAbove(folder).some(it => judge(it, args));
+  } catch {
+    // A file that can't be read as text may still be read by the program.
+    return true;
+  }
+}
+
+export function isSteerable(program: string): boolean {
+  return STEERED.has(program);
+}
+
+type Judge = (folder: string, args: readonly string[]) => boolean;
+
+const RUST_FILES = ['.cargo/config', '.cargo/config.toml', 'rust-toolchain', 'rust-toolchain.toml'];
+
+const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
+  ['cargo', hasRustFile],
+  ['rustc', hasRustFile],
+  // Now and then it asks the registry for its own newest version, and it writes a log.
+  ['npm', folder => /registry|proxy|cache|logs/i.test(readText(join(folder, '.npmrc')))],
+  ['go', isSteeringGo],
+]);
+
+function hasRustFile(folder: string): boolean {
+  return RUST_FILES.some(name => existsSync(join(folder, name)));
+}
+
+/** It loads the version of itself that the module wants, and for a list the modules that it needs. */
+function isSteeringGo(folder: string, args: readonly string[]): boolean {
+  const module = ['go.mod', 'go.work'].map(name => readText(join(folder, name))).join('\n');
+  const wanted = [...module.matchAll(/^(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
+  if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
+  const isAtHand =
+    args.includes('-mod=vendor') || existsSync(join(folder, 'vendor', 'modules.txt'));
+  const listsOnlyItself = args.includes('-m') && args.length === 2;
+  return args[0] === 'list' && /^\s*require\b/m.test(module) && !isAtHand && !listsOnlyItself;
+}
+
+/** Those before 1.21 never load another, and all later ones understand a module that is older. */
+function isNewerThanGo([major = 0, minor = 0, patch]: readonly number[]): boolean {
+  if (major === 1 && minor < 21) return false;
+  const program = findExecutable('go');
+  const file = program && join(dirname(dirname(getRealPath(program))), 'VERSION');
+  const [, ...own] = /^go(\d+)\.(\d+)(?:\.(\d+))?/.exec(file ? readText(file) : '') ?? [];
+  const [ownMajor = 0, ownMinor = 0, ownPatch] = own.map(Number);
+  if (major !== ownMajor) return major > ownMajor;
+  return minor === ownMinor ? (patch || 0) > (ownPatch || 0) : minor > ownMinor;
+}
+
+function getFoldersAbove(folder: string): string[] {
+  const home = homedir();
+  const folders: string[] = [];
+  for (let current = folder; current !== home; current = dirname(current)) {
+    folders.push(current);
+    if (dirname(current) === current) break;
+  }
+  return folders;
+}
+
+function readText(file: string): string {
+  return readTextIfPossible(file) ?? '';
+}
