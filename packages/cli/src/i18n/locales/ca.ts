@@ -277,4 +277,6 @@ export default {
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
+  Question: 'Pregunta',
+  'back to the prompt': 'torna a l’entrada',
 };

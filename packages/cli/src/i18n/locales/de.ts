@@ -275,4 +275,6 @@ export default {
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
+  Question: 'Frage',
+  'back to the prompt': 'zurück zur Eingabe',
 };

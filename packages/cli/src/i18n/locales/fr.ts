@@ -275,4 +275,6 @@ export default {
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
+  Question: 'Question',
+  'back to the prompt': 'revenir à la saisie',
 };

@@ -275,4 +275,6 @@ export default {
     'このマシンではクリップボードの画像を読み取れません。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
+  Question: '質問',
+  'back to the prompt': '入力に戻る',
 };

@@ -276,4 +276,6 @@ export default {
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
+  Question: 'Pergunta',
+  'back to the prompt': 'voltar à entrada',
 };

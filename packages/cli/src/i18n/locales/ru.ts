@@ -273,4 +273,6 @@ export default {
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
+  Question: 'Вопрос',
+  'back to the prompt': 'вернуться к вводу',
 };

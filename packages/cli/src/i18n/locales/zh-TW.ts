@@ -257,4 +257,6 @@ export default {
   'Pictures of the clipboard can not be read on this machine.': '此電腦無法讀取剪貼簿中的圖片。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
+  Question: '問題',
+  'back to the prompt': '返回輸入框',
 };

@@ -257,4 +257,6 @@ export default {
   'Pictures of the clipboard can not be read on this machine.': '此计算机无法读取剪贴板中的图片。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
+  Question: '问题',
+  'back to the prompt': '返回输入框',
 };
