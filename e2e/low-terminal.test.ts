@@ -1,0 +1,89 @@
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+});
+
+const read = () => terminal.screen().lines.join('\n');
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+
+/** Keys are taken once the keyboard has rested. */
+async function pressUntil(key: 'down' | 'pagedown', text: string): Promise<void> {
+  for (let count = 0; count < 60 && !read().includes(text); count++) {
+    terminal.press(key);
+    await new Promise(resolve => setTimeout(resolve, 60));
+  }
+  expect(read()).toContain(text);
+}
+
+describe.each([
+  [80, 12],
+  [60, 10],
+])('in a terminal of %i × %i', (columns, rows) => {
+  const start = async () => {
+    home.trustProject();
+    terminal = startTarn([], { home, env: server.env, columns, rows });
+    await terminal.waitForText('Type a prompt');
+    await terminal.type('go\n');
+  };
+
+  test('the question about trust is whole', async () => {
+    home.write('.tarn/settings.json', { ui: {} });
+    terminal = startTarn([], { home, env: server.env, columns, rows });
+    await terminal.waitForText('3. No (esc)');
+    expect(read()).toContain('Do you trust this folder?');
+    expect(read()).toContain('❯ 1. Yes, trust this folder');
+  });
+
+  test('a long change can be read to its end before it is approved', async () => {
+    const content = Array.from({ length: 40 }, (_, index) => `line ${index + 1}.`).join('\n');
+    server.addSteps(call('write_file', { file_path: 'made.txt', content }));
+    await start();
+    await terminal.waitForText('made.txt?');
+    await terminal.waitForText('❯ 1. Yes');
+    await pressUntil('pagedown', 'line 40.');
+    expect(read()).toContain('made.txt?');
+    expect(read()).toContain('❯ 1. Yes');
+  });
+
+  test('a question keeps itself and the chosen answer in sight', async () => {
+    const options = ['one', 'two', 'three', 'four'].map(name => ({
+      label: `Answer ${name}`,
+      description: `${'It takes a long explanation to say what this means. '.repeat(3)}End of ${name}.`,
+    }));
+    server.addSteps(
+      call('ask_user_question', {
+        questions: [{ question: 'Which of these?', header: 'Choice', options, multiSelect: false }],
+      }),
+    );
+    await start();
+    await terminal.waitForText('Which of these?');
+    await terminal.waitForText('❯ 1. Answer one');
+    await new Promise(resolve => setTimeout(resolve, 400));
+    await pressUntil('down', '❯ 4. Answer four');
+    expect(read()).toContain('Which of these?');
+    await pressUntil('down', '❯ 5.');
+    expect(read()).toContain('Which of these?');
+  });
+});
