@@ -81,17 +81,23 @@ test('a project has a say only once its folder is trusted', async () => {
   expect(await run('state')).toMatchObject({ trusted: false, approvalMode: 'default' });
 });
 
-test('building the configuration loads no engine', async () => {
+test('building the configuration loads no engine and no service', async () => {
   const entry = 'packages/cli/src/config/cliConfig.ts';
   const { metafile } = await build({ ...bundleOptions(), entryPoints: [entry], outdir: root });
+  const importsOf = (file: string) => metafile.inputs[file]?.imports ?? [];
   const loaded = new Set([entry]);
   for (const file of loaded) {
-    for (const { path: imported, kind } of metafile.inputs[file]?.imports ?? []) {
+    for (const { path: imported, kind } of importsOf(file)) {
       if (kind !== 'dynamic-import') loaded.add(imported);
     }
   }
+  // What the makers of the services load is loaded by nobody before them.
+  const services = importsOf('packages/core/src/config/sessionServices.ts')
+    .filter(({ kind }) => kind === 'dynamic-import')
+    .map(({ path: imported }) => imported);
   const engine =
-    /core\/src\/(tools\/(?!base\/)|hooks|permissions\/(?!ruleParser)|sessions\/(?!sessionId)|agents|memory|core\/(client|chat|scheduler|sideRequests|retry|prompts|\w+ContentGenerator)\b)|node_modules\/(openai|undici|@opentelemetry)/;
+    /core\/src\/(hooks|engine\/(client|chat|scheduler|sideRequests|retry|\w+ContentGenerator))\/|node_modules\/(openai|undici|@opentelemetry)/;
   expect(loaded.size).toBeGreaterThan(20);
-  expect([...loaded].filter(file => engine.test(file))).toEqual([]);
+  expect(services.length).toBeGreaterThan(10);
+  expect([...loaded].filter(file => engine.test(file) || services.includes(file))).toEqual([]);
 });

@@ -2,10 +2,11 @@
  * Asks the model one prompt after the other in one chat and prints each answer as a front end shows
  * it: `node chat.mjs [options] <prompt>...`. The settings are those of the environment.
  */
+
 import { parseArgs } from 'node:util';
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
-import type { ChatCompressor } from '@tarn-code/core/engine/chat/chatTypes';
+import type { ChatCompressor } from '@tarn-code/core/engine/chat/chatCompressor';
 import { LlmChat } from '@tarn-code/core/engine/chat/llmChat';
 import type { ChatEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';

@@ -6,7 +6,7 @@ import { once } from 'node:events';
 import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { createLoadedSettingsAdapter } from '@tarn-code/cli/config/settings/persistScope';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
-import { installProvider } from '@tarn-code/core/config/operations/installProvider';
+import { installProvider } from '@tarn-code/core/engine/contentGenerator/installProvider';
 import { tarnOAuth2Events } from '@tarn-code/core/engine/oauth/deviceFlow';
 import { clearTarnCredentials } from '@tarn-code/core/engine/oauth/oauthClient';
 import { buildInstallPlan } from '@tarn-code/core/models/providerSetup/installPlan';

@@ -4,7 +4,7 @@ import {
   parseApprovalModeValue,
   readApprovalMode,
 } from '@tarn-code/core/config/approvalMode';
-import { defaultApprovalMode } from '@tarn-code/core/config/operations/setApprovalMode';
+import { defaultApprovalMode } from '@tarn-code/core/permissions/modes/setApprovalMode';
 import type { CliArgs } from './options/parseArguments.ts';
 import type { Settings } from './settingsSchema/settingsSchema.ts';
 

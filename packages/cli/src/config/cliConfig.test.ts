@@ -136,7 +136,10 @@ test('language servers that fail are recorded, and the session goes on', async (
     {},
     create(() => Promise.reject(new Error('no server'))),
   );
-  expect([failed.getLspClient(), failed.lspInitializationError]).toEqual([undefined, 'no server']);
+  expect([failed.getLspClient(), failed.getLspStatusSnapshot().initializationError]).toEqual([
+    undefined,
+    'no server',
+  ]);
   expect(
     (
       await load(

@@ -207,6 +207,7 @@ function readRestrictedModes(
     topTierMcpServers,
     mcpServers: safeMode ? topTierMcpServers : { ...merged.mcpServers, ...topTierMcpServers },
     ...(argv.bare ? { enableTeamMemorySync: false } : {}),
+    ...(argv.bare || safeMode ? { cronEnabled: false } : {}),
     ...(argv.bare || safeMode ? { userHooks: undefined, projectHooks: undefined } : {}),
   };
 }

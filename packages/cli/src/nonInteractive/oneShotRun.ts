@@ -77,7 +77,7 @@ async function runOneShot(
     keepStdoutForProtocol();
     config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
   }
-  const conversation = new Conversation({ config, isAttended: false });
+  const conversation = new Conversation({ config, audience: 'none' });
   let hasBegun = false;
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);

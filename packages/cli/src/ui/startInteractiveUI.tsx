@@ -5,6 +5,7 @@ import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { t } from '../i18n/translate.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
@@ -79,6 +80,8 @@ function sayGoodbye(config: Config, startFolder: string): void {
   reportRenderError();
   // Those for the end of the session ran when there was no interface any more.
   printHookMessages(config);
+  const cancelled = config.getCronScheduler()?.scheduler.getExitSummary();
+  if (cancelled) writeStdoutLine(`\n${sanitizeMultilineForDisplay(cancelled)}`);
   const sessionId = config.getSessionId();
   if (!process.stdout.isTTY || !config.getChatRecordingService()) return;
   if (!isValidSessionId(sessionId) || !hasContent(config.getTranscriptPath())) return;

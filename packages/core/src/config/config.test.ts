@@ -197,7 +197,7 @@ test('every step of the end runs, and strict callers learn what failed', async (
         const fireSessionEndEvent = async () => void steps.push('hooks');
         return Object.assign(new HookSystem(session), { fireSessionEndEvent });
       },
-      cronScheduler: () => ({ stop: fail('cron') }),
+      workflowRunRegistry: () => ({ abortAll: fail('workflows') }),
       telemetry: () => ({ shutdown: async () => void steps.push('telemetry') }),
     },
   });
@@ -205,11 +205,11 @@ test('every step of the end runs, and strict callers learn what failed', async (
   config.addOwnedResource({ name: 'watcher', release: fail('watcher') });
   const end = config.shutdown({ strictResourceCleanup: true, shutdownTelemetry: false });
   await expect(end).rejects.toMatchObject({
-    errors: [{ message: 'cron' }, { message: 'watcher' }],
+    errors: [{ message: 'workflows' }, { message: 'watcher' }],
   });
-  expect(steps).toEqual(['hooks', 'cron', 'watcher']);
+  expect(steps).toEqual(['hooks', 'workflows', 'watcher']);
   await config.shutdown();
-  expect(steps).toEqual(['hooks', 'cron', 'watcher', 'cron', 'telemetry']);
+  expect(steps).toEqual(['hooks', 'workflows', 'watcher', 'workflows', 'telemetry']);
 });
 
 test('warns of always-loaded texts above a tenth of the window', () => {

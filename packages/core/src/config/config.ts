@@ -1,41 +1,58 @@
+import { cleanupArenaRuntime } from '../agents/arena/cleanupArena.ts';
+import * as signIn from '../engine/contentGenerator/signIn.ts';
+import { getOutputLanguageFilePath } from '../engine/prompts/outputLanguage.ts';
 import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
-import type { ExtensionRefreshState } from '../extensions/extensionRefreshState.ts';
+import {
+  type ExtensionRefreshState,
+  getExtensionRefreshState,
+} from '../extensions/extensionRefreshState.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
-import type { FileReadCache } from '../files/fileReadCache.ts';
+import { type FileReadCache, getFileReadCache } from '../files/fileReadCache.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import * as goals from '../goals/sessionGoals.ts';
+import * as restore from '../goals/sessionRestore.ts';
 import type { DebugLogger } from '../log/debugLogger.ts';
+import * as lsp from '../lsp/lspStatus.ts';
+import * as mcpRefresh from '../mcp/mcpRefresh.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import * as toolServers from '../mcp/toolServers.ts';
+import * as memoryContext from '../memory/memoryContextWarning.ts';
+import { getTeamMemorySyncEnabled } from '../memory/teamMemorySync.ts';
 import type { AuthType } from '../models/authType.ts';
 import type { ModelProviders, ProviderProtocol } from '../models/modelRegistry.ts';
-import { MemoryPressureMonitor } from '../runtime/memoryPressure/memoryPressureMonitor.ts';
+import * as modeState from '../permissions/modes/modeState.ts';
+import * as plans from '../permissions/modes/planMode.ts';
+import * as modes from '../permissions/modes/setApprovalMode.ts';
+import type { AutoModeJudge } from '../permissions/toolCallGate.ts';
+import {
+  createMemoryPressureMonitor,
+  getMemoryPressureMonitor,
+  type MemoryPressureMonitor,
+} from '../runtime/memoryPressure/memoryPressureMonitor.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
-import type { RecordingFailure } from '../sessions/recording/chatRecordingService.ts';
+import * as planFiles from '../sessions/plans/planFiles.ts';
+import type {
+  ChatRecordingService,
+  RecordingFailure,
+} from '../sessions/recording/chatRecordingService.ts';
+import * as recording from '../sessions/recording/recordingFailures.ts';
+import * as registration from '../sessions/sidecars/sessionRegistration.ts';
+import { isSkillEnabled, type ListedSkill } from '../skills/isSkillEnabled.ts';
+import { registerImageGenerationTool } from '../tools/registerImageGeneration.ts';
+import * as todos from '../tools/todo/todoReminders.ts';
 import type { ApprovalMode } from './approvalMode.ts';
+import * as computed from './computedValues.ts';
 import { getSessionConfig } from './derivedConfig.ts';
-import type { OwnedResource, PlanExitEvent, SessionToolRegistry } from './fields.ts';
+import type { OwnedResource } from './fields.ts';
 import * as life from './lifecycle.ts';
 import { ConfigWithModels } from './modelMethods.ts';
-import * as computed from './operations/computedValues.ts';
-import * as goals from './operations/goalRuntime.ts';
-import * as lazy from './operations/lazyServices.ts';
-import * as mcpRefresh from './operations/mcpRefresh.ts';
-import * as memoryContext from './operations/memoryContextWarning.ts';
-import * as models from './operations/modelServices.ts';
-import * as own from './operations/ownState.ts';
-import * as planFiles from './operations/planFiles.ts';
-import * as plans from './operations/planMode.ts';
-import * as recording from './operations/recordingFailures.ts';
-import * as views from './operations/serviceViews.ts';
-import * as registration from './operations/sessionRegistration.ts';
-import * as restore from './operations/sessionRestore.ts';
-import * as modes from './operations/setApprovalMode.ts';
-import * as shutdown from './operations/shutdown.ts';
-import * as signIn from './operations/signIn.ts';
-import * as todos from './operations/todoReminders.ts';
-import * as toolServers from './operations/toolServers.ts';
+import * as onDemand from './onDemand.ts';
 import type { ConfigParameters } from './parameters.ts';
 import type * as services from './services.ts';
+import type { ServiceName, SessionToolRegistry } from './sessionServices.ts';
+import * as shutdown from './shutdown.ts';
+import { startService } from './startSteps.ts';
 import type { AutoModeDenialState, ShellExecutionConfig } from './valueTypes.ts';
 
 /**
@@ -46,9 +63,7 @@ import type { AutoModeDenialState, ShellExecutionConfig } from './valueTypes.ts'
 export class Config extends ConfigWithModels {
   constructor(parameters: ConfigParameters = {}) {
     super(parameters);
-    if (this.memoryPressureConfig) {
-      this.memoryPressureMonitor = new MemoryPressureMonitor(this, this.memoryPressureConfig);
-    }
+    createMemoryPressureMonitor(this);
     this.publishModelEnv();
   }
 
@@ -73,11 +88,11 @@ export class Config extends ConfigWithModels {
   }
 
   startMcpDiscoveryInBackground(): void {
-    life.startMcpDiscoveryInBackground(this);
+    mcpRefresh.startMcpDiscoveryInBackground(this);
   }
 
   waitForMcpReady(): Promise<void> {
-    return this.mcpDiscoveryPromise ?? Promise.resolve();
+    return mcpRefresh.waitForMcpReady(this);
   }
 
   /** Lets a resource go when the session ends. */
@@ -101,9 +116,14 @@ export class Config extends ConfigWithModels {
     return shutdown.runResourceShutdown(this);
   }
 
+  /** Makes a service later than at the start, or anew. */
+  startService(name: ServiceName): Promise<void> {
+    return startService(this, name);
+  }
+
   /** A registry of its own: a subagent's tools must work for the subagent's config. */
   createToolRegistry(options?: life.InitializeOptions): Promise<SessionToolRegistry | undefined> {
-    return lazy.createToolRegistry(this, options);
+    return onDemand.createToolRegistry(this, options);
   }
 
   // Modes and trust
@@ -121,8 +141,21 @@ export class Config extends ConfigWithModels {
     plans.setPlanMode(this, enabled, executionMode, options);
   }
 
-  getManualPlanExitNoticeEventState(): PlanExitEvent {
-    return own.getPlanExitEvent(this);
+  /** The mode to which the end of plan mode leads back. */
+  getPrePlanMode(): ApprovalMode | undefined {
+    return modeState.modeOf.get(this).prePlanMode;
+  }
+
+  getPlanExecutionMode(): ApprovalMode | undefined {
+    return modeState.modeOf.get(this).planExecutionMode;
+  }
+
+  getApprovalModeGeneration(): number {
+    return modeState.modeOf.get(this).generation;
+  }
+
+  getManualPlanExitNoticeEventState(): modeState.PlanExitEvent {
+    return modeState.getPlanExitEvent(this);
   }
 
   takePendingManualPlanExitNotice(): plans.ManualPlanExitNotice | undefined {
@@ -139,11 +172,19 @@ export class Config extends ConfigWithModels {
     plans.setSessionWorkflowPlanRevision(this, revision);
   }
 
+  getSessionWorkflowPlanRevision(): plans.SessionWorkflowPlanRevision | undefined {
+    return plans.getSessionWorkflowPlanRevision(this);
+  }
+
   /** True or false once the user has decided, else nothing. Only a start asks, so later it is a no. */
   isTrustedFolder(): boolean | undefined {
     const { targetDir, folderTrustFeature, hasChangedFolder } = getSessionConfig(this);
     const undecided = folderTrustFeature && hasChangedFolder ? false : undefined;
     return this.readFolderTrust(targetDir) ?? undecided;
+  }
+
+  createAutoModeJudge(): AutoModeJudge | undefined {
+    return this.factories.createAutoModeJudge?.(this);
   }
 
   setAutoModeDenialState(state: AutoModeDenialState): void {
@@ -153,15 +194,15 @@ export class Config extends ConfigWithModels {
   // Files
 
   getFileService(): FileDiscoveryService {
-    return lazy.getFileService(this);
+    return onDemand.getFileService(this);
   }
 
   getFileReadCache(): FileReadCache {
-    return own.getFileReadCache(this);
+    return getFileReadCache(this);
   }
 
   getFileHistoryService(): FileHistoryService | undefined {
-    return lazy.getFileHistoryService(this);
+    return onDemand.getFileHistoryService(this);
   }
 
   setFileSystemService(service: FileSystemService): void {
@@ -173,7 +214,7 @@ export class Config extends ConfigWithModels {
     directory: string,
     options?: { customIgnoreFiles?: readonly string[] },
   ): { fileService: FileDiscoveryService; workspaceContext: WorkspaceContext } {
-    return lazy.createWorkspaceServices(directory, options);
+    return onDemand.createWorkspaceServices(directory, options);
   }
 
   getPlanFilePath(): string {
@@ -198,7 +239,7 @@ export class Config extends ConfigWithModels {
   }
 
   getOutputLanguageFilePath(): string {
-    return computed.getOutputLanguageFilePath();
+    return getOutputLanguageFilePath();
   }
 
   getDebugLogger(): DebugLogger {
@@ -229,7 +270,7 @@ export class Config extends ConfigWithModels {
   // What the model reads
 
   getBaseLlmClient(): BaseLlmClient {
-    return lazy.getBaseLlmClient(this);
+    return onDemand.getBaseLlmClient(this);
   }
 
   getAppendSystemPrompt(): string | undefined {
@@ -245,7 +286,7 @@ export class Config extends ConfigWithModels {
   }
 
   refreshHierarchicalMemory(): Promise<void> {
-    return lazy.refreshHierarchicalMemory(this);
+    return onDemand.refreshHierarchicalMemory(this);
   }
 
   buildMemoryContextWarning(text: string): string | undefined {
@@ -293,7 +334,8 @@ export class Config extends ConfigWithModels {
   }
 
   registerImageGenerationTool(registry: SessionToolRegistry): Promise<void> {
-    return models.registerImageGenerationTool(this, registry);
+    const load = this.factories.imageGenerationTool;
+    return registerImageGenerationTool(this, registry, load && (() => load(this)));
   }
 
   getMcpServers(): Record<string, MCPServerConfig> {
@@ -344,7 +386,7 @@ export class Config extends ConfigWithModels {
   }
 
   getExtensions(): services.ExtensionRecord[] {
-    return toolServers.getExtensions(this);
+    return computed.getExtensions(this);
   }
 
   getActiveExtensions(): services.ExtensionRecord[] {
@@ -352,11 +394,11 @@ export class Config extends ConfigWithModels {
   }
 
   getExtensionRefreshState(): ExtensionRefreshState {
-    return lazy.getExtensionRefreshState(this);
+    return getExtensionRefreshState(this);
   }
 
-  isSkillEnabled(skill: views.ListedSkill): boolean {
-    return views.isSkillEnabled(this, skill);
+  isSkillEnabled(skill: ListedSkill): boolean {
+    return isSkillEnabled(this, skill);
   }
 
   // Session, background work and reporting
@@ -371,14 +413,20 @@ export class Config extends ConfigWithModels {
   }
 
   /** Loads the session as its only writer. Nothing when this one is not recorded. */
-  async activateChatRecording(): Promise<services.ChatRecordingService | undefined> {
-    const { activateChatRecording } = await import('./operations/chatRecording.ts');
-    return activateChatRecording(this);
+  async activateChatRecording(): Promise<ChatRecordingService | undefined> {
+    const { activateChatRecording } = await import('../sessions/recording/activateRecording.ts');
+    const recorder = await activateChatRecording(this, async ({ signal }) => {
+      const { proposeSessionTitle } = await import('../engine/sideRequests/sessionTitle.ts');
+      const proposal = await proposeSessionTitle(this, signal);
+      return proposal.ok ? proposal.title : undefined;
+    });
+    if (recorder) goals.startPendingGoalRestore(this);
+    return recorder;
   }
 
   /** Saves what is left and gives the session free. */
   async closeSessionWriter(options?: { handoff?: boolean }): Promise<void> {
-    const { closeSessionWriter } = await import('./operations/sessionWriter.ts');
+    const { closeSessionWriter } = await import('../sessions/recording/sessionWriter.ts');
     await closeSessionWriter(this, options);
   }
 
@@ -431,7 +479,7 @@ export class Config extends ConfigWithModels {
   }
 
   getGoalRuntimeReady(): Promise<services.GoalRuntime | undefined> {
-    return this.goalRuntimeReady ?? Promise.resolve(this.goalRuntime);
+    return goals.getGoalRuntimeReady(this);
   }
 
   rebaseGoalRuntimeFromActiveTranscript(): Promise<void> {
@@ -444,19 +492,19 @@ export class Config extends ConfigWithModels {
   }
 
   cleanupArenaRuntime(force: boolean): Promise<void> {
-    return views.cleanupArenaRuntime(this, force);
+    return cleanupArenaRuntime(this, force);
   }
 
   getTeamMemorySyncEnabled(): boolean {
-    return views.getTeamMemorySyncEnabled(this);
+    return getTeamMemorySyncEnabled(this);
   }
 
   getLspStatusSnapshot(): services.LspStatusSnapshot {
-    return views.getLspStatusSnapshot(this);
+    return lsp.getLspStatusSnapshot(this);
   }
 
   reinitializeLsp(): Promise<services.LspReloadResult | undefined> {
-    return views.reinitializeLsp(this);
+    return lsp.reinitializeLsp(this);
   }
 
   setArenaManager(manager: services.ArenaManager | undefined): void {
@@ -468,11 +516,11 @@ export class Config extends ConfigWithModels {
   }
 
   setLspInitializationError(error: Error | string | undefined): void {
-    this.lspInitializationError = error instanceof Error ? error.message : error;
+    lsp.setLspInitializationError(this, error);
   }
 
   getMemoryPressureMonitor(): MemoryPressureMonitor | undefined {
-    return own.getMemoryPressureMonitor(this);
+    return getMemoryPressureMonitor(this);
   }
 
   getTelemetryEnabled(): boolean {

@@ -1,23 +1,18 @@
 // leaf
+/** Nothing here names the type `Config`, so that files of every level may use it. */
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
-import type { Config } from './config.ts';
-
-/** Replacements for getters, methods or fields of the same name. */
-export type ConfigOverrides = Partial<Config>;
 
 /**
- * A config that answers like its base, as the base is at that moment, but for what it replaces. It
- * is no copy: what is assigned to it stays with it, and a change made in place to something it reads
- * through the base, such as a map, changes the base.
+ * A config that answers like its base, as the base is at that moment, but for what it replaces:
+ * getters, methods or fields of the same name. It is no copy: what is assigned to it stays with it,
+ * and a change made in place to something it reads through the base, such as a map, changes the base.
  */
-export function deriveConfig(base: Config, overrides: ConfigOverrides = {}): Config {
-  const derived: Config = Object.create(base);
-  for (const [name, value] of Object.entries(overrides)) {
-    if (value !== undefined) replaceMember(derived, name, value);
-  }
-  Object.defineProperty(derived, DERIVED, { value: true });
-  return derived;
+export function deriveConfig<Base extends Host, Host extends object = Base>(
+  base: Base,
+  overrides: NoInfer<Partial<Host>> = {},
+): Base {
+  return derive(base, overrides);
 }
 
 export function isDerivedConfig(config: object): boolean {
@@ -25,10 +20,29 @@ export function isDerivedConfig(config: object): boolean {
 }
 
 /** The config from which this one is derived in the end, or this one itself. */
-export function getSessionConfig(config: Config): Config {
+export function getSessionConfig<Base extends object>(config: Base): Base {
   let session = config;
   while (Object.hasOwn(session, DERIVED)) session = Object.getPrototypeOf(session);
   return session;
+}
+
+/** What a config for another folder replaces, and where it gets its view of the files from. */
+export interface FolderConfig {
+  targetDir: string;
+  cwd: string;
+  fileDiscoveryService: FileDiscoveryService | undefined;
+  workspaceContext: WorkspaceContext;
+  getTargetDir(): string;
+  getCwd(): string;
+  getWorkingDir(): string;
+  getProjectRoot(): string;
+  getPlanFilePath(): string;
+  getFileService(): FileDiscoveryService;
+  getWorkspaceContext(): WorkspaceContext;
+  createWorkspaceServices(
+    directory: string,
+    options?: WorkspaceOptions,
+  ): { fileService: FileDiscoveryService; workspaceContext: WorkspaceContext };
 }
 
 export interface WorkspaceOptions {
@@ -40,14 +54,14 @@ export interface AgentWorkspaceOptions extends WorkspaceOptions {
 }
 
 /** For a subagent that works in a folder of its own. */
-export function deriveAgentConfig(
-  base: Config,
+export function deriveAgentConfig<Base extends FolderConfig>(
+  base: Base,
   workingDirectory: string,
   options: AgentWorkspaceOptions = {},
-): { config: Config; fileService: FileDiscoveryService; workspaceContext: WorkspaceContext } {
+): { config: Base; fileService: FileDiscoveryService; workspaceContext: WorkspaceContext } {
   const { fileService, workspaceContext } = base.createWorkspaceServices(workingDirectory, options);
   const getDirectory = () => workingDirectory;
-  const config = deriveConfig(base, {
+  const overrides: Partial<FolderConfig> = {
     getTargetDir: getDirectory,
     getCwd: getDirectory,
     getWorkingDir: getDirectory,
@@ -59,26 +73,32 @@ export function deriveAgentConfig(
     cwd: workingDirectory,
     fileDiscoveryService: fileService,
     workspaceContext,
-  });
-  if (options.getPlanFilePath) replaceMember(config, 'getPlanFilePath', options.getPlanFilePath);
-  return { config, fileService, workspaceContext };
+    ...(options.getPlanFilePath && { getPlanFilePath: options.getPlanFilePath }),
+  };
+  return { config: derive(base, overrides), fileService, workspaceContext };
 }
 
-export function deriveWorktreeConfig(
-  base: Config,
+export function deriveWorktreeConfig<Base extends FolderConfig>(
+  base: Base,
   worktreePath: string,
   { customIgnoreFiles }: WorkspaceOptions = {},
-): Config {
+): Base {
   return deriveAgentConfig(base, worktreePath, { customIgnoreFiles }).config;
 }
 
-function replaceMember(config: Config, name: string, value: unknown): void {
-  Object.defineProperty(config, name, {
-    value,
-    writable: true,
-    configurable: true,
-    enumerable: true,
-  });
+function derive<Base extends object>(base: Base, overrides: object): Base {
+  const derived: Base = Object.create(base);
+  for (const [name, value] of Object.entries(overrides)) {
+    if (value === undefined) continue;
+    Object.defineProperty(derived, name, {
+      value,
+      writable: true,
+      configurable: true,
+      enumerable: true,
+    });
+  }
+  Object.defineProperty(derived, DERIVED, { value: true });
+  return derived;
 }
 
 const DERIVED = Symbol('derived config');

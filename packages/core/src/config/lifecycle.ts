@@ -1,10 +1,8 @@
 import { registerCleanup } from '../runtime/exitCleanup.ts';
 import { endCommandsAtExit } from '../shell/execution/runningProcesses.ts';
-import { getErrorMessage } from '../utils/errors/errors.ts';
+import { debugLogger } from './computedValues.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
-import { debugLogger } from './operations/computedValues.ts';
-import { getWantedMcpServers } from './operations/mcpRefresh.ts';
 import { initializeOnce, startWorkspace } from './startSteps.ts';
 
 /** Carries a message to a tool server that lives in the program which drives the session. */
@@ -42,33 +40,6 @@ export async function activateProvisionalWorkspace(config: Config): Promise<void
   // A failed run is kept: its services are half made, and the host throws the session away.
   config.provisionalWorkspaceActivation ??= startWorkspace(config);
   return config.provisionalWorkspaceActivation;
-}
-
-/** A broken tool server must not hold up the session, nor stop it: nothing here fails. */
-export function startMcpDiscoveryInBackground(config: Config): void {
-  const manager = config.getToolRegistry()?.getMcpClientManager();
-  if (!manager) {
-    debugLogger.debug('Skipping background MCP discovery: ToolRegistry has no MCP client manager');
-    return;
-  }
-  config.connectedMcpServers = getWantedMcpServers(config);
-  config.mcpDiscoveryPromise = discover();
-
-  async function discover(): Promise<void> {
-    try {
-      await manager?.discoverAllMcpToolsIncremental(config);
-    } catch (error) {
-      debugLogger.error(`Background MCP discovery failed: ${getErrorMessage(error)}`);
-      return;
-    }
-    try {
-      await config.getLlmClient()?.setTools();
-    } catch (error) {
-      debugLogger.error(
-        `setTools() after background MCP discovery failed: ${getErrorMessage(error)}`,
-      );
-    }
-  }
 }
 
 async function joinInitialization(config: Config, { signal }: InitializeOptions): Promise<void> {

@@ -1,5 +1,6 @@
 import type { ContentGeneratorConfig } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { AuthType } from '../models/authType.ts';
+import * as models from '../models/modelChoice.ts';
 import type {
   AvailableModel,
   RegistryBaseUrl,
@@ -8,8 +9,7 @@ import type {
 import type { ModelSelector } from '../models/modelSelector.ts';
 import type { RuntimeModelSnapshot } from '../models/modelsConfig.ts';
 import type { ReasoningEffort } from '../models/reasoning/reasoningEffort.ts';
-import * as models from './operations/modelServices.ts';
-import * as modelEnv from './operations/sessionModelEnv.ts';
+import * as modelEnv from '../models/sessionModelEnv.ts';
 import { ConfigWithPlainGetters } from './plainGetters.ts';
 
 /** The part of `Config` that answers questions about the session's models. */

@@ -1,174 +1,41 @@
 import { ConfigFields } from './fields.ts';
+import type { ConfigParameters } from './parameters.ts';
+import { getServiceRows, type ServiceFields, type ServiceGetters } from './sessionServices.ts';
+import { type SessionValues, VALUE_GETTERS } from './values.ts';
 
-/** The getters that only read a field. A new plain value needs its field and one line here. */
-const PLAIN_GETTERS = {
-  getSessionId: 'sessionId',
-  getCliVersion: 'cliVersion',
-  isInteractive: 'interactive',
-  getExperimentalZedIntegration: 'experimentalZedIntegration',
-  getSdkMode: 'sdkMode',
-  getInputFormat: 'inputFormat',
-  getOutputFormat: 'outputFormat',
-  getIncludePartialMessages: 'includePartialMessages',
-  getJsonSchema: 'jsonSchema',
-  getScreenReader: 'screenReader',
-  getChannel: 'channel',
-  getSessionSourceType: 'sessionSourceType',
-  getSessionSourceId: 'sessionSourceId',
-  getResumedSessionData: 'resumedSessionData',
-  getRestoreAskUserQuestion: 'restoreAskUserQuestion',
-  getBugCommand: 'bugCommand',
-  getWarnings: 'warnings',
-
-  getDebugMode: 'debugMode',
-  getBareMode: 'bareMode',
-  isSafeMode: 'safeMode',
-  getApprovalMode: 'approvalMode',
-  getPrePlanMode: 'prePlanMode',
-  getPlanExecutionMode: 'planExecutionMode',
-  isSessionWorkflowEnabled: 'sessionWorkflowEnabled',
-  getSessionWorkflowPlanRevision: 'sessionWorkflowPlanRevision',
-  getApprovalModeGeneration: 'approvalModeGeneration',
-  getSandbox: 'sandbox',
-
-  getTargetDir: 'targetDir',
-  getProjectRoot: 'targetDir',
-  getWorkingDir: 'cwd',
-  getCwd: 'cwd',
+/** The getters that only read a field. Those of the plain values stand in `values.ts`. */
+const FIELD_GETTERS = {
   getStorage: 'storage',
   getWorkspaceContext: 'workspaceContext',
-  getFolderTrustFeature: 'folderTrustFeature',
-  getFolderTrust: 'folderTrustFeature',
-  getFileFilteringOptions: 'fileFilteringOptions',
-  getFileSystemService: 'fileSystemService',
-  getFileReadCacheDisabled: 'fileReadCacheDisabled',
-  getFileCheckpointingEnabled: 'fileCheckpointingEnabled',
-
-  getModelsConfig: 'modelsConfig',
   getContentGenerator: 'contentGenerator',
   getContentGeneratorConfig: 'contentGeneratorConfig',
   getContentGeneratorConfigSources: 'contentGeneratorConfigSources',
-  getEmbeddingModel: 'embeddingModel',
-  getModelFallbacks: 'modelFallbacks',
-  getVoiceModel: 'voiceModel',
-  getAdvisorModel: 'advisorModel',
-  getProxy: 'proxy',
-  getOutboundAllowDynamicHeaderValues: 'outboundAllowDynamicHeaderValues',
-  getOutboundCorrelationPropagateTraceContext: 'outboundCorrelationPropagateTraceContext',
-
-  getLlmClient: 'llmClient',
-  getToolRegistry: 'toolRegistry',
-  getPromptRegistry: 'promptRegistry',
-  getResourceRegistry: 'resourceRegistry',
-  getPermissionManager: 'permissionManager',
-  getTrustedUserAnswers: 'trustedUserAnswers',
-  getVisionBridge: 'visionBridge',
-  getToolSpans: 'toolSpans',
-  getHookSystem: 'hookSystem',
-  getMessageBus: 'messageBus',
-  getChatRecordingService: 'chatRecordingService',
-  getSessionService: 'sessionService',
-  getExtensionManager: 'extensionManager',
-  getSkillManager: 'skillManager',
-  getSubagentManager: 'subagentManager',
-  getBackgroundTaskRegistry: 'backgroundTaskRegistry',
-  getBackgroundAgentResumeService: 'backgroundAgentResumeService',
-  getBackgroundShellRegistry: 'backgroundShellRegistry',
-  getMonitorRegistry: 'monitorRegistry',
-  getWorkflowRunRegistry: 'workflowRunRegistry',
-  getCronScheduler: 'cronScheduler',
-  getGoalRuntime: 'goalRuntime',
-  getMemoryManager: 'memoryManager',
-  getArenaManager: 'arenaManager',
-  getLspClient: 'lspClient',
-  isLspEnabled: 'lspEnabled',
-
-  getSystemPrompt: 'systemPrompt',
-  getContextFileNames: 'contextFileNames',
-  getMemoryImportFormat: 'memoryImportFormat',
-  getContextRuleExcludes: 'contextRuleExcludes',
-  getUserMemory: 'userMemory',
   getConditionalRules: 'conditionalRules',
-  getAutoMemoryPrompt: 'autoMemoryPrompt',
-  getOutputStyleName: 'outputStyleName',
-  getOutputStyle: 'outputStyle',
   getOutputStyleNames: 'outputStyleNames',
   getStaticSystemPrefix: 'staticSystemPrefix',
-  getSkipStartupContext: 'skipStartupContext',
-  getAutoCompactThreshold: 'autoCompactThreshold',
-  getCompactionSettings: 'compactionSettings',
-  getToolResultsThresholdMinutes: 'toolResultsThresholdMinutes',
-  getToolResultsKeepRecent: 'toolResultsKeepRecent',
-
-  getMaxSessionTurns: 'maxSessionTurns',
-  getMaxWallTimeSeconds: 'maxWallTimeSeconds',
-  getMaxToolCalls: 'maxToolCalls',
-  getMaxSubagentDepth: 'maxSubagentDepth',
-  getGoalTokenBudget: 'goalTokenBudget',
-  getGoalCheckpointTimeoutSeconds: 'goalCheckpointTimeoutSeconds',
-  getTruncateToolOutputThreshold: 'truncateToolOutputThreshold',
-  getTruncateToolOutputLines: 'truncateToolOutputLines',
-  getToolOutputBatchBudget: 'toolOutputBatchBudget',
-  getSkipLoopDetection: 'skipLoopDetection',
-
-  getCoreTools: 'coreTools',
-  getExcludeTools: 'excludeTools',
-  getDisabledTools: 'disabledTools',
-  getVisibleTools: 'visibleTools',
-  getWebSearchSettings: 'webSearchSettings',
-  getUseBuiltinRipgrep: 'useBuiltinRipgrep',
-  isTodoWriteEnabled: 'todoWriteEnabled',
-  isCronEnabled: 'cronEnabled',
-  isWorkflowsEnabled: 'workflowsEnabled',
-  isRecordArtifactEnabled: 'recordArtifactEnabled',
-  getShellExecutionConfig: 'shellExecutionConfig',
-  getShellDefaultTimeoutMs: 'shellDefaultTimeoutMs',
-  getToolInvocationGuard: 'toolInvocationGuard',
-  getSubSessionSpawner: 'subSessionSpawner',
-  getModelInvocableCommandsExecutor: 'modelInvocableCommandsExecutor',
-  getGitCoAuthor: 'gitCoAuthor',
-  getCronRecurringMaxAgeDays: 'cronRecurringMaxAgeDays',
-
-  getPermissionsAsk: 'permissionsAsk',
-  getPersistPermissionRule: 'persistPermissionRule',
-  getShouldAvoidPermissionPrompts: 'shouldAvoidPermissionPrompts',
-  getAutoModeSettings: 'autoModeSettings',
-  getAutoModeDenialState: 'autoModeDenialState',
-
-  getUserHooks: 'userHooks',
-  getDisableAllHooks: 'disableAllHooks',
-  getAllowedHttpHookUrls: 'allowedHttpHookUrls',
-  getAllowPrivateNetworkHooks: 'allowPrivateNetworkHooks',
-
-  getRuntimeMcpServers: 'runtimeMcpServers',
-  getExcludedMcpServers: 'excludedMcpServers',
-  getAllowedMcpServers: 'allowedMcpServers',
-
-  getAgentsSettings: 'agentsSettings',
-  isManagedMemoryAvailable: 'managedMemoryAvailable',
-  getManagedAutoMemoryEnabled: 'managedAutoMemoryEnabled',
-  getManagedAutoDreamEnabled: 'managedAutoDreamEnabled',
-  getAutoSkillEnabled: 'autoSkillEnabled',
-  getTeamMemoryEnabled: 'teamMemoryEnabled',
-  getMemoryAgentMaxTurns: 'memoryAgentMaxTurns',
-  getMemoryAgentTimeoutMinutes: 'memoryAgentTimeoutMinutes',
-
-  getArtifactPublisherKind: 'artifactPublisherKind',
-  getArtifactPublisherHostConfig: 'artifactPublisherHostConfig',
-  getArtifactPublisherKelvoConfig: 'artifactPublisherKelvoConfig',
-  getTelemetrySettings: 'telemetrySettings',
 } as const satisfies Record<string, keyof ConfigFields>;
 
-type PlainGetters = {
-  -readonly [Getter in keyof typeof PLAIN_GETTERS]: () => ConfigFields[(typeof PLAIN_GETTERS)[Getter]];
+type FieldGetters = {
+  -readonly [Getter in keyof typeof FIELD_GETTERS]: () => ConfigFields[(typeof FIELD_GETTERS)[Getter]];
 };
 
-// The loop gives the class what the type promises. The getters are ordinary methods, writable like
-// any other: a derived config replaces one by assigning it.
-class FieldReader extends ConfigFields {}
-for (const [getter, field] of Object.entries(PLAIN_GETTERS)) {
+// The loops give the class what the type promises. The getters are ordinary methods, writable like any
+// other: a derived config replaces one by assigning it.
+class FieldReader extends ConfigFields {
+  constructor(parameters: ConfigParameters) {
+    super(parameters);
+    Object.assign(this, Object.fromEntries(SERVICE_NAMES.map(name => [name, undefined])));
+  }
+}
+const SERVICE_NAMES = getServiceRows().map(([name]) => name);
+const getters = [
+  ...Object.entries(VALUE_GETTERS),
+  ...Object.entries(FIELD_GETTERS),
+  ...SERVICE_NAMES.map(name => [`get${name[0]?.toUpperCase()}${name.slice(1)}`, name] as const),
+];
+for (const [getter, field] of getters) {
   Object.defineProperty(FieldReader.prototype, getter, {
-    value(this: ConfigFields) {
+    value(this: Record<string, unknown>) {
       return this[field];
     },
     writable: true,
@@ -177,5 +44,5 @@ for (const [getter, field] of Object.entries(PLAIN_GETTERS)) {
 }
 
 export const ConfigWithPlainGetters = FieldReader as new (
-  ...parameters: ConstructorParameters<typeof ConfigFields>
-) => ConfigFields & PlainGetters;
+  parameters: ConfigParameters,
+) => ConfigFields & SessionValues & FieldGetters & ServiceFields & ServiceGetters;

@@ -1,31 +1,14 @@
 /**
- * What the rest of the system asks of services whose own modules don't exist yet. Each record goes
- * when its module comes: `Config` then names the real class.
+ * What the rest of the system asks of services that no folder makes yet. Each record goes when its
+ * folder comes: the row in `sessionServices.ts` then names the real class.
  */
 import type { GoalSnapshot } from '../engine/client/activeGoal.ts';
 import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
-import type { HookSystem } from '../hooks/hookSystem.ts';
-import type { MessageBus } from '../hooks/messageBus.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
-import type { PermissionManager } from '../permissions/permissionManager.ts';
-import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
-import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
-import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
-import type { SessionService } from '../sessions/store/sessionService.ts';
-import type { ToolRegistryMcpManager } from '../tools/base/toolRegistry.ts';
+import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
+import type { ToolRegistryHost, ToolRegistryMcpManager } from '../tools/base/toolRegistry.ts';
 import type { ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
-import type { Config } from './config.ts';
-
-export type {
-  ChatRecordingService,
-  HookSystem,
-  MessageBus,
-  PermissionManager,
-  ResumedSessionData,
-  SessionService,
-  TrustedUserAnswers,
-};
 
 /** Work that goes on beside the conversation and ends with the session. */
 export interface BackgroundRegistry {
@@ -44,28 +27,6 @@ export interface BackgroundRegistry {
     /** False while the call that started it is waited for. */
     isBackgrounded?: boolean;
   }>;
-}
-
-/** Programs that run in the background and of which each new line is an event. */
-export interface MonitorRegistry extends BackgroundRegistry {
-  /** Both callbacks are for monitors that the main agent has started; none takes one back. */
-  setRegisterCallback?(callback?: (monitor: StartedMonitor) => void): void;
-  setNotificationCallback?(
-    callback?: (displayText: string, modelText: string, meta: MonitorEventMeta) => void,
-  ): void;
-  get?(monitorId: string): { status: string } | undefined;
-}
-
-export interface StartedMonitor {
-  monitorId: string;
-  toolUseId?: string;
-  description: string;
-}
-
-export interface MonitorEventMeta {
-  monitorId: string;
-  toolUseId?: string;
-  status: string;
 }
 
 export interface PromptRegistry {
@@ -88,7 +49,9 @@ export interface McpResource {
 }
 
 export interface McpClientManager extends ToolRegistryMcpManager {
-  discoverAllMcpToolsIncremental(config: Config): Promise<void>;
+  discoverAllMcpToolsIncremental(
+    config: ToolRegistryHost & { getMcpServers(): Record<string, MCPServerConfig> },
+  ): Promise<void>;
   getServerStatus(name: string): string | undefined;
 }
 
@@ -135,23 +98,11 @@ export interface SkillManager {
   /** Offers the skills that are made for the files a call has named. */
   matchAndActivateByPaths?(paths: readonly string[]): unknown;
   /** What the model may invoke. */
-  collectAvailableSkillEntries?(config: Config): Promise<{ entries: readonly SkillEntry[] }>;
+  collectAvailableSkillEntries?(config: SkillSwitches): Promise<{ entries: readonly SkillEntry[] }>;
 }
 
 export interface SubagentManager {
   listSubagents(): Promise<ReadonlyArray<{ name: string; description: string }>>;
-}
-
-export interface CronScheduler {
-  stop(): void;
-  list?(): ReadonlyArray<{
-    id: string;
-    cronExpr: string;
-    prompt: string;
-    recurring: boolean;
-    fireAtMs?: number;
-    lastFiredAt?: number;
-  }>;
 }
 
 export interface MemoryManager {
@@ -217,11 +168,6 @@ export interface LspStatusSnapshot {
 
 export interface LspReloadResult {
   reconcile?: { failed?: readonly string[] };
-}
-
-/** Starts another full session beside this one; there is one only below the daemon. */
-export interface SubSessionSpawner {
-  spawn(request: object): Promise<object>;
 }
 
 export interface TelemetryExporter {

@@ -1,57 +1,63 @@
+import { prepareGoalRuntime } from '../goals/sessionGoals.ts';
 import { setDebugLogSession } from '../log/debugLogger.ts';
+import { followAutoMode } from '../permissions/modes/setApprovalMode.ts';
+import { addLegacyPlanLocationWarning } from '../sessions/plans/planFiles.ts';
 import type { Config } from './config.ts';
 import type { InitializeOptions } from './lifecycle.ts';
-import { prepareGoalRuntime } from './operations/goalRuntime.ts';
-import { addLegacyPlanLocationWarning } from './operations/planFiles.ts';
-import { followAutoMode } from './operations/setApprovalMode.ts';
-import type { ServiceFactory, ServiceName } from './parameters.ts';
+import type { ServiceFactories } from './parameters.ts';
+import {
+  getServiceRows,
+  type ServiceFactory,
+  type ServiceName,
+  type ServiceRow,
+  START_STEPS,
+  type StartStep,
+} from './sessionServices.ts';
 
-type Step = (config: Config, options: InitializeOptions) => unknown;
+type Action = (config: Config, options: InitializeOptions) => unknown;
 
-/** Each service may ask `Config` for those of the steps before it. */
-const START_STEPS: readonly Step[] = [
-  config => setDebugLogSession(config),
-  start('telemetry'),
-  start('fileSystemService', 'promptRegistry', 'resourceRegistry'),
-  start('extensionManager'),
-  start('skillManager', 'subagentManager'),
-  start('permissionManager', 'trustedUserAnswers', 'visionBridge', 'toolSpans'),
-  followAutoMode,
-  start('messageBus'),
-  start('hookSystem'),
-  start('sessionService'),
-  // Takes the writer's lease. What it loads replaces the resumed data given by the host.
-  start('chatRecordingService'),
-  start('createFileHistoryService'),
-  config => void config.refreshCurrentRuntimeStatus(),
-  start('goalRuntime'),
-  prepareGoalRuntime,
-  start(
-    'backgroundTaskRegistry',
-    'backgroundShellRegistry',
-    'monitorRegistry',
-    'workflowRunRegistry',
-    'memoryManager',
-  ),
-  start('backgroundAgentResumeService', 'cronScheduler'),
-  loadAlwaysPresentTexts,
-  addLegacyPlanLocationWarning,
-  async (config, options) => {
-    config.toolRegistry = await config.createToolRegistry(options);
-  },
-  start('llmClient', 'createBaseLlmClient'),
-  config => (config.provisionalWorkspace ? undefined : startWorkspace(config)),
-  config => config.startMcpDiscoveryInBackground(),
-  config => config.getMemoryPressureMonitor()?.start(),
-];
+/** What else a session needs as soon as the services of a step are there. */
+const ACTIONS_AFTER: { [Step in StartStep]?: readonly Action[] } = {
+  rules: [followAutoMode],
+  rewinding: [config => void config.refreshCurrentRuntimeStatus()],
+  goals: [prepareGoalRuntime],
+  schedules: [loadAlwaysPresentTexts, addLegacyPlanLocationWarning],
+  tools: [
+    config => {
+      const registry = config.getToolRegistry();
+      return registry && config.registerImageGenerationTool(registry);
+    },
+  ],
+  conversation: [
+    config => (config.provisionalWorkspace ? undefined : startWorkspace(config)),
+    config => config.startMcpDiscoveryInBackground(),
+    config => config.getMemoryPressureMonitor()?.start(),
+  ],
+};
 
 /** Nothing here needs credentials or the network: signing in comes afterwards. */
 export async function initializeOnce(config: Config, options: InitializeOptions): Promise<void> {
+  setDebugLogSession(config);
   for (const step of START_STEPS) {
-    options.signal?.throwIfAborted();
-    if (config.shutdownRequested) throw new Error('Config is shutting down');
-    await step(config, options);
+    const actions = ACTIONS_AFTER[step] ?? [];
+    for (const action of [makeAll(getServiceNames(step)), ...actions]) {
+      options.signal?.throwIfAborted();
+      if (config.shutdownRequested) throw new Error('Config is shutting down');
+      await action(config, options);
+    }
   }
+}
+
+/** For a window that goes on with another session: makes anew what belonged to the old one. */
+export async function makeSessionServices(config: Config): Promise<void> {
+  for (const step of START_STEPS) await makeAll(getServiceNames(step, 'session'))(config, {});
+  prepareGoalRuntime(config);
+}
+
+function getServiceNames(step: StartStep, owner?: ServiceRow<never>['belongsTo']): ServiceName[] {
+  return getServiceRows().flatMap(([name, row]) =>
+    row.start === step && (!owner || row.belongsTo === owner) ? [name] : [],
+  );
 }
 
 /** What depends on the working folder. */
@@ -63,32 +69,29 @@ export async function startWorkspace(config: Config): Promise<void> {
   config.provisionalWorkspaceActivated = true;
 }
 
-/** Makes services side by side. Waits for all: none may appear after a failed start was cleaned up. */
-function start(...names: ServiceName[]): Step {
+/** Makes a service now, and anew if there is one. */
+export async function startService(config: Config, name: ServiceName): Promise<void> {
+  const factory: ServiceFactory<unknown> | undefined = config.factories[name];
+  Object.assign(config, { [name]: await factory?.(config, {}) });
+}
+
+/** Side by side. Waits for all: none may appear after a failed start was cleaned up. */
+function makeAll(names: ReadonlyArray<keyof ServiceFactories & keyof Config>): Action {
   return async (config, options) => {
-    await allOrFirstFailure(names.map(name => makeService(config, name, options)));
+    const runs = names.map(async name => {
+      const factory: ServiceFactory<unknown> | undefined = config.factories[name];
+      const made = await factory?.(config, options);
+      if (made !== undefined) Object.assign(config, { [name]: made });
+    });
+    for (const result of await Promise.allSettled(runs)) {
+      if (result.status === 'rejected') throw result.reason;
+    }
   };
 }
 
-async function makeService(
-  config: Config,
-  name: ServiceName,
-  options: InitializeOptions,
-): Promise<void> {
-  const factory: ServiceFactory<unknown> | undefined = config.factories[name];
-  const service = await factory?.(config, options);
-  if (service !== undefined) Object.assign(config, { [name]: service });
-}
-
 async function loadAlwaysPresentTexts(config: Config, options: InitializeOptions): Promise<void> {
-  await start('userMemory', 'autoMemoryPrompt', 'outputStyle')(config, options);
+  await makeAll(['userMemory', 'autoMemoryPrompt', 'outputStyle'])(config, options);
   const alwaysOn = [config.getUserMemory(), config.getAutoMemoryPrompt()].filter(Boolean);
   const warning = config.buildMemoryContextWarning(alwaysOn.join('\n\n'));
   if (warning) config.warnings.push(warning);
-}
-
-async function allOrFirstFailure(runs: Array<Promise<void>>): Promise<void> {
-  for (const result of await Promise.allSettled(runs)) {
-    if (result.status === 'rejected') throw result.reason;
-  }
 }

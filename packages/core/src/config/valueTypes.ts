@@ -120,3 +120,8 @@ export type ModelInvocableCommandsExecutor = (
   name: string,
   args?: string,
 ) => Promise<string | { error: string } | null | undefined>;
+
+/** Starts another full session beside this one; there is one only below the daemon. */
+export interface SubSessionSpawner {
+  spawn(request: object): Promise<object>;
+}

@@ -1,3 +1,5 @@
+import { keepForWindow } from '../config/sessionState.ts';
+
 /** What has become of the extensions on the disk since the session loaded them. */
 export type ExtensionChange =
   /** The loaded extensions are out of date: only a reload brings the new ones. */
@@ -91,3 +93,5 @@ export class ExtensionRefreshState {
     for (const listener of [...this.listeners]) listener(change);
   }
 }
+
+export const getExtensionRefreshState = keepForWindow(() => new ExtensionRefreshState());

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { keepForConfig } from '../config/sessionState.ts';
 
 /** What the cache reads of a file status; inode numbers pass 2^53, so both forms are taken. */
 export interface FileStatus {
@@ -189,3 +190,6 @@ function modificationTime(status: FileStatus): number {
 function inodeKey(status: FileStatus): string {
   return `${status.dev}:${status.ino}`;
 }
+
+/** A subagent has its own: it has not seen what the session has read. */
+export const getFileReadCache = keepForConfig(() => new FileReadCache());

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
-import type { Config } from '../config/config.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { directoryKinds } from './pathCaches.ts';
+import type { WorkspaceContext } from './workspaceContext.ts';
 
 export interface ValidatePathOptions {
   allowFiles?: boolean;
@@ -11,7 +11,7 @@ export interface ValidatePathOptions {
 
 /** Refuses a path that a tool may not work on; takes an absolute one. */
 export function validatePath(
-  config: Pick<Config, 'getWorkspaceContext'>,
+  config: { getWorkspaceContext(): WorkspaceContext },
   file: string,
   { allowFiles = false, allowExternalPaths = false }: ValidatePathOptions = {},
 ): void {

@@ -1,8 +1,12 @@
 /** Takes one event from its input record to what all its hooks have said together. */
-import type { Config } from '../config/config.ts';
+
+import type { BackgroundRegistry } from '../config/services.ts';
+import type { SessionValues } from '../config/values.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
 import { HookCallEvent } from '../telemetry/events/interfaceEvents.ts';
 import { logHookCall } from '../telemetry/loggers.ts';
+import type { TelemetryConfig } from '../telemetry/telemetryConfig.ts';
 import { sanitizeHookName } from '../telemetry/usageLogger/hookNames.ts';
 import { type AggregatedHookResult, aggregateResults } from './hookAggregator.ts';
 import type { HookPlanner } from './hookPlanner.ts';
@@ -14,14 +18,23 @@ import {
 } from './hookTypes.ts';
 import type { HookRunCallbacks, HookRunner } from './runners/hookRunner.ts';
 
+/** What the input of a hook tells of a session. */
+export interface HookEventConfig
+  extends TelemetryConfig,
+    Pick<SessionValues, 'getSessionSourceType' | 'getSessionSourceId' | 'getWorkingDir'> {
+  getTranscriptPath(): string;
+  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+  getCronScheduler(): Pick<SessionSchedules, 'list'> | undefined;
+}
+
 export class HookEventHandler {
-  private readonly config: Config;
+  private readonly config: HookEventConfig;
   private readonly planner: HookPlanner;
   private readonly runner: HookRunner;
   private readonly callbacks: HookRunCallbacks;
 
   constructor(
-    config: Config,
+    config: HookEventConfig,
     planner: HookPlanner,
     runner: HookRunner,
     callbacks: HookRunCallbacks = {},
@@ -55,7 +68,7 @@ export class HookEventHandler {
   }
 }
 
-function createBaseInput(config: Config, eventName: HookEventName): HookInput {
+function createBaseInput(config: HookEventConfig, eventName: HookEventName): HookInput {
   const sourceType = config.getSessionSourceType();
   const sourceId = config.getSessionSourceId();
   return {
@@ -70,7 +83,7 @@ function createBaseInput(config: Config, eventName: HookEventName): HookInput {
 }
 
 /** Whoever wants the agent to go on or to stop should know what else is under way. */
-function completeFields(config: Config, eventName: HookEventName, fields: object): object {
+function completeFields(config: HookEventConfig, eventName: HookEventName, fields: object): object {
   if (eventName !== 'Stop' && eventName !== 'SubagentStop') return fields;
   const others = {
     background_tasks: getBackgroundTaskSnapshot(config),
@@ -80,7 +93,7 @@ function completeFields(config: Config, eventName: HookEventName, fields: object
   return { stop_hook_active: false, last_assistant_message: '', ...others, ...fields };
 }
 
-function getBackgroundTaskSnapshot(config: Config): object[] {
+function getBackgroundTaskSnapshot(config: HookEventConfig): object[] {
   try {
     const tasks = config.getBackgroundTaskRegistry()?.getAll?.() ?? [];
     return tasks.map(({ id, status, subagentType, startTime, description }) => ({
@@ -94,9 +107,9 @@ function getBackgroundTaskSnapshot(config: Config): object[] {
   }
 }
 
-function getCronJobSnapshot(config: Config): object[] {
+function getCronJobSnapshot(config: HookEventConfig): object[] {
   try {
-    const jobs = config.getCronScheduler()?.list?.() ?? [];
+    const jobs = config.getCronScheduler()?.list() ?? [];
     return jobs.map(({ id, cronExpr, prompt, recurring, fireAtMs, lastFiredAt }) => ({
       ...{ id, schedule: cronExpr, prompt, recurring },
       ...(fireAtMs && { next_run: new Date(fireAtMs).toISOString() }),
@@ -119,7 +132,7 @@ function processCommonHookOutputFields({ finalOutput }: AggregatedHookResult): v
 }
 
 /** A report that fails takes nothing with it. */
-function report(config: Config, input: HookInput, result: HookExecutionResult): void {
+function report(config: HookEventConfig, input: HookInput, result: HookExecutionResult): void {
   try {
     const event = describeHookCall(input, result, config.getTelemetryLogPromptsEnabled());
     logHookCall(config, event);

@@ -1,4 +1,3 @@
-import type { Config } from '../config/config.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import { subagentNameContext } from '../runtime/asyncContexts.ts';
 import { getHookIdentity, type HookRegistryEntry } from './hookConfig.ts';
@@ -16,12 +15,12 @@ export interface HookPlan {
 
 /** Chooses the hooks for one firing. */
 export class HookPlanner {
-  private readonly config: Pick<Config, 'isTrustedFolder'>;
+  private readonly config: { isTrustedFolder(): boolean | undefined };
   private readonly registry: Pick<HookRegistry, 'getHooksForEvent'>;
   private readonly sessionHooks: Pick<SessionHooksManager, 'getHooksForEvent'>;
 
   constructor(
-    config: Pick<Config, 'isTrustedFolder'>,
+    config: { isTrustedFolder(): boolean | undefined },
     registry: Pick<HookRegistry, 'getHooksForEvent'>,
     sessionHooks: Pick<SessionHooksManager, 'getHooksForEvent'>,
   ) {

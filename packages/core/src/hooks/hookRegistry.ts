@@ -1,4 +1,5 @@
-import type { Config } from '../config/config.ts';
+import type { ExtensionRecord } from '../config/services.ts';
+import type { SessionValues } from '../config/values.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import {
@@ -9,7 +10,10 @@ import {
 } from './hookConfig.ts';
 import { getHookId, type HookEventName, type HookSource, isHookEventName } from './hookTypes.ts';
 
-export type HookRegistryConfig = Pick<Config, 'getUserHooks' | 'getProjectHooks' | 'getExtensions'>;
+export interface HookRegistryConfig extends Pick<SessionValues, 'getUserHooks'> {
+  getProjectHooks(): Record<string, unknown> | undefined;
+  getExtensions(): readonly ExtensionRecord[];
+}
 
 /** The hooks that settings and extensions declare. */
 export class HookRegistry {

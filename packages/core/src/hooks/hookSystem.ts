@@ -1,12 +1,12 @@
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
 import type { AggregatedHookResult } from './hookAggregator.ts';
-import { HookEventHandler } from './hookEventHandler.ts';
+import { type HookEventConfig, HookEventHandler } from './hookEventHandler.ts';
 import type { HookEventFields, SessionEndReason } from './hookInputs.ts';
 import { type HookMessageListener, HookMessages } from './hookMessages.ts';
 import type { DefaultHookOutput } from './hookOutputs.ts';
 import { createHookOutput, type HookOutputOf } from './hookOutputs.ts';
 import { HookPlanner } from './hookPlanner.ts';
-import { HookRegistry } from './hookRegistry.ts';
+import { HookRegistry, type HookRegistryConfig } from './hookRegistry.ts';
 import {
   type HookEventName,
   type HookExecutionRequest,
@@ -14,16 +14,24 @@ import {
   type HookPermissionMode,
   isHookEventName,
 } from './hookTypes.ts';
-import { HookRunner } from './runners/hookRunner.ts';
+import { HookRunner, type HookRunnerConfig } from './runners/hookRunner.ts';
 import { SessionHooksManager } from './sessionHooksManager.ts';
 import { hurryAtExit, surviveExit } from './survivingHooks.ts';
+
+export interface HookSystemConfig
+  extends HookRegistryConfig,
+    HookRunnerConfig,
+    HookEventConfig,
+    Pick<SessionValues, 'getDisableAllHooks'> {
+  isTrustedFolder(): boolean | undefined;
+}
 
 /**
  * The one object through which the agent uses hooks. Each firing gives what all hooks of the event
  * have said together, or nothing when none said anything.
  */
 export class HookSystem {
-  private readonly config: Config;
+  private readonly config: HookSystemConfig;
   private readonly messages = new HookMessages();
   private readonly registry: HookRegistry;
   private readonly runner: HookRunner;
@@ -32,7 +40,7 @@ export class HookSystem {
   /** The session whose end the hooks have heard of. */
   private endedSessionId: string | undefined;
 
-  constructor(config: Config) {
+  constructor(config: HookSystemConfig) {
     const { messages } = this;
     this.config = config;
     this.registry = new HookRegistry(config, text => messages.send({ type: 'warning', text }));

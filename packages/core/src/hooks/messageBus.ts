@@ -1,11 +1,15 @@
-import type { Config } from '../config/config.ts';
+import type { HookSystem } from './hookSystem.ts';
 import type { HookExecutionRequest, HookExecutionResponse } from './hookTypes.ts';
+
+interface HookedSession {
+  getHookSystem(): HookSystem | undefined;
+}
 
 /** Carries a request to whoever runs the session's hooks, and the one answer back. */
 export class MessageBus {
-  private readonly config: Pick<Config, 'getHookSystem'>;
+  private readonly config: HookedSession;
 
-  constructor(config: Pick<Config, 'getHookSystem'>) {
+  constructor(config: HookedSession) {
     this.config = config;
   }
 

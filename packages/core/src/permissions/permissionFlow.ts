@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { ApprovalMode } from '../config/approvalMode.ts';
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
 import type { ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { expandTilde, resolvePath } from '../utils/paths/paths.ts';
@@ -24,8 +24,11 @@ export interface PermissionFlowResult {
   denyMessage?: string;
 }
 
-export type PermissionFlowConfig = PlaceOwner &
-  Pick<Config, 'getPermissionManager' | 'getTargetDir' | 'getProjectRoot'>;
+export interface PermissionFlowConfig
+  extends PlaceOwner,
+    Pick<SessionValues, 'getTargetDir' | 'getProjectRoot'> {
+  getPermissionManager(): PermissionManager | undefined;
+}
 
 /** What the tool and the rules say about one call, whatever the approval mode. */
 export async function evaluatePermissionFlow(

@@ -1,5 +1,5 @@
-import type { Config } from '../config/config.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
@@ -31,18 +31,16 @@ import {
 import { allowsCommand, allowsWholeLine, restrictsCommand, restrictsLine } from './shellRules.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
 
-export type PermissionManagerHost = Pick<
-  Config,
-  | 'getPermissionsAllow'
-  | 'getPermissionsAsk'
-  | 'getPermissionsDeny'
-  | 'getCoreTools'
-  | 'getVisibleTools'
-  | 'getProjectRoot'
-  | 'getCwd'
-  | 'isTrustedFolder'
-> &
-  PlaceOwner;
+export interface PermissionManagerHost
+  extends PlaceOwner,
+    Pick<
+      SessionValues,
+      'getPermissionsAsk' | 'getCoreTools' | 'getVisibleTools' | 'getProjectRoot' | 'getCwd'
+    > {
+  getPermissionsAllow(): readonly string[];
+  getPermissionsDeny(): readonly string[];
+  isTrustedFolder(): boolean | undefined;
+}
 
 /** Says what the rules of a session mean for its tools and their calls. */
 export class PermissionManager {

@@ -1,13 +1,18 @@
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
 import type { HookPermissionAnswer } from '../hooks/hookOutputs.ts';
+import type { HookSystem } from '../hooks/hookSystem.ts';
 import { toPermissionMode } from '../hooks/hookTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { ToolCallConfirmationDetails } from '../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 
+export interface PermissionHookConfig extends Pick<SessionValues, 'getApprovalMode'> {
+  getHookSystem(): HookSystem | undefined;
+}
+
 /** Lets the user's hooks answer a question that the user would be asked now. */
 export async function askPermissionHooks(
-  config: Pick<Config, 'getHookSystem' | 'getApprovalMode'>,
+  config: PermissionHookConfig,
   name: string,
   args: Record<string, unknown>,
   details: ToolCallConfirmationDetails,

@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { ApprovalMode } from '../config/approvalMode.ts';
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
 import { classifyShellCommandSafetyInDirectory } from '../shell/commands/commandSafety.ts';
 import { StructuredToolError } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
+import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import {
   type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
@@ -36,6 +37,12 @@ export interface ToolCallAnswer {
   payload?: ToolConfirmationPayload;
 }
 
+export interface PlanModeConfig
+  extends Pick<SessionValues, 'getApprovalMode' | 'getCwd' | 'getTargetDir'> {
+  getApprovalModeGeneration(): number;
+  getToolRegistry(): ToolRegistry | undefined;
+}
+
 export const STALE_APPROVAL_MESSAGE =
   'The approval no longer fits: the command, the folder or the mode has changed. Nothing was run.';
 export const UNKNOWN_COMMAND_WARNING =
@@ -43,7 +50,7 @@ export const UNKNOWN_COMMAND_WARNING =
 
 /** Judges a shell command for plan mode. All other calls are `not-applicable`. */
 export async function decidePlanModeShell(
-  config: Config,
+  config: PlanModeConfig,
   toolName: string,
   args: Record<string, unknown>,
 ): Promise<PlanModeShellDecision> {
@@ -67,7 +74,7 @@ export async function decidePlanModeShell(
 }
 
 /** For a model that wants to go on with the work. Not every session can hand a plan over. */
-export function describePlanModeEnd(config: Pick<Config, 'getToolRegistry'>): string {
+export function describePlanModeEnd(config: Pick<PlanModeConfig, 'getToolRegistry'>): string {
   return config.getToolRegistry()?.getAllToolNames().includes(ToolNames.EXIT_PLAN_MODE)
     ? `Finish the plan and call ${ToolNames.EXIT_PLAN_MODE} first.`
     : 'Finish the plan and give it as your answer: only the user can end plan mode.';
@@ -119,7 +126,7 @@ export async function validatePlanModeShellApproval({
   outcome,
   payload,
 }: {
-  config: Config;
+  config: PlanModeConfig;
   decision: PlanModeShellDecision;
   /** Of the call that waits: a hook may have changed what the model asked for. */
   invocationParams: object;

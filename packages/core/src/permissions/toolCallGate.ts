@@ -1,17 +1,21 @@
 import { ApprovalMode } from '../config/approvalMode.ts';
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
+import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
+import type { PermissionFlowConfig } from './permissionFlow.ts';
 import {
   evaluatePermissionFlow,
   needsConfirmation,
   type PermissionFlowResult,
 } from './permissionFlow.ts';
 import { PermissionManager } from './permissionManager.ts';
+import type { PermissionHookConfig } from './permissionRequestHook.ts';
 import { askPermissionHooks } from './permissionRequestHook.ts';
+import type { PlanModeConfig } from './planModeShell.ts';
 import {
   decidePlanModeShell,
   decoratePlanModeShellConfirmation,
@@ -64,12 +68,29 @@ export type AutoModeJudge = (
   | { kind: 'ask'; fallback: { reason: string; message: string } }
 >;
 
+/** What the gate asks of a session. */
+export interface GateConfig
+  extends PermissionFlowConfig,
+    PermissionHookConfig,
+    PlanModeConfig,
+    Pick<
+      SessionValues,
+      | 'isInteractive'
+      | 'getExperimentalZedIntegration'
+      | 'getInputFormat'
+      | 'getShouldAvoidPermissionPrompts'
+    > {
+  getWorkspaceContext(): WorkspaceContext;
+  /** Without a judge, mode `auto` asks like the default one. */
+  createAutoModeJudge(): AutoModeJudge | undefined;
+}
+
 /**
  * Decides for every front end whether a call runs, whether the user is asked, or neither. What is
  * judged is the invocation that will run: new arguments need a new verdict.
  */
 export async function decideToolCall(
-  config: Config,
+  config: GateConfig,
   invocation: ToolInvocation,
   name: string,
   args: Record<string, unknown>,
@@ -118,7 +139,7 @@ export async function decideToolCall(
  * don't achieve that, one for exactly this call may, and if not, nothing of that kind is offered.
  */
 async function offerUsefulRules(
-  config: Config,
+  config: GateConfig,
   details: ToolCallConfirmationDetails,
   context: PermissionCheckContext,
 ): Promise<ToolCallConfirmationDetails> {
@@ -141,7 +162,7 @@ async function offerUsefulRules(
 }
 
 /** What is still asked about then is so in every mode but `yolo`. */
-function acceptsEdits(config: Config, { type }: ToolCallConfirmationDetails): boolean {
+function acceptsEdits(config: GateConfig, { type }: ToolCallConfirmationDetails): boolean {
   return type === 'edit' && config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
 }
 
@@ -149,7 +170,7 @@ const DENIED_BY_HOOK = 'A hook of the user refuses this call.';
 
 /** Only decides: no hook runs, and nothing is prepared for the user. */
 export async function judgeToolCall(
-  config: Config,
+  config: GateConfig,
   invocation: ToolInvocation,
   name: string,
   args: Record<string, unknown>,
@@ -173,8 +194,7 @@ export async function judgeToolCall(
     const edited = name === ToolNames.SHELL && (await judgeSedEdit(invocation, signal));
     if (edited) return edited;
   }
-  const judge =
-    mode === ApprovalMode.AUTO ? config.factories.createAutoModeJudge?.(config) : undefined;
+  const judge = mode === ApprovalMode.AUTO ? config.createAutoModeJudge() : undefined;
   let fallback: { reason: string; message: string } | undefined;
   if (judge && !flow.requiresUserInteraction) {
     const verdict = await judge({ name, args, invocation }, flow, signal);
@@ -203,7 +223,7 @@ export async function judgeToolCall(
 /** Whether somebody is there who can answer a question. A run without such a person must not hang. */
 export function sessionCanPrompt(
   config: Pick<
-    Config,
+    SessionValues,
     | 'isInteractive'
     | 'getExperimentalZedIntegration'
     | 'getInputFormat'
@@ -233,7 +253,11 @@ const CHANGING_KINDS: ReadonlySet<Kind> = new Set([Kind.Edit, Kind.Delete, Kind.
 const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search, Kind.Fetch, Kind.Think]);
 
 /** Edits inside of the workspace, but not of what steers the agent. */
-function mayEditUnasked(config: Config, invocation: ToolInvocation, flow: PermissionFlowResult) {
+function mayEditUnasked(
+  config: GateConfig,
+  invocation: ToolInvocation,
+  flow: PermissionFlowResult,
+) {
   if (flow.finalPermission !== 'ask' || flow.pmForcedAsk || flow.requiresUserInteraction) {
     return false;
   }
@@ -264,7 +288,7 @@ async function judgeSedEdit(
   }
 }
 
-function describePlanMode(config: Config, name: string): string {
+function describePlanMode(config: GateConfig, name: string): string {
   return `Tool "${name}" was not run: plan mode is on, and it may change something. ${describePlanModeEnd(config)}`;
 }
 

@@ -1,6 +1,6 @@
 // leaf
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { RuntimeContentGeneratorView } from '../engine/contentGenerator/runtimeContentGenerator.ts';
+import type { RuntimeContentGeneratorView } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { DebugSession } from '../log/debugLogger.ts';
 
 /** Where the runtime files of the current flow go; without `dir`, the per-user folder. */

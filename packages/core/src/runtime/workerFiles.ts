@@ -33,7 +33,7 @@ async function bundleFromSources(source: string): Promise<string> {
     folder = path.dirname(folder);
   }
   const { bundleScript }: { bundleScript(file: string): Promise<string> } = await import(
-    pathToFileURL(path.join(folder, 'scripts', 'bundle.mjs')).href
+    pathToFileURL(path.join(folder, 'scripts', 'build', 'bundle.mjs')).href
   );
   return await bundleScript(source);
 }

@@ -3,7 +3,7 @@
  * taken for an empty one: that would cancel the user's schedules without a word.
  */
 import { mkdir, readFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { Storage } from '../config/storage/storage.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { type AtomicWriteJSONOptions, atomicWriteJSON } from '../utils/files/atomicWrite.ts';
@@ -56,7 +56,7 @@ const MAX_RUNS = 50;
 const LOCK_WAIT_MS = 10_000;
 
 export function getCronTasksPath(projectRoot: string): string {
-  return join(new Storage(projectRoot).getProjectDir(), 'scheduled_tasks.json');
+  return new Storage(projectRoot).getScheduledTasksPath();
 }
 
 export async function readCronTasks(projectRoot: string): Promise<DurableCronTask[]> {

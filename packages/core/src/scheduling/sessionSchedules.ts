@@ -1,68 +1,67 @@
 /** The schedules of one session, and their way into its conversation. */
 import type { Config } from '../config/config.ts';
+import { getSessionConfig } from '../config/derivedConfig.ts';
 import { Storage } from '../config/storage/storage.ts';
-import type { Inbox } from '../engine/conversation/inbox.ts';
+import { getInbox, type Inbox } from '../engine/conversation/inbox.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import type { CronJob } from './cronJobs.ts';
-import { CronScheduler } from './cronScheduler.ts';
+import { CronScheduler, type ListedJob } from './cronScheduler.ts';
 import { readLoopMarker } from './loopMarkers.ts';
 import { LoopTickResolver } from './loopTaskFile.ts';
 import { buildMissedCronNotification } from './missedTasks.ts';
 import { removeCronTasks } from './scheduledTaskFile.ts';
 import type { LoopWakeup } from './wakeups.ts';
 
-export interface ScheduleOptions {
-  /** The session goes on after its answer, so that its own jobs can come. */
-  mayWait: boolean;
-  /** The project's tasks may run in this session. */
-  firesDurable: boolean;
-}
-
 export class SessionSchedules {
   readonly scheduler: CronScheduler;
+  /** The session goes on after its answer, so that its own jobs can come. */
   readonly mayWait: boolean;
   private readonly config: Config;
+  private readonly removeSource: () => void;
   private readonly loops: LoopTickResolver;
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
-  private inbox: Inbox | undefined;
+  private readonly inbox: Inbox;
 
-  constructor(config: Config, { mayWait, firesDurable }: ScheduleOptions) {
+  constructor(config: Config) {
     this.config = config;
-    this.mayWait = mayWait;
+    this.inbox = getInbox(config);
+    const isInteractive = config.isInteractive();
+    this.mayWait = isInteractive || config.getInputFormat() === 'stream-json';
     const days = config.getCronRecurringMaxAgeDays() ?? Number.POSITIVE_INFINITY;
     this.scheduler = new CronScheduler({
       projectRoot: config.getProjectRoot(),
       sessionId: config.getSessionId(),
       recurringMaxAgeMs: days * 24 * 60 * 60 * 1_000,
-      firesDurable,
+      // Whoever drives the session has not asked for them.
+      firesDurable: isInteractive,
     });
     this.loops = new LoopTickResolver({
       projectRoot: config.getProjectRoot(),
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
     });
-    this.scheduler.onFire = job => this.queue(job);
-    this.scheduler.onMissed = tasks => {
-      const modelText = buildMissedCronNotification(tasks);
-      const displayText = `${tasks.length} scheduled task(s) were missed while tarn was not running.`;
-      this.inbox?.add({ kind: 'schedule', modelText, displayText });
-    };
-  }
-
-  /** From now on what is due reaches the conversation. Gives a function that ends that. */
-  connect(inbox: Inbox): () => void {
-    this.inbox = inbox;
-    const removeSource = inbox.addSource({
+    this.removeSource = this.inbox.addSource({
       kind: 'schedule',
       take: () => undefined,
       hasPending: () => this.scheduler.wakeups.list().length > 0,
     });
-    return () => {
-      removeSource();
-      this.inbox = undefined;
+    this.scheduler.onFire = job => this.queue(job);
+    this.scheduler.onMissed = tasks => {
+      const modelText = buildMissedCronNotification(tasks);
+      const displayText = `${tasks.length} scheduled task(s) were missed while tarn was not running.`;
+      this.inbox.add({ kind: 'schedule', modelText, displayText });
     };
+  }
+
+  list(): ListedJob[] {
+    return this.scheduler.list();
+  }
+
+  stop(): Promise<void> {
+    this.removeSource();
+    return this.scheduler.stop();
   }
 
   scheduleWakeup(seconds: number, prompt: string): LoopWakeup {
@@ -87,7 +86,7 @@ export class SessionSchedules {
     if (this.waiting.has(id)) return;
     this.waiting.add(id);
     const name = 'name' in job ? job.name : undefined;
-    this.inbox?.add({
+    this.inbox.add({
       ...{ kind: 'schedule', taskId: id },
       displayText: `Scheduled: ${name ?? cutText(prompt.replace(/\s+/g, ' '), 80)}`,
       modelText: () => this.describe(prompt),
@@ -112,10 +111,17 @@ export class SessionSchedules {
 }
 
 /** Made with the first need. Agents share those of their session. */
-export function getSchedules(config: Config): SessionSchedules {
-  const schedules = config.getCronScheduler();
+export async function getSchedules(config: Config): Promise<SessionSchedules> {
+  const session = getSessionConfig(config);
+  if (!session.getCronScheduler()) await session.startService('cronScheduler');
+  const schedules = session.getCronScheduler();
   if (!schedules) throw new Error('Schedules are not available in this session.');
   return schedules;
+}
+
+/** Looks after the tasks that the project has already. */
+export async function followProjectTasks(config: Config): Promise<void> {
+  await (await getSchedules(config)).scheduler.followProject();
 }
 
 const logger = createDebugLogger('CRON');

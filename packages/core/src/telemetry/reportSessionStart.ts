@@ -1,10 +1,17 @@
-import type { Config } from '../config/config.ts';
-import { StartSessionEvent } from './events/startSessionEvent.ts';
+import type { SubagentManager } from '../config/services.ts';
+import { type StartedSession, StartSessionEvent } from './events/startSessionEvent.ts';
 import { logStartSession } from './loggers.ts';
+import type { TelemetryConfig } from './telemetryConfig.ts';
 import { TarnLogger } from './usageLogger/tarnLogger.ts';
 
+interface SubagentHost {
+  getSubagentManager(): SubagentManager | undefined;
+}
+
 /** Tells the usage log, if there is one, how the session is set up. */
-export async function reportSessionStart(config: Config): Promise<void> {
+export async function reportSessionStart(
+  config: StartedSession & TelemetryConfig & SubagentHost,
+): Promise<void> {
   if (!TarnLogger.getInstance(config)) return;
   const listed = config.getSubagentManager()?.listSubagents();
   // Whoever needs the list tells the user what is wrong with it.

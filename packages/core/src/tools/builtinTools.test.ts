@@ -18,7 +18,7 @@ const catalogue: BuiltinTool[] = [
 ];
 
 test('settings and rules decide which tools a session has', async () => {
-  const config = new Config({ excludeTools: ['Bash'] });
+  const config = new Config({ excludeTools: ['Bash'], cronEnabled: false });
   const statuses: Record<string, 'deferred' | 'disabled'> = { edit: 'deferred', glob: 'disabled' };
   config.permissionManager = Object.assign(new PermissionManager(config), {
     getToolRegistrationStatus: async (name: string) => {

@@ -67,6 +67,30 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     existsWhen: config => config.isTodoWriteEnabled(),
   },
   {
+    name: ToolNames.MONITOR,
+    load: async config => new (await import('./shell/monitorTool.ts')).MonitorTool(config),
+  },
+  {
+    name: ToolNames.CRON_CREATE,
+    load: async config => new (await import('./schedule/cronCreateTool.ts')).CronCreateTool(config),
+    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+  },
+  {
+    name: ToolNames.CRON_LIST,
+    load: async config => new (await import('./schedule/cronListTool.ts')).CronListTool(config),
+    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+  },
+  {
+    name: ToolNames.CRON_DELETE,
+    load: async config => new (await import('./schedule/cronDeleteTool.ts')).CronDeleteTool(config),
+    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+  },
+  {
+    name: ToolNames.LOOP_WAKEUP,
+    load: async config => new (await import('./schedule/loopWakeupTool.ts')).LoopWakeupTool(config),
+    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+  },
+  {
     name: ToolNames.RECORD_ARTIFACT,
     load: async config =>
       new (await import('./artifact/recordArtifactTool.ts')).RecordArtifactTool(config),

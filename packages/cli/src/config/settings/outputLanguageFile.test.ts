@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { getOutputLanguageFilePath } from '@tarn-code/core/config/operations/computedValues';
+import { getOutputLanguageFilePath } from '@tarn-code/core/engine/prompts/outputLanguage';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, describe, expect, test } from 'vitest';
 import {

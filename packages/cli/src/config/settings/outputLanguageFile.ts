@@ -5,7 +5,7 @@
 
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { getOutputLanguageFilePath } from '@tarn-code/core/config/operations/computedValues';
+import { getOutputLanguageFilePath } from '@tarn-code/core/engine/prompts/outputLanguage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';

@@ -1,12 +1,15 @@
 import type { Readable } from 'node:stream';
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
-import type { MonitorEventMeta, MonitorRegistry } from '@tarn-code/core/config/services';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import type {
+  MonitorNotificationMeta,
+  MonitorRegistry,
+} from '@tarn-code/core/shell/background/monitorRegistry';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
@@ -96,7 +99,7 @@ export class Session {
     this.config = config;
     this.settings = settings;
     this.sessionId = config.getSessionId();
-    this.conversation = new Conversation({ config, isAttended: false });
+    this.conversation = new Conversation({ config, audience: 'program' });
     this.initialPrompt = initialPrompt;
     this.inputReader = new StreamJsonInputReader(input);
     this.outputAdapter = new StreamJsonOutputAdapter(config, {
@@ -359,12 +362,12 @@ export class Session {
   // Monitors
 
   private startMonitorCallbacks(monitors: MonitorRegistry | undefined): void {
-    monitors?.setRegisterCallback?.(({ monitorId, toolUseId, description }) => {
+    monitors?.setRegisterCallback(({ monitorId, toolUseId, description }) => {
       if (this.isShuttingDown) return;
       this.monitorStartedQueue.push({ task_id: monitorId, tool_use_id: toolUseId, description });
       this.ensureProcessingStarted();
     });
-    monitors?.setNotificationCallback?.((displayText, modelText, meta) => {
+    monitors?.setNotificationCallback((displayText, modelText, meta) => {
       if (this.isShuttingDown || isLate(monitors, meta)) return;
       const { monitorId, toolUseId, status } = meta;
       this.monitorQueue.push({ task_id: monitorId, tool_use_id: toolUseId, status });
@@ -378,8 +381,8 @@ export class Session {
 
   private stopMonitorCallbacks(): void {
     const monitors = this.config.getMonitorRegistry();
-    monitors?.setRegisterCallback?.();
-    monitors?.setNotificationCallback?.();
+    monitors?.setRegisterCallback();
+    monitors?.setNotificationCallback();
   }
 
   private tellMonitorEvents(): void {
@@ -414,8 +417,11 @@ function isInitialize(message: InputMessage): boolean {
 }
 
 /** Events of a monitor that has been stopped meanwhile interest nobody. */
-function isLate(monitors: MonitorRegistry, { monitorId, status }: MonitorEventMeta): boolean {
-  return status === 'running' && monitors.get?.(monitorId)?.status !== 'running';
+function isLate(
+  monitors: MonitorRegistry,
+  { monitorId, status }: MonitorNotificationMeta,
+): boolean {
+  return status === 'running' && monitors.get(monitorId)?.status !== 'running';
 }
 
 const log = createDebugLogger('STREAM_JSON');

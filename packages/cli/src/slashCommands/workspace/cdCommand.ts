@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
-import { changeWorkingDirectory } from '@tarn-code/core/config/operations/sessionFiles';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import type { CommandAction } from '../model/slashCommand.ts';

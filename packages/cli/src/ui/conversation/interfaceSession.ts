@@ -47,7 +47,7 @@ export class InterfaceSession {
     this.messageLog = new Logger(config.getSessionId(), config.getStorage());
     this.conversation = new Conversation({
       config,
-      isAttended: true,
+      audience: 'user',
       editor: {
         getPreferredEditor: () => readPreferredEditor(settings.merged.general?.preferredEditor),
         onEditorOpen: terminal.leave,

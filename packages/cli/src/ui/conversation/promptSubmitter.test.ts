@@ -99,7 +99,7 @@ test('a waiting prompt joins the running turn, one that was told to wait opens t
   server.addSteps(callShell('sleep 1'), DONE, DONE);
   await submitter.submit('go');
   await waitForRequests(1);
-  await submitter.submit('later', { deferUntilIdle: true });
+  await submitter.submit('kiwi', { deferUntilIdle: true });
   await submitter.submit('and see @notes.txt');
   await submitter.submit('/tmp is full');
   expect(submitter.queue.state.get()).toHaveLength(3);
@@ -108,8 +108,8 @@ test('a waiting prompt joins the running turn, one that was told to wait opens t
   const [, second, third] = server.requests;
   expect(second!.bodyText).toMatch(/and see @notes\.txt[\s\S]*NOTED/);
   expect(second!.bodyText).toContain('/tmp is full');
-  expect(second!.bodyText).not.toContain('later');
-  expect(third!.lastMessage).toContain('later');
+  expect(second!.bodyText).not.toContain('kiwi');
+  expect(third!.lastMessage).toContain('kiwi');
   // A prompt is final when it is answered.
   await vi.waitFor(() => expect(getTypes().filter(type => type === 'user')).toHaveLength(4));
 });

@@ -1,4 +1,5 @@
 /** What happens between the first frame and a session that answers. */
+import { existsSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
@@ -111,6 +112,7 @@ export class SessionStart {
       returnQueue();
     }
     this.change({ phase: 'ready' });
+    followSchedules(config).catch(error => logger.warn('The schedules are not followed:', error));
   }
 
   private async showResumed(resumed: ResumedSessionData): Promise<void> {
@@ -136,6 +138,13 @@ export class SessionStart {
   private change(facts: Partial<SessionStartState>): void {
     this.state.set({ ...this.state.get(), ...facts });
   }
+}
+
+/** Most projects have none, and then nothing is loaded for them. */
+async function followSchedules(config: Config): Promise<void> {
+  if (!config.isCronEnabled() || !existsSync(config.getStorage().getScheduledTasksPath())) return;
+  const { followProjectTasks } = await import('@tarn-code/core/scheduling/sessionSchedules');
+  await followProjectTasks(config);
 }
 
 /** What is missing before a model can be asked; nothing when the session is signed in. */

@@ -107,6 +107,11 @@ export class Storage {
     return join(this.getRuntimeBaseDir(), 'projects', getProjectHash(this.projectRoot));
   }
 
+  /** The prompts that the user has scheduled for the project. */
+  getScheduledTasksPath(): string {
+    return join(this.getProjectDir(), 'scheduled_tasks.json');
+  }
+
   getRuntimeStatusPath(sessionId: string): string {
     return join(this.getProjectDir(), 'chats', `${safeSegment(sessionId)}.runtime.json`);
   }

@@ -1,5 +1,5 @@
 import { Anthropic } from '@anthropic-ai/sdk';
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
   reportAnthropicRequest,
@@ -34,7 +34,9 @@ import { normalizeStreamError, readAnthropicStream } from './anthropicStream.ts'
 import type { AnthropicAnswer, AnthropicRequest } from './anthropicTypes.ts';
 
 export type AnthropicHost = OutboundHeaderConfig &
-  Pick<Config, 'getCliVersion' | 'getProxy' | 'getStaticSystemPrefix'>;
+  Pick<SessionValues, 'getCliVersion' | 'getProxy'> & {
+    getStaticSystemPrefix(): string | undefined;
+  };
 
 /** Serves Anthropic's API and all endpoints that speak its protocol. */
 export class AnthropicContentGenerator implements ContentGenerator {

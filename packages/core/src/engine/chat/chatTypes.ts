@@ -7,8 +7,6 @@ import type { ChatCompressionInfo } from '../compression/compressionStatus.ts';
 import type { ClearedRecord } from '../compression/toolResultClearing.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import type { GenerateContentConfig, UsageMetadata } from '../contentGenerator/contentGenerator.ts';
-import type { LlmChat } from './llmChat.ts';
-import type { ModelRoute } from './modelRoute.ts';
 
 export interface SendRequest {
   message: PartUnion;
@@ -82,24 +80,6 @@ export interface ChatTelemetry {
  * - "context_length", "payload_too_large": the provider refused a request for its size
  */
 export type CompressionTrigger = 'auto' | 'manual' | 'context_length' | 'payload_too_large';
-
-/** Makes a history shorter. It replaces the chat's history when, and only when, it succeeds. */
-export interface ChatCompressor {
-  /** Why a history should be made shorter that is still below the limit of tokens. */
-  findOverflow?(chat: LlmChat): CompressionTriggerReason | undefined;
-  compress(chat: LlmChat, request: CompressionRequest): Promise<CompressionOutcome>;
-  /** By rules alone, without asking a model. */
-  compressFast(chat: LlmChat): FastCompressionOutcome;
-}
-
-export interface CompressionRequest {
-  trigger: CompressionTrigger;
-  /** What the user wants the summary to keep. */
-  instructions?: string;
-  signal?: AbortSignal;
-  /** The model that the next request goes to. Left out: the chat's own. */
-  route?: ModelRoute;
-}
 
 export interface CompressionOutcome extends ChatCompressionInfo {
   triggerReason?: CompressionTriggerReason;

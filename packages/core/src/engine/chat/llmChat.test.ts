@@ -10,12 +10,8 @@ import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { getFunctionCalls, getResponseText } from '../content/content.ts';
 import type { Content, FunctionCall } from '../content/contentTypes.ts';
 import { OpenAIContentGenerator } from '../openaiContentGenerator/openaiContentGenerator.ts';
-import type {
-  AssistantTurnRecord,
-  ChatCompressor,
-  ChatRecorder,
-  SendRequest,
-} from './chatTypes.ts';
+import type { ChatCompressor } from './chatCompressor.ts';
+import type { AssistantTurnRecord, ChatRecorder, SendRequest } from './chatTypes.ts';
 import { LlmChat } from './llmChat.ts';
 
 let server: ModelServer;

@@ -1,10 +1,14 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
+import type { HookSystem } from '../../hooks/hookSystem.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
+import type { RestoringConfig } from '../compression/restoredContext.ts';
+import type { FileKnowledge } from '../compression/resultEviction.ts';
+import type { CompactionConfig } from '../compression/summaryRequest.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import {
   getOutputTokenCount,
@@ -19,11 +23,12 @@ import type {
   ToolRecord,
   UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
+import type { StartupHost } from '../prompts/startupHistory.ts';
 import { joinAnswerText } from './answerParts.ts';
 import { redactApprovedPlans } from './approvedPlans.ts';
+import type { ChatCompressor } from './chatCompressor.ts';
 import type {
   AssistantTurnRecord,
-  ChatCompressor,
   ChatRecorder,
   ChatTelemetry,
   CompressionOutcome,
@@ -52,12 +57,29 @@ export interface ChatOptions {
   isForkedChat?: boolean;
 }
 
+/** What a chat asks of its session, and the compression of its history too. */
+export type ChatConfig = CompactionConfig &
+  RestoringConfig &
+  FileKnowledge &
+  StartupHost &
+  Pick<
+    SessionValues,
+    | 'getModelFallbacks'
+    | 'getAutoCompactThreshold'
+    | 'getCompactionSettings'
+    | 'getFileReadCacheDisabled'
+    | 'getToolResultsKeepRecent'
+    | 'getToolResultsThresholdMinutes'
+  > & {
+    getHookSystem(): HookSystem | undefined;
+  };
+
 /**
  * One conversation with a model. The main session, editor sessions, subagents and forks each have
  * theirs. Only the main ones get a recorder and the interface's figures.
  */
 export class LlmChat {
-  readonly config: Config;
+  readonly config: ChatConfig;
   readonly chatRecordingService: Partial<ChatRecorder> | undefined;
   readonly telemetryService: ChatTelemetry | undefined;
   readonly compressor: ChatCompressor | undefined;
@@ -77,7 +99,7 @@ export class LlmChat {
   private readonly givenToolCallIds = new Set<string>();
 
   constructor(
-    config: Config,
+    config: ChatConfig,
     generationConfig: GenerateContentConfig = {},
     history: readonly Content[] = [],
     chatRecordingService?: Partial<ChatRecorder>,

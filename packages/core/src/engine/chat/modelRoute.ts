@@ -1,10 +1,14 @@
-import type { Config } from '../../config/config.ts';
+import type { AvailableModel } from '../../models/modelRegistry.ts';
 import { resolveModelId } from '../../models/modelSelector.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import type { ContentGenerator } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
-import { createRuntimeContentGeneratorView } from '../contentGenerator/runtimeContentGenerator.ts';
+import type { GeneratorOwner } from '../contentGenerator/contentGeneratorFactory.ts';
+import {
+  createRuntimeContentGeneratorView,
+  type GeneratorBase,
+} from '../contentGenerator/runtimeContentGenerator.ts';
 
 /** A model together with the way to it. */
 export interface ModelRoute {
@@ -17,8 +21,16 @@ export interface ModelRoute {
   contextWindow: number;
 }
 
+/** What the way to a model asks of a session. */
+export type RouteConfig = GeneratorBase &
+  GeneratorOwner & {
+    getContentGenerator(): ContentGenerator | undefined;
+    getAllConfiguredModels(): AvailableModel[];
+    getModelRouteIdentity(modelId?: string, settings?: ContentGeneratorConfig): string;
+  };
+
 /** A model of the catalogue is asked where the catalogue says; others where the session asks. */
-export async function findModelRoute(config: Config, selector: string): Promise<ModelRoute> {
+export async function findModelRoute(config: RouteConfig, selector: string): Promise<ModelRoute> {
   const view = getRuntimeContentGenerator();
   const contentGenerator = view?.contentGenerator ?? config.getContentGenerator();
   const settings = view?.contentGeneratorConfig ?? config.getContentGeneratorConfig();
@@ -43,7 +55,7 @@ export async function findModelRoute(config: Config, selector: string): Promise<
 }
 
 function describeRoute(
-  config: Config,
+  config: RouteConfig,
   model: string,
   contentGenerator: ContentGenerator,
   settings: ContentGeneratorConfig | undefined,

@@ -1,4 +1,4 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { isSubpath, resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
@@ -10,9 +10,9 @@ export class CompletedTools {
   /** A skill of the project was written, so it is worth a review. */
   skillsModifiedInSession = false;
   toolCallCount = 0;
-  private readonly config: Pick<Config, 'getProjectRoot' | 'getWorkingDir'>;
+  private readonly config: Pick<SessionValues, 'getProjectRoot' | 'getWorkingDir'>;
 
-  constructor(config: Pick<Config, 'getProjectRoot' | 'getWorkingDir'>) {
+  constructor(config: Pick<SessionValues, 'getProjectRoot' | 'getWorkingDir'>) {
     this.config = config;
   }
 

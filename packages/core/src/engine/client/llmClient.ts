@@ -489,6 +489,7 @@ export class LlmClient {
   }
 
   private forgetWhatWasSaid(): void {
+    this.config.getCronScheduler()?.noteCompression();
     this.config.getTrustedUserAnswers()?.clear();
     this.config.getConditionalRules()?.forgetDelivered();
     this.forceFullIdeContext = true;

@@ -1,7 +1,8 @@
-import type { Config } from '../../config/config.ts';
+import type { MemoryManager } from '../../config/services.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { MemoryRecallDeliveryEvent } from '../../telemetry/events/memoryEvents.ts';
 import { logMemoryRecallDelivery } from '../../telemetry/loggers.ts';
+import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 
 /** The memories that bear on a prompt, ready to be read by the model. */
 export interface RelevantMemoryResult {
@@ -27,15 +28,19 @@ export interface MemoryPrefetchHandle {
 
 export type MemoryDeliveryPoint = 'first_request' | 'later_request' | 'discarded';
 
+interface RecallingSession extends TelemetryConfig {
+  getMemoryManager(): MemoryManager | undefined;
+}
+
 /**
  * Looks for memories while the turn goes on. They go with the first request if they are there in
  * time, else with a later one of the same prompt.
  */
 export class MemoryPrefetch {
-  private readonly config: Config;
+  private readonly config: RecallingSession;
   private pending: MemoryPrefetchHandle | undefined;
 
-  constructor(config: Config) {
+  constructor(config: RecallingSession) {
     this.config = config;
   }
 

@@ -1,8 +1,9 @@
 /** Brings a conversation back to where it was left. Its recorded messages are all there is. */
-import type { Config } from '../../config/config.ts';
-import type { ResumedSessionData } from '../../config/services.ts';
+
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
+import type { ChatRecordingService } from '../../sessions/recording/chatRecordingService.ts';
+import type { ChatRecord, ResumedSessionData } from '../../sessions/records/chatRecord.ts';
 import { opensTurn } from '../../sessions/records/recordKinds.ts';
 import {
   type ResumedRecord,
@@ -24,7 +25,7 @@ import {
 } from '../chat/historyRepair.ts';
 import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
 import { findRestorableAskUserQuestion } from '../content/pendingQuestions.ts';
-import type { ToolResultRecorder } from '../scheduler/batchResults.ts';
+import type { ToolResultRecorder } from '../scheduler/toolResultRecorder.ts';
 
 export interface ResumedConversation {
   history: Content[];
@@ -48,7 +49,9 @@ export interface ResumeOutcome {
 }
 
 export function readResumedConversation(
-  config: Pick<Config, 'getRestoreAskUserQuestion' | 'getSessionId' | 'getChatRecordingService'>,
+  config: Pick<SessionValues, 'getRestoreAskUserQuestion' | 'getSessionId'> & {
+    getChatRecordingService(): ChatRecordingService | undefined;
+  },
   { conversation, historyGaps = [] }: ResumedSessionData,
 ): ResumedConversation {
   const histories = new SessionApiHistoryAccumulator();
@@ -130,7 +133,7 @@ function recordFailedResult(
 }
 
 /** Where the service that knows who wrote which line can take up its work again. */
-export interface AttributionHost extends Pick<Config, 'getSessionId'> {
+export interface AttributionHost extends Pick<SessionValues, 'getSessionId'> {
   getCommitAttributionService?(): { restoreFromSnapshot(snapshot: object): void } | undefined;
 }
 

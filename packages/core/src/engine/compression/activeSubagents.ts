@@ -1,5 +1,5 @@
 // leaf
-import type { Config } from '../../config/config.ts';
+import type { BackgroundRegistry } from '../../config/services.ts';
 import { escapeXml } from '../../utils/text/escapeXml.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { Part } from '../content/contentTypes.ts';
@@ -13,9 +13,9 @@ export interface SubagentSnapshot {
 }
 
 /** Those in the background. A call that is waited for still gets its result in the normal way. */
-export function collectActiveSubagents(
-  config: Pick<Config, 'getBackgroundTaskRegistry'>,
-): SubagentSnapshot[] {
+export function collectActiveSubagents(config: {
+  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+}): SubagentSnapshot[] {
   const tasks = config.getBackgroundTaskRegistry()?.getAll?.() ?? [];
   return tasks
     .filter(task => task.kind === 'agent' && task.isBackgrounded)

@@ -67,10 +67,10 @@ test.each(RESTORED)('the first real prompt is found behind %o', async restored =
     approvalMode: plan ? 'plan' : 'default',
   });
   const task = { id: 't', description: 'd', status: 'running', startTime: 1 };
-  chat.config.backgroundTaskRegistry = {
+  chat.config.getBackgroundTaskRegistry = () => ({
     abortAll: () => {},
     getAll: () => (tasks ? [{ ...task, kind: 'agent', isBackgrounded: true }] : []),
-  };
+  });
   const { compressionStatus } = await chat.tryCompress('auto');
   expect(compressionStatus).toBe(CompressionStatus.COMPRESSED);
   const history = chat.getHistory();

@@ -1,15 +1,12 @@
 /** Keeps conversations within the context of their model: a summary takes the place of what is old. */
+
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { makeChatCompressionEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logChatCompression } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
-import type {
-  ChatCompressor,
-  CompressionOutcome,
-  CompressionRequest,
-  FastCompressionOutcome,
-} from '../chat/chatTypes.ts';
+import type { ChatCompressor, CompressionRequest } from '../chat/chatCompressor.ts';
+import type { CompressionOutcome, FastCompressionOutcome } from '../chat/chatTypes.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
 import { findModelRoute, type ModelRoute } from '../chat/modelRoute.ts';
 import { flattenSystemInstruction } from '../chat/sessionStartContext.ts';

@@ -3,8 +3,12 @@
  * and images. All of it together keeps to a share of the context, or the next prompt would have to be
  * compressed again.
  */
-import type { Config } from '../../config/config.ts';
+
+import type { BackgroundRegistry } from '../../config/services.ts';
+import type { SessionValues } from '../../config/values.ts';
 import type { FileStatus } from '../../files/fileReadCache.ts';
+import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import type { PermissionManager } from '../../permissions/permissionManager.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
@@ -18,14 +22,11 @@ import {
 import { extractRecentFilePaths, isInsideWorkspace, readFileSizeAdaptive } from './recentFiles.ts';
 import { buildImageRestorationBlock, extractRecentImages } from './recentImages.ts';
 
-export type RestoringConfig = Pick<
-  Config,
-  | 'getApprovalMode'
-  | 'getBackgroundTaskRegistry'
-  | 'getPermissionManager'
-  | 'getTargetDir'
-  | 'getWorkspaceContext'
->;
+export interface RestoringConfig extends Pick<SessionValues, 'getApprovalMode' | 'getTargetDir'> {
+  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+  getPermissionManager(): PermissionManager | undefined;
+  getWorkspaceContext(): WorkspaceContext;
+}
 
 export interface RestorationLimits {
   maxTokens: number;

@@ -1,7 +1,8 @@
 /** Clears old results of a conversation, and keeps what is known of its files in step with that. */
+
 import { stat } from 'node:fs/promises';
-import type { Config } from '../../config/config.ts';
-import type { FileStatus } from '../../files/fileReadCache.ts';
+import type { SessionValues } from '../../config/values.ts';
+import type { FileReadCache, FileStatus } from '../../files/fileReadCache.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
@@ -45,14 +46,16 @@ export async function forgetEvictedReads(
   }
 }
 
-export function getKeepRecent(config: Pick<Config, 'getToolResultsKeepRecent'>): number {
+export function getKeepRecent(config: Pick<SessionValues, 'getToolResultsKeepRecent'>): number {
   return resolveKeepRecent(
     process.env['TARN_TOOL_RESULTS_KEEP_RECENT'],
     config.getToolResultsKeepRecent(),
   );
 }
 
-type FileKnowledge = Pick<Config, 'getFileReadCache' | 'getTargetDir'>;
+export interface FileKnowledge extends Pick<SessionValues, 'getTargetDir'> {
+  getFileReadCache(): FileReadCache;
+}
 
 async function findCurrentReads(
   config: FileKnowledge,

@@ -1,10 +1,12 @@
 /** Has a model write the summary of a conversation. */
-import type { Config } from '../../config/config.ts';
+
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
+import type { ModelSelector } from '../../models/modelSelector.ts';
 import { getRuntimeContentGenerator, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { appendAnswerPart } from '../chat/answerParts.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
+import type { RouteConfig } from '../chat/modelRoute.ts';
 import { findModelRoute, type ModelRoute } from '../chat/modelRoute.ts';
 import { buildRequestContents } from '../chat/requestContents.ts';
 import { classifyStreamError } from '../chat/streamFailures.ts';
@@ -82,9 +84,15 @@ export async function requestSummary(
   return readAnswer(answer, { attempted, used: false });
 }
 
+/** What a summary asks of a session. */
+export type CompactionConfig = RouteConfig & {
+  resolveCompactionModelSelector(): ModelSelector | undefined;
+  getCompactionModel(): string | undefined;
+};
+
 /** Whether the provider answers a request for less that begins like the one before. */
 export function supportsCompressionCacheSharing(
-  config: Pick<Config, 'getContentGeneratorConfig'>,
+  config: Pick<CompactionConfig, 'getContentGeneratorConfig'>,
 ): boolean {
   const settings =
     getRuntimeContentGenerator()?.contentGeneratorConfig ?? config.getContentGeneratorConfig();
@@ -127,7 +135,7 @@ const SLIMMING = {
 };
 
 /** Another model writes the summary only where the user has chosen one that can be asked. */
-async function findCompactionRoute(config: Config, own: ModelRoute): Promise<ModelRoute> {
+async function findCompactionRoute(config: CompactionConfig, own: ModelRoute): Promise<ModelRoute> {
   const model = config.resolveCompactionModelSelector() && config.getCompactionModel();
   return model ? findModelRoute(config, model) : own;
 }
@@ -163,7 +171,7 @@ async function askInConversation(
 
 /** Under a name of its own, so that the figures of the conversation don't count it. */
 function askModel(
-  config: Config,
+  config: CompactionConfig,
   route: ModelRoute,
   request: Omit<GenerateContentRequest, 'model'>,
   signal: AbortSignal | undefined,

@@ -1,6 +1,7 @@
 import type { AuthType } from '../../models/authType.ts';
 import type { FieldSources, GenerationConfig } from '../../models/generationConfig.ts';
 import { MODEL_GENERATION_CONFIG_FIELDS } from '../../models/generationFields.ts';
+import type { ContentGenerator } from './contentGenerator.ts';
 import { validateModelConfig } from './modelConfigErrors.ts';
 
 /**
@@ -11,6 +12,12 @@ export interface ContentGeneratorConfig extends GenerationConfig {
   authType: AuthType;
   /** Recorded for display; requests take the proxy from `Config`. */
   proxy?: string;
+}
+
+/** A second generator beside the session's, for a subagent or a call on another model. */
+export interface RuntimeContentGeneratorView {
+  contentGenerator: ContentGenerator;
+  contentGeneratorConfig: ContentGeneratorConfig;
 }
 
 export interface ResolvedContentGeneratorConfig {

@@ -1,6 +1,8 @@
-import type { Config } from '../../config/config.ts';
 import { AuthType } from '../../models/authType.ts';
 import { loadHttpClient } from '../../utils/network/proxy.ts';
+import type { AnthropicHost } from '../anthropicContentGenerator/anthropicContentGenerator.ts';
+import type { LoggingHost } from '../loggingContentGenerator/loggingContentGenerator.ts';
+import type { ProviderHost } from '../openaiContentGenerator/provider/defaultProvider.ts';
 import type { ContentGenerator } from './contentGenerator.ts';
 import type { ContentGeneratorConfig } from './contentGeneratorConfig.ts';
 import { LazyContentGenerator } from './lazyContentGenerator.ts';
@@ -11,13 +13,16 @@ export interface CreateContentGeneratorOptions {
   requireCachedCredentials?: boolean;
 }
 
+/** The session for which a generator works. */
+export type GeneratorOwner = LoggingHost & ProviderHost & AnthropicHost;
+
 interface GeneratorRow {
   /** Refuses at once what would otherwise fail with the first question. */
   prepare?(config: ContentGeneratorConfig, options: CreateContentGeneratorOptions): Promise<void>;
   load(): Promise<CreateGenerator>;
 }
 
-type CreateGenerator = (config: ContentGeneratorConfig, owner: Config) => ContentGenerator;
+type CreateGenerator = (config: ContentGeneratorConfig, owner: GeneratorOwner) => ContentGenerator;
 
 /** The library of a provider is loaded with the first request, not when a model is chosen. */
 const CONTENT_GENERATORS: Readonly<Record<AuthType, GeneratorRow>> = {
@@ -68,7 +73,7 @@ async function loadVururiGenerator(): Promise<CreateGenerator> {
 async function createLoggedGenerator(
   { load }: GeneratorRow,
   config: ContentGeneratorConfig,
-  owner: Config,
+  owner: GeneratorOwner,
 ): Promise<ContentGenerator> {
   const [create, { LoggingContentGenerator }] = await Promise.all([
     load(),
@@ -81,7 +86,7 @@ async function createLoggedGenerator(
 
 export async function createContentGenerator(
   config: ContentGeneratorConfig,
-  owner: Config,
+  owner: GeneratorOwner,
   options: CreateContentGeneratorOptions = {},
 ): Promise<ContentGenerator> {
   const { authType } = config;

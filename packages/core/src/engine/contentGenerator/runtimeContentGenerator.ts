@@ -1,22 +1,23 @@
-import type { Config } from '../../config/config.ts';
 import type { AuthType, Environment } from '../../models/authType.ts';
 import type { GenerationConfig } from '../../models/generationConfig.ts';
 import { copyField, MODEL_GENERATION_CONFIG_FIELDS } from '../../models/generationFields.ts';
 import type { ResolvedModelConfig } from '../../models/modelRegistry.ts';
 import type { ModelSettings } from '../../models/modelSettings.ts';
 import { selectModel } from '../../models/modelSwitch.ts';
+import type { ModelsConfig } from '../../models/modelsConfig.ts';
 import { DEFAULT_ENV_KEYS } from '../../models/providerLookup.ts';
-import type { ContentGenerator } from './contentGenerator.ts';
 import {
   type ContentGeneratorConfig,
+  type RuntimeContentGeneratorView,
   resolveContentGeneratorConfigWithSources,
 } from './contentGeneratorConfig.ts';
-import { createContentGenerator } from './contentGeneratorFactory.ts';
+import { createContentGenerator, type GeneratorOwner } from './contentGeneratorFactory.ts';
 
-/** A second generator beside the session's, for a subagent or a call on another model. */
-export interface RuntimeContentGeneratorView {
-  contentGenerator: ContentGenerator;
-  contentGeneratorConfig: ContentGeneratorConfig;
+/** The session to which a second generator is added. */
+export interface GeneratorBase {
+  getProxy(): string | undefined;
+  getModelsConfig(): ModelsConfig;
+  getContentGeneratorConfig(): ContentGeneratorConfig | undefined;
 }
 
 export interface AuthOverrides {
@@ -26,8 +27,8 @@ export interface AuthOverrides {
 }
 
 export async function createRuntimeContentGeneratorView(
-  base: Config,
-  owner: Config,
+  base: GeneratorBase,
+  owner: GeneratorOwner,
   modelId: string,
   overrides: AuthOverrides,
 ): Promise<RuntimeContentGeneratorView> {

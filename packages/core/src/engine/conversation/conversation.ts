@@ -15,7 +15,7 @@ import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
 import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
 import { type CallEvent, CallRunner, type EditorHost } from './callRunner.ts';
-import { Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
+import { getInbox, type Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
 import { runTurnSteps } from './turnSteps.ts';
@@ -24,12 +24,15 @@ export interface ConversationOptions {
   config: Config;
   /** Who answers: the client of the session if not given. */
   getClient?: () => LlmClient | undefined;
+  /** Of the session if not given; agents have one of their own. */
   inbox?: Inbox;
   /**
-   * A user reads along and sends the next prompt. Without one, news join as soon as they can, the end
-   * waits for results that agents still owe, and a refused call is an answer like any other.
+   * - "user": somebody reads along. News open turns by themselves, and whoever refuses all calls wants
+   *   to say something himself
+   * - "program": it sends the next prompt, and news join what it sends
+   * - "none": the run ends with its answer, and waits for results that others still owe
    */
-  isAttended: boolean;
+  audience: 'user' | 'program' | 'none';
   editor?: EditorHost;
 }
 
@@ -94,7 +97,7 @@ export class Conversation {
   constructor(options: ConversationOptions) {
     this.options = options;
     this.config = options.config;
-    this.inbox = options.inbox ?? new Inbox();
+    this.inbox = options.inbox ?? getInbox(options.config);
     this.calls = new CallRunner(options.config, options.editor);
   }
 
@@ -182,7 +185,7 @@ export class Conversation {
     } finally {
       this.getClient().closeOpenCalls(INTERRUPTED);
       // The process may end with the run.
-      if (!this.options.isAttended) await this.failureHooks;
+      if (!this.hasUser) await this.failureHooks;
     }
   }
 
@@ -193,7 +196,7 @@ export class Conversation {
     if (kind === 'prompt') message = preparePromptParts(message, request.displayText, this.config);
     if (news) message = [...message, ...(await this.recordNews(news))];
     // The results of calls come right behind them.
-    if (!this.options.isAttended && kind !== 'tool_results') await this.noteOldNews();
+    if (!this.hasUser && kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
     for (;;) {
       const { end, calls } = await this.ask(prompt, message, options, tell);
@@ -270,7 +273,7 @@ export class Conversation {
       await runTurnSteps(this.config, step => step.afterCalls?.(calls, prompt));
       if (signal.aborted) return { reason: 'cancelled' };
       if (open.length === 0 || isDone?.(calls)) return { reason: 'finished' };
-      if (this.options.isAttended && open.every(({ status }) => status === 'cancelled')) {
+      if (this.hasUser && open.every(({ status }) => status === 'cancelled')) {
         return { reason: 'refused' };
       }
       sharedGoalPermit(open.map(({ request }) => request.goalContext));
@@ -294,7 +297,7 @@ export class Conversation {
       return undefined;
     }
     for (const delivery of deliveries) delivery.accept();
-    const entries = this.inbox.takeForResults(!this.options.isAttended);
+    const entries = this.inbox.takeForResults(!this.hasUser);
     if (entries.length > 0) tell({ type: 'news', entries });
     return [
       ...deliveries.flatMap(({ parts }: InboxDelivery) => parts),
@@ -328,15 +331,19 @@ export class Conversation {
     onDelivered?.();
   }
 
-  /** Empty as soon as nobody owes the model anything. With a user there, the next turn is for that. */
+  /** Empty as soon as nobody owes the model anything. Else the next turn is for that. */
   private async waitForOwedNews(signal: AbortSignal): Promise<InboxEntry[]> {
-    if (this.options.isAttended) return [];
+    if (this.options.audience !== 'none') return [];
     while (!signal.aborted) {
       const entries = this.inbox.takeForNextTurn(true);
       if (entries.length > 0 || !this.inbox.hasPending()) return entries;
       await this.inbox.waitForChange(signal);
     }
     return [];
+  }
+
+  private get hasUser(): boolean {
+    return this.options.audience === 'user';
   }
 
   private getClient(): LlmClient {

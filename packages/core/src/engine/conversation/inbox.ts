@@ -1,5 +1,7 @@
 /** All that wants to reach the model without being asked for waits here. */
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Config } from '../../config/config.ts';
+import { getSessionConfig } from '../../config/derivedConfig.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { Part } from '../content/contentTypes.ts';
 
@@ -33,7 +35,7 @@ const RULES = {
   prompt: { joins: 'results' },
   teammate: { joins: 'results' },
   shell: { joins: 'end' },
-  monitor: { joins: 'end' },
+  monitor: { joins: 'end', isOwed: true },
   agent: { joins: 'end', isOwed: true },
   workflow: { joins: 'end', isOwed: true },
   peer: { joins: 'alone', isOwed: true },
@@ -183,6 +185,16 @@ export class Inbox {
 function compareKinds(a: InboxKind, b: InboxKind): number {
   return KINDS.indexOf(a) - KINDS.indexOf(b);
 }
+
+/** Of the main conversation, for everybody who has something to tell it. */
+export function getInbox(config: Config): Inbox {
+  const session = getSessionConfig(config);
+  const inbox = inboxes.get(session) ?? new Inbox();
+  inboxes.set(session, inbox);
+  return inbox;
+}
+
+const inboxes = new WeakMap<Config, Inbox>();
 
 /** The result of a task is told once; whoever misses it never learns of it. */
 export function isProtectedNotification({ interim }: Pick<InboxEntry, 'interim'>): boolean {

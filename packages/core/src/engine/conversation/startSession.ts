@@ -1,7 +1,7 @@
 import type { Config } from '../../config/config.ts';
 import type { InitializeOptions } from '../../config/lifecycle.ts';
 import type { ResumedSessionData } from '../../sessions/records/chatRecord.ts';
-import { followBackgroundShells } from './backgroundShells.ts';
+import { followBackgroundWork } from './backgroundWork.ts';
 import type { Conversation } from './conversation.ts';
 
 export interface SessionStartHost {
@@ -27,7 +27,7 @@ export async function startSession(
     await host.showResumed?.(resumed);
   }
   config.finalizeSessionRestore();
-  followBackgroundShells(config, conversation.inbox);
+  followBackgroundWork(config, conversation.inbox);
   showWarnings(config, host.showWarning);
 }
 

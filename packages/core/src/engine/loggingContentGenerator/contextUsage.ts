@@ -1,11 +1,14 @@
 /** Estimates, for traces, how a request fills the model's context window. */
-import type { Config } from '../../config/config.ts';
+
+import type { SkillManager } from '../../config/services.ts';
+import type { SessionValues } from '../../config/values.ts';
 import {
   type ContextUsageSnapshot,
   isValidContextUsage,
 } from '../../telemetry/tracing/modelCallSpan.ts';
 import { isDiscoveredMcpTool } from '../../tools/base/discoveredTools.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { computeThresholds } from '../compression/thresholds.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { estimateContentTokens, estimateContextTextTokens } from '../content/tokenEstimates.ts';
@@ -17,14 +20,11 @@ import type {
 } from '../contentGenerator/contentGenerator.ts';
 import { toContent } from './loggedContents.ts';
 
-export type ContextUsageHost = Pick<
-  Config,
-  | 'getUserMemory'
-  | 'getAutoMemoryPrompt'
-  | 'getAutoCompactThreshold'
-  | 'getToolRegistry'
-  | 'getSkillManager'
->;
+export interface ContextUsageHost
+  extends Pick<SessionValues, 'getUserMemory' | 'getAutoMemoryPrompt' | 'getAutoCompactThreshold'> {
+  getToolRegistry(): ToolRegistry | undefined;
+  getSkillManager(): Pick<SkillManager, 'getCachedSkills'> | undefined;
+}
 
 export function createContextUsageSnapshot(
   request: GenerateContentRequest,

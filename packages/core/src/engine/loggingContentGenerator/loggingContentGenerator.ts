@@ -1,4 +1,4 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { redactLogCredentials } from '../../log/logRedaction.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
@@ -48,7 +48,7 @@ import {
   usageSpanMetadata,
 } from './loggedContents.ts';
 
-export type LoggingHost = TelemetryConfig & ContextUsageHost & Pick<Config, 'getWorkingDir'>;
+export type LoggingHost = TelemetryConfig & ContextUsageHost & Pick<SessionValues, 'getWorkingDir'>;
 
 /**
  * Stands around every generator and reports what it does. Reporting changes no request and no

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { LoopDetectedEvent, type LoopType } from '../../telemetry/events/toolEvents.ts';
 import { logLoopDetected } from '../../telemetry/loggers.ts';
@@ -15,7 +15,10 @@ import { GLOBAL_DUPLICATE_THRESHOLD, getToolCallRepeatKey } from './repeatedTool
 import { isOverToolCallCap } from './toolCallCap.ts';
 
 export type LoopDetectionHost = TelemetryConfig &
-  Pick<Config, 'getSkipLoopDetection' | 'getMaxToolCallsPerTurn' | 'isMaxToolCallsPerTurnExplicit'>;
+  Pick<SessionValues, 'getSkipLoopDetection'> & {
+    getMaxToolCallsPerTurn(): number;
+    isMaxToolCallsPerTurnExplicit(): boolean;
+  };
 
 export interface WatchedToolCall {
   name: string;

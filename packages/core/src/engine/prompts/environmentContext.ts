@@ -1,13 +1,15 @@
 import { platform } from 'node:os';
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
+import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { getFolderStructure } from '../../files/folderStructure.ts';
+import type { WorkspaceContext } from '../../files/workspaceContext.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 
-export type EnvironmentHost = Pick<
-  Config,
-  'getWorkspaceContext' | 'getFileService' | 'getFileFilteringOptions'
->;
+export interface EnvironmentHost extends Pick<SessionValues, 'getFileFilteringOptions'> {
+  getWorkspaceContext(): WorkspaceContext;
+  getFileService(): FileDiscoveryService;
+}
 
 /** What the model knows of its surroundings when a conversation starts. */
 export async function buildStartupContextReminder(config: EnvironmentHost): Promise<string> {

@@ -1,5 +1,5 @@
 // leaf
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 
 /** Who can answer the model while it works. */
@@ -13,7 +13,7 @@ export interface InteractionModePrompt {
 }
 
 export type InteractionModeSource = Pick<
-  Config,
+  SessionValues,
   'isInteractive' | 'getExperimentalZedIntegration' | 'getInputFormat'
 >;
 

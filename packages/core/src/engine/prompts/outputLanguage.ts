@@ -1,10 +1,15 @@
 import { readFile } from 'node:fs/promises';
-import type { Config } from '../../config/config.ts';
+import { join } from 'node:path';
+import { Storage } from '../../config/storage/storage.ts';
+
+export function getOutputLanguageFilePath(): string {
+  return join(Storage.getGlobalTarnDir(), 'output-language.md');
+}
 
 /** What a side request adds to its instruction, so that the user can read the answer. */
-export async function getOutputLanguageInstruction(
-  config: Partial<Pick<Config, 'getOutputLanguageFilePath'>>,
-): Promise<string | undefined> {
+export async function getOutputLanguageInstruction(config: {
+  getOutputLanguageFilePath?(): string;
+}): Promise<string | undefined> {
   const path = config.getOutputLanguageFilePath?.();
   // The file is there only when the user has chosen a language.
   const preference = path && (await readFile(path, 'utf8').catch(() => '')).trim();

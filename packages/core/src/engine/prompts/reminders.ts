@@ -2,8 +2,10 @@
  * What the model is told of skills, subagents and tools, at the start and when they change. Names and
  * descriptions come from extensions and servers, so they go out as quoted data.
  */
-import type { Config } from '../../config/config.ts';
+
+import type { SkillManager } from '../../config/services.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { SkillSwitches } from '../../skills/isSkillEnabled.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { DeferredToolSummary, ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -98,8 +100,12 @@ export function buildMcpServerInstructionsReminderFromEntries(
 
 // Skills
 
+export interface SkillHost extends SkillSwitches {
+  getSkillManager(): SkillManager | undefined;
+}
+
 export async function buildAvailableSkillsReminder(
-  config: Config,
+  config: SkillHost,
 ): Promise<AvailableSkillsReminder | undefined> {
   const manager = config.getSkillManager();
   if (!manager?.collectAvailableSkillEntries) return undefined;

@@ -1,11 +1,14 @@
 /** Builds the first entry of a conversation. How to find it again stands in `startupEntries`. */
-import type { Config } from '../../config/config.ts';
+
+import type { SessionValues } from '../../config/values.ts';
+import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import type { Content } from '../content/contentTypes.ts';
-import { buildStartupContextReminder } from './environmentContext.ts';
+import { buildStartupContextReminder, type EnvironmentHost } from './environmentContext.ts';
 import {
   buildAvailableSkillsReminder,
   buildDeferredToolsReminder,
   buildMcpServerInstructionsReminder,
+  type SkillHost,
 } from './reminders.ts';
 import type { SkillEntry } from './skillListing.ts';
 
@@ -15,9 +18,16 @@ export interface InitialHistoryOptions {
   includeAvailableSkillsReminder?: boolean;
 }
 
+export interface StartupHost
+  extends EnvironmentHost,
+    SkillHost,
+    Pick<SessionValues, 'getSkipStartupContext'> {
+  getToolRegistry(): ToolRegistry | undefined;
+}
+
 /** The start-up entry, if there is anything to say, then the given history; and the skills listed. */
 export async function getInitialChatHistory(
-  config: Config,
+  config: StartupHost,
   extraHistory: readonly Content[] = [],
   options: InitialHistoryOptions = {},
 ): Promise<[history: Content[], renderedSkills: readonly SkillEntry[]]> {

@@ -1,4 +1,4 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import type { SystemInstruction } from '../contentGenerator/contentGenerator.ts';
 import { resolveEffectiveOutputStyle } from '../outputStyles/builtInStyles.ts';
@@ -48,7 +48,9 @@ export function appendSystemInstruction(
 }
 
 export type OutputStyleHost = InteractionModeSource &
-  Pick<Config, 'getSystemPrompt' | 'getOutputStyle' | 'isTrustedFolder'>;
+  Pick<SessionValues, 'getSystemPrompt' | 'getOutputStyle'> & {
+    isTrustedFolder(): boolean | undefined;
+  };
 
 /**
  * The style of the main conversation. Base prompt and reminders both come through here, so none

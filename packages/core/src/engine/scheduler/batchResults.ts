@@ -1,17 +1,15 @@
 /** The steps that bring the results of a finished batch into their final form and record them. */
+
 import { stat } from 'node:fs/promises';
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
+import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
-import type {
-  ToolCallGoalContext,
-  ToolCallRequestInfo,
-  ToolCallResponseInfo,
-} from '../../tools/base/toolTypes.ts';
-import type { Part, PartUnion } from '../content/contentTypes.ts';
+import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
+import type { PartUnion } from '../content/contentTypes.ts';
 import { isAlreadyTruncated, persistAndTruncateToolResult } from '../toolOutput/persistedOutput.ts';
-import { truncateLlmContent } from '../toolOutput/truncation.ts';
+import { type TruncationConfig, truncateLlmContent } from '../toolOutput/truncation.ts';
 import {
   enforceFunctionResponseBudget,
   type FinalizerEntry,
@@ -24,40 +22,11 @@ import {
 } from './resultBoundaryDiagnostics.ts';
 import type { CompletedToolCall } from './toolCallRecords.ts';
 import { extractTextFromPartListUnion } from './toolResponses.ts';
-
-/** What the transcript keeps of a call beside the parts that went to the model. */
-export interface ToolResultRecord
-  extends Pick<
-    ToolCallResponseInfo,
-    | 'callId'
-    | 'executionStatus'
-    | 'resultDisplay'
-    | 'persistedOutputFiles'
-    | 'artifacts'
-    | 'visionBridgeNotice'
-    | 'error'
-    | 'errorType'
-  > {
-  status: CompletedToolCall['status'];
-}
-
-export interface GoalToolResultProvenance {
-  goalContext: ToolCallGoalContext;
-  /** The goal's own bookkeeping, not work for it. */
-  provenance?: 'goal_runtime';
-}
-
-export interface ToolResultRecorder {
-  recordToolResult?(
-    parts: readonly Part[],
-    result: ToolResultRecord,
-    provenance?: GoalToolResultProvenance,
-  ): void;
-}
+import type { GoalToolResultProvenance, ToolResultRecorder } from './toolResultRecorder.ts';
 
 /** Saves a text that is far too long for the model, and gives what stands in for it. */
 export async function maybePersistLargeToolResult(
-  config: Config,
+  config: TruncationConfig,
   callId: string,
   tool: Pick<DeclarativeTool, 'name' | 'maxOutputChars' | 'truncateKeep'>,
   content: PartUnion,
@@ -90,7 +59,7 @@ export async function maybePersistLargeToolResult(
 
 /** Cuts the texts of all responses together down to what one batch may send. */
 export function applyBatchOutputBudget(
-  config: Pick<Config, 'getSessionId' | 'getToolOutputBatchBudget'>,
+  config: Pick<SessionValues, 'getSessionId' | 'getToolOutputBatchBudget'>,
   calls: CompletedToolCall[],
 ): CompletedToolCall[] {
   const budget = config.getToolOutputBatchBudget();
@@ -118,7 +87,7 @@ export function applyBatchOutputBudget(
 
 /** Of a file that the budget has cut, the model has not seen the whole, whatever was read. */
 export async function noteCutReads(
-  config: Pick<Config, 'getFileReadCache'>,
+  config: { getFileReadCache(): FileReadCache },
   calls: readonly CompletedToolCall[],
   bounded: readonly CompletedToolCall[],
 ): Promise<void> {
@@ -175,7 +144,7 @@ export function goalToolResultProvenance({
 }
 
 function finalizeToolResponses(
-  config: Pick<Config, 'getSessionId'>,
+  config: Pick<SessionValues, 'getSessionId'>,
   entries: FinalizerEntry[],
   budget: number,
   promptIds: ReadonlyMap<string, string>,

@@ -15,13 +15,8 @@ import {
   type ToolResultDisplay,
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import type { RuntimeContentGeneratorView } from '../contentGenerator/runtimeContentGenerator.ts';
-import {
-  applyBatchOutputBudget,
-  noteCutReads,
-  recordToolResults,
-  type ToolResultRecorder,
-} from './batchResults.ts';
+import type { RuntimeContentGeneratorView } from '../contentGenerator/contentGeneratorConfig.ts';
+import { applyBatchOutputBudget, noteCutReads, recordToolResults } from './batchResults.ts';
 import { CallEntry, captureContext, type Question } from './callEntry.ts';
 import { needsNoAnswer } from './callVerdict.ts';
 import {
@@ -44,6 +39,7 @@ import { reportToolCall } from './toolCallReport.ts';
 import { CANCELLED_MESSAGE, runToolCall } from './toolCallRun.ts';
 import { createErrorResponse } from './toolResponses.ts';
 import type { FullTurnQuestion } from './toolResultImages.ts';
+import type { ToolResultRecorder } from './toolResultRecorder.ts';
 import { NO_TOOL_SPANS, setToolSpanFailure, type ToolSpans } from './toolSpans.ts';
 
 export interface CoreToolSchedulerOptions {

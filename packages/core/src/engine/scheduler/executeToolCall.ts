@@ -1,6 +1,6 @@
 import type { Config } from '../../config/config.ts';
 import type { ToolCallRequestInfo, ToolCallResponseInfo } from '../../tools/base/toolTypes.ts';
-import type { RuntimeContentGeneratorView } from '../contentGenerator/runtimeContentGenerator.ts';
+import type { RuntimeContentGeneratorView } from '../contentGenerator/contentGeneratorConfig.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import type { CompletedToolCall } from './toolCallRecords.ts';
 

@@ -1,17 +1,24 @@
 /** For models that take no images: another model describes those that a tool returned. */
-import type { Config } from '../../config/config.ts';
-import type { VisionModelSelection } from '../../config/operations/modelServices.ts';
+
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import type { RouteConfig } from '../chat/modelRoute.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { clampInlineMediaPart } from '../content/inlineMedia.ts';
 import { getFunctionResponseParts } from '../content/parts.ts';
 import type { PdfSourceContext, VisionBridgeResult } from '../visionBridge/bridgeTexts.ts';
 
+/** What a look at images asks of a session. */
+export type VisionConfig = RouteConfig & {
+  getVisionBridge(): VisionBridge | undefined;
+  getDefaultVisionBridgeModel(): VisionModelSelection | undefined;
+};
+
 export interface VisionBridge {
-  shouldRunVisionBridge(config: Config): boolean;
+  shouldRunVisionBridge(config: VisionConfig): boolean;
   runVisionBridge(
-    config: Config,
+    config: VisionConfig,
     images: Part[],
     signal: AbortSignal,
     intent: string,
@@ -27,7 +34,7 @@ export interface VisionBridge {
 export type FullTurnQuestion = (selector: string) => boolean | Promise<boolean>;
 
 export async function bridgeToolResultImages(
-  config: Config,
+  config: VisionConfig,
   parts: Part[],
   signal: AbortSignal,
   askFullTurn?: FullTurnQuestion,
@@ -91,7 +98,7 @@ export function replaceNestedImages(part: Part, replacement: string): Part {
 
 async function bridgeFunctionResponse(
   part: Part,
-  config: Config,
+  config: VisionConfig,
   bridge: VisionBridge,
   signal: AbortSignal,
   onNotice?: (notice: string) => void,

@@ -1,10 +1,14 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { AuthType } from '../../models/authType.ts';
 import type { RegistryBaseUrl, ResolvedModelConfig } from '../../models/modelRegistry.ts';
 import { type ModelSelector, resolveModelId } from '../../models/modelSelector.ts';
 import type { ContentGenerator } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
-import { createRuntimeContentGeneratorView } from '../contentGenerator/runtimeContentGenerator.ts';
+import type { GeneratorOwner } from '../contentGenerator/contentGeneratorFactory.ts';
+import {
+  createRuntimeContentGeneratorView,
+  type GeneratorBase,
+} from '../contentGenerator/runtimeContentGenerator.ts';
 
 /** A model with the way to it. */
 export interface SideModelView {
@@ -13,16 +17,25 @@ export interface SideModelView {
   contentGeneratorConfig: ContentGeneratorConfig;
 }
 
+/** What the client asks of a session. */
+export interface BaseClientConfig
+  extends GeneratorBase,
+    GeneratorOwner,
+    Pick<SessionValues, 'getEmbeddingModel'> {
+  getContentGenerator(): ContentGenerator | undefined;
+  getContentGeneratorConfig(): ContentGeneratorConfig | undefined;
+}
+
 /**
  * For small questions beside the conversation: each is complete in itself and leaves no trace in any
  * history. The session's own generator is read anew each time, since a sign-in replaces it.
  */
 export class BaseLlmClient {
-  private readonly config: Config;
+  private readonly config: BaseClientConfig;
   /** One generator for each other model, as long as its entry in the catalogue and its key are the same. */
   private readonly views = new Map<string, Promise<SideModelView>>();
 
-  constructor(config: Config) {
+  constructor(config: BaseClientConfig) {
     this.config = config;
   }
 

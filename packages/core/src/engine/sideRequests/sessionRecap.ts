@@ -1,11 +1,10 @@
-import type { Config } from '../../config/config.ts';
 import { filterToDialog, flattenToTail } from '../../sessions/recording/dialogDigest.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
-import { runSideQuery } from './sideQuery.ts';
+import { type ConversationQueryConfig, runSideQuery } from './sideQuery.ts';
 
 /** Where the conversation stands, for somebody who comes back to it. Short ones need none. */
 export async function generateSessionRecap(
-  config: Config,
+  config: ConversationQueryConfig,
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const history = config.getLlmClient()?.getHistoryShallow() ?? [];

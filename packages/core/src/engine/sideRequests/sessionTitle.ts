@@ -1,14 +1,13 @@
-import type { Config } from '../../config/config.ts';
 import {
   type GeneratedTitle,
   generateSessionTitle,
 } from '../../sessions/recording/titleGeneration.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
-import { runSideQuery } from './sideQuery.ts';
+import { type ConversationQueryConfig, runSideQuery } from './sideQuery.ts';
 
 /** Has the fast model find a title for the running session. */
 export async function proposeSessionTitle(
-  config: Config,
+  config: ConversationQueryConfig,
   signal: AbortSignal,
 ): Promise<GeneratedTitle> {
   const model = config.getFastModel();

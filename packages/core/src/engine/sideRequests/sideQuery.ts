@@ -1,11 +1,11 @@
 /** One question to a model, complete in itself: no history, no transcript, no tools. */
 
-import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { MalformedJsonResponseEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logMalformedJsonResponse } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
+import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
@@ -19,7 +19,7 @@ import type {
 import { getOutputLanguageInstruction } from '../prompts/outputLanguage.ts';
 import { getFailureStatus } from '../retry/errorClassification.ts';
 import { type RetryBudget, retryModelCall } from '../retry/retryLoop.ts';
-import type { SideModelView } from './baseLlmClient.ts';
+import type { BaseLlmClient, SideModelView } from './baseLlmClient.ts';
 import { parseLooseJsonObject } from './looseJson.ts';
 
 export interface SideQueryOptions<Result> {
@@ -45,17 +45,29 @@ export interface SideQueryText {
   text: string;
 }
 
+/** What a question beside the conversation asks of a session. */
+export interface SideQueryConfig extends TelemetryConfig {
+  getBaseLlmClient(): BaseLlmClient;
+  getOutputLanguageFilePath?(): string;
+}
+
+/** For questions about the conversation itself. */
+export interface ConversationQueryConfig extends SideQueryConfig {
+  getFastModel(): string | undefined;
+  getLlmClient(): { isInitialized(): boolean; getHistoryShallow(): readonly Content[] } | undefined;
+}
+
 /** With a schema, the answer is an object of that shape; without, a text. */
 export async function runSideQuery<Result extends object = Record<string, unknown>>(
-  config: Config,
+  config: SideQueryConfig,
   options: SideQueryOptions<Result> & { schema: JsonSchema },
 ): Promise<Result>;
 export async function runSideQuery(
-  config: Config,
+  config: SideQueryConfig,
   options: SideQueryOptions<SideQueryText> & { schema?: undefined },
 ): Promise<SideQueryText>;
 export async function runSideQuery(
-  config: Config,
+  config: SideQueryConfig,
   options: SideQueryOptions<object> & { schema?: JsonSchema },
 ): Promise<object> {
   const { schema, purpose, maxAttempts = DEFAULT_ATTEMPTS, abortSignal: signal } = options;
@@ -88,7 +100,7 @@ export async function runSideQuery(
 const DEFAULT_ATTEMPTS = 3;
 
 async function buildRequest(
-  config: Config,
+  config: SideQueryConfig,
   { model }: SideModelView,
   options: SideQueryOptions<object> & { schema?: JsonSchema },
 ): Promise<GenerateContentRequest> {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { Config } from '../../config/config.ts';
+import type { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { extractAnchoredStubDigest } from '../prompts/persistedOutputStub.ts';
@@ -30,7 +30,7 @@ export async function persistAndTruncateToolResult(
   callId: string,
   toolName: string,
   text: string,
-  config: Pick<Config, 'getStorage'>,
+  config: { getStorage(): Storage },
 ): Promise<PersistedToolResult> {
   const bytes = Buffer.byteLength(text);
   const folder = path.join(config.getStorage().getProjectTempDir(), 'tool-results');

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { Config } from '../../config/config.ts';
+import type { Storage } from '../../config/storage/storage.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { ToolOutputTruncatedEvent } from '../../telemetry/events/toolEvents.ts';
 import { logToolOutputTruncated } from '../../telemetry/loggers.ts';
@@ -34,8 +35,10 @@ export interface TruncationResult<Content extends PartUnion = string> {
   outputFile?: string;
 }
 
-type TruncationConfig = TelemetryConfig &
-  Pick<Config, 'getStorage' | 'getTruncateToolOutputThreshold' | 'getTruncateToolOutputLines'>;
+export type TruncationConfig = TelemetryConfig &
+  Pick<SessionValues, 'getTruncateToolOutputThreshold' | 'getTruncateToolOutputLines'> & {
+    getStorage(): Storage;
+  };
 
 /** Brings whatever a tool returned into the size that the model may see. Media stay. */
 export async function truncateLlmContent(

@@ -1,5 +1,5 @@
 /** Opens the connection to the model's provider while the program is still starting. */
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AUTH_TYPES, type AuthType } from '../../models/authType.ts';
 import { getDefaultServiceUrl } from '../../models/serviceHosts.ts';
@@ -8,7 +8,7 @@ import { runDeferredTask, withTimeout } from './deferredTask.ts';
 import { getModelDispatcher } from './dispatchers.ts';
 import { redactProxyError } from './proxyRedaction.ts';
 
-type StartupConfig = Pick<Config, 'getModelsConfig' | 'getProxy'>;
+type StartupConfig = Pick<SessionValues, 'getModelsConfig' | 'getProxy'>;
 
 /** Call it as soon as there is a `Config`; again for the same one it does nothing. */
 export function startEarlyStartupPrefetches(config: StartupConfig): void {

@@ -1,7 +1,8 @@
 // leaf
 /** All that the bridge says to the models and to the user. */
-import type { VisionModelSelection } from '../../config/operations/modelServices.ts';
+
 import type { PageSpan, PdfContinuation } from '../../files/content/readResult.ts';
+import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import { stripRuntimeSnapshotPrefix } from '../../models/runtimeSnapshotId.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import { toParts } from '../content/parts.ts';

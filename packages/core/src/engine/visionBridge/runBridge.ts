@@ -1,7 +1,6 @@
-import type { Config } from '../../config/config.ts';
-import type { VisionModelSelection } from '../../config/operations/modelServices.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
+import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import { subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { getResponseText } from '../content/content.ts';
@@ -9,7 +8,7 @@ import type { Part } from '../content/contentTypes.ts';
 import { approxBase64Bytes } from '../content/inlineMedia.ts';
 import { createRuntimeContentGeneratorView } from '../contentGenerator/runtimeContentGenerator.ts';
 import { retryModelCall } from '../retry/retryLoop.ts';
-import type { VisionBridge } from '../scheduler/toolResultImages.ts';
+import type { VisionBridge, VisionConfig } from '../scheduler/toolResultImages.ts';
 import {
   buildIntentPart,
   buildInterpretationBlock,
@@ -25,13 +24,13 @@ import {
 } from './bridgeTexts.ts';
 
 /** Only for a main model that takes no images, and only when another one is there for them. */
-export function shouldRunVisionBridge(config: Config): boolean {
+export function shouldRunVisionBridge(config: VisionConfig): boolean {
   return !getCurrentModalities(config).image && config.getDefaultVisionBridgeModel() !== undefined;
 }
 
 /** Has another model describe the images. Never throws. */
 export async function runVisionBridge(
-  config: Config,
+  config: VisionConfig,
   images: Part[],
   signal: AbortSignal,
   intent: string,
@@ -89,7 +88,7 @@ export const visionBridge: VisionBridge = {
 };
 
 async function askModel(
-  config: Config,
+  config: VisionConfig,
   { id, authType, baseUrl }: VisionModelSelection,
   parts: Part[],
   signal: AbortSignal,

@@ -1,6 +1,7 @@
 // leaf
-import type { VisionModelSelection } from '../../config/operations/modelServices.ts';
+
 import type { AuthType } from '../../models/authType.ts';
+import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import type { AvailableModel } from '../../models/modelRegistry.ts';
 
 /**

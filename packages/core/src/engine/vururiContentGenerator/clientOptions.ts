@@ -1,4 +1,4 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import type { Environment } from '../../models/authType.ts';
 import { getDefaultServiceUrl } from '../../models/serviceHosts.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
@@ -10,7 +10,7 @@ import type { VururiClientOptions } from './vururiClient.ts';
 
 export function buildVururiClientOptions(
   config: ContentGeneratorConfig,
-  owner: Pick<Config, 'getCliVersion' | 'getProxy'>,
+  owner: Pick<SessionValues, 'getCliVersion' | 'getProxy'>,
   env: Environment = process.env,
 ): VururiClientOptions {
   const { apiKey, authType, baseUrl, timeout } = config;

@@ -1,10 +1,13 @@
 // leaf
 /** What reading a file for the model takes and gives, whatever kind of file it is. */
+
 import type { FileHandle } from 'node:fs/promises';
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import type { PartUnion } from '../../engine/content/contentTypes.ts';
+import type { ContentGeneratorConfig } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import type { SeenLines } from '../fileReadCache.ts';
+import type { FileSystemService } from '../fileSystemService.ts';
 import type { NormalizedRegion } from './imageView.ts';
 
 export interface ReadForModelOptions {
@@ -73,15 +76,15 @@ export interface ReadSource {
 }
 
 /** What the readers ask of the session. */
-export type ReaderConfig = Pick<
-  Config,
-  | 'getTargetDir'
-  | 'getModel'
-  | 'getContentGeneratorConfig'
-  | 'getTruncateToolOutputThreshold'
-  | 'getToolOutputBatchBudget'
-  | 'getFileSystemService'
->;
+export interface ReaderConfig
+  extends Pick<
+    SessionValues,
+    'getTargetDir' | 'getTruncateToolOutputThreshold' | 'getToolOutputBatchBudget'
+  > {
+  getModel(): string;
+  getContentGeneratorConfig(): ContentGeneratorConfig | undefined;
+  getFileSystemService(): FileSystemService | undefined;
+}
 
 export function readFailure(message: string, errorType: ToolErrorType): FileReadResult {
   return { llmContent: message, returnDisplay: message, error: message, errorType };

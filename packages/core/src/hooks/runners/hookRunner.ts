@@ -1,4 +1,5 @@
-import type { Config } from '../../config/config.ts';
+import type { Storage } from '../../config/storage/storage.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import { AsyncHookRegistry, generateHookId } from '../asyncHookRegistry.ts';
@@ -18,22 +19,28 @@ import { executeCommandHook } from './commandHookRunner.ts';
 import { executeFunctionHook } from './functionHookRunner.ts';
 import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
 import { HttpHookRunner } from './httpHookRunner.ts';
-import { PromptHookRunner } from './promptHookRunner.ts';
+import { type PromptHookHost, PromptHookRunner } from './promptHookRunner.ts';
 
 export interface HookRunCallbacks {
   onStart?: (hook: HookConfig, eventName: HookEventName) => void;
   onEnd?: (hook: HookConfig, result: HookExecutionResult) => void;
 }
 
+export interface HookRunnerConfig
+  extends PromptHookHost,
+    Pick<SessionValues, 'getAllowedHttpHookUrls' | 'getAllowPrivateNetworkHooks'> {
+  getStorage(): Storage;
+}
+
 /** Runs the hooks of one firing, each by its kind. A hook's failure is a result, never an error. */
 export class HookRunner {
   readonly httpRunner: HttpHookRunner;
   readonly asyncRegistry: AsyncHookRegistry;
-  private readonly config: Config;
+  private readonly config: HookRunnerConfig;
   private readonly promptRunner: PromptHookRunner;
   private readonly tellUser: (message: HookMessage) => void;
 
-  constructor(config: Config, tellUser: (message: HookMessage) => void = () => {}) {
+  constructor(config: HookRunnerConfig, tellUser: (message: HookMessage) => void = () => {}) {
     this.config = config;
     this.tellUser = tellUser;
     this.httpRunner = new HttpHookRunner(

@@ -1,5 +1,4 @@
-import type { Config } from '../../config/config.ts';
-import { runSideQuery } from '../../engine/sideRequests/sideQuery.ts';
+import { runSideQuery, type SideQueryConfig } from '../../engine/sideRequests/sideQuery.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
@@ -37,11 +36,15 @@ const LLMHookResponseSchema = {
   required: ['ok'],
 };
 
+export interface PromptHookHost extends SideQueryConfig {
+  getFastModel(): string | undefined;
+}
+
 /** Has a model judge an event by the user's own words. */
 export class PromptHookRunner {
-  private readonly config: Config;
+  private readonly config: PromptHookHost;
 
-  constructor(config: Config) {
+  constructor(config: PromptHookHost) {
     this.config = config;
   }
 

@@ -1,5 +1,3 @@
-import type { Config } from '../../config/config.ts';
-
 export type PressureLevel = 'normal' | 'soft' | 'hard' | 'critical';
 export type CleanupAction = 'light' | 'moderate' | 'aggressive';
 export type CleanupStep =
@@ -24,10 +22,11 @@ export function recommendCleanup(
 }
 
 /** What a cleanup reaches. */
-export type CleanupTarget = Pick<
-  Config,
-  'getFileReadCache' | 'getFileService' | 'getWorkspaceContext'
->;
+export interface CleanupTarget {
+  getFileReadCache(): { evictNotAccessedSince(minutes: number): unknown };
+  getFileService(): { clearCache(): void };
+  getWorkspaceContext(): { clearPathCache(): void };
+}
 
 /**
  * The read cache only loses what has not been touched for long: it holds a few bytes for each file

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { getHeapStatistics } from 'node:v8';
+import { keepInherited } from '../../config/sessionState.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import {
@@ -280,3 +281,30 @@ function strengthOf({ action }: CleanupRecommendation): number {
 const CHECK_INTERVAL_MS = 30_000;
 const LEAST_EFFECT = 0.01;
 const debugLogger = createDebugLogger('MEMORY_PRESSURE');
+
+export interface MonitoredConfig extends CleanupTarget {
+  memoryPressureConfig: MemoryPressureConfig | undefined;
+}
+
+/** Without settings for it, a session has no monitor. */
+export function createMemoryPressureMonitor(config: MonitoredConfig): void {
+  if (!config.memoryPressureConfig) return;
+  const monitor = new MemoryPressureMonitor(config, config.memoryPressureConfig);
+  monitors.set(config, { monitor });
+}
+
+/** A derived config gets one of its own, with settings of its own, when it first asks. */
+export function getMemoryPressureMonitor(
+  config: MonitoredConfig,
+): MemoryPressureMonitor | undefined {
+  const { monitor } = monitors.get(config);
+  if (!monitor || monitors.isOwn(config)) return monitor;
+  if (!config.memoryPressureConfig) {
+    throw new Error('Inherited memory pressure monitor is missing config');
+  }
+  config.memoryPressureConfig = { ...config.memoryPressureConfig };
+  createMemoryPressureMonitor(config);
+  return monitors.get(config).monitor;
+}
+
+const monitors = keepInherited<{ monitor?: MemoryPressureMonitor }>({});

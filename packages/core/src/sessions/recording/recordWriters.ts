@@ -11,7 +11,7 @@ import type {
   GoalToolResultProvenance,
   ToolResultRecord,
   ToolResultRecorder,
-} from '../../engine/scheduler/batchResults.ts';
+} from '../../engine/scheduler/toolResultRecorder.ts';
 import { getCachedGitBranch } from '../../git/repository.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';

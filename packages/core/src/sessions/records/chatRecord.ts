@@ -2,10 +2,11 @@
 // A session's transcript is a file with one record per line. Each record names the one before it, so
 // that a rewound session has several branches in one file; the way from the newest record back to the
 // first is the conversation.
+
 import type { GoalContext } from '../../engine/chat/chatTypes.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
 import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
-import type { ToolResultRecord } from '../../engine/scheduler/batchResults.ts';
+import type { ToolResultRecord } from '../../engine/scheduler/toolResultRecorder.ts';
 import type { FileHistorySnapshot } from '../fileHistory/snapshots.ts';
 
 export type RecordType = 'user' | 'assistant' | 'tool_result' | 'system';

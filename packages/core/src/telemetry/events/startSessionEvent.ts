@@ -1,24 +1,26 @@
-import type { Config } from '../../config/config.ts';
+import type { SessionValues } from '../../config/values.ts';
 import { defineEvent } from './defineEvent.ts';
 
-type StartedSession = Pick<
-  Config,
-  | 'getSessionId'
-  | 'getApprovalMode'
-  | 'getCoreTools'
-  | 'getDebugMode'
-  | 'getUserHooks'
-  | 'getProjectHooks'
-  | 'getExperimentalZedIntegration'
-  | 'isInteractive'
-  | 'getMcpServers'
-  | 'getModel'
-  | 'getSandbox'
-  | 'getSkillManager'
-  | 'getTelemetryEnabled'
-  | 'getTruncateToolOutputLines'
-  | 'getTruncateToolOutputThreshold'
->;
+export interface StartedSession
+  extends Pick<
+    SessionValues,
+    | 'getSessionId'
+    | 'getApprovalMode'
+    | 'getCoreTools'
+    | 'getDebugMode'
+    | 'getUserHooks'
+    | 'getExperimentalZedIntegration'
+    | 'isInteractive'
+    | 'getSandbox'
+    | 'getTruncateToolOutputLines'
+    | 'getTruncateToolOutputThreshold'
+  > {
+  getProjectHooks(): Record<string, unknown> | undefined;
+  getMcpServers(): object;
+  getModel(): string;
+  getSkillManager(): { getCachedSkills(): readonly object[] | null | undefined } | undefined;
+  getTelemetryEnabled(): boolean;
+}
 
 /** How a session is set up. What the user named is only counted: names can tell a lot. */
 export const StartSessionEvent = defineEvent(

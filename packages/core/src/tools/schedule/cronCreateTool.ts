@@ -97,7 +97,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
 
   async execute(): Promise<ToolResult> {
     const { cron, prompt, recurring = true, durable = false, name } = this.params;
-    const schedules = getSchedules(this.config);
+    const schedules = await getSchedules(this.config);
     if (!durable && !schedules.mayWait) {
       return refuse('This run ends with its answer. Make it durable.');
     }

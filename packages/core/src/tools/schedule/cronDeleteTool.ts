@@ -52,7 +52,7 @@ class CronDeleteInvocation extends BaseToolInvocation<CronDeleteParams> {
   async execute(): Promise<ToolResult> {
     const { id } = this.params;
     try {
-      const isGone = await getSchedules(this.config).deleteJob(id);
+      const isGone = await (await getSchedules(this.config)).deleteJob(id);
       if (!isGone) return refuse(`There is no scheduled task "${id}". CronList shows all.`);
     } catch (error) {
       return refuse(`The task could not be deleted: ${getErrorMessage(error)}`);

@@ -43,9 +43,7 @@ class CronListInvocation extends BaseToolInvocation<object> {
   }
 
   async execute(): Promise<ToolResult> {
-    const own = getSchedules(this.config)
-      .scheduler.list()
-      .filter(({ durable }) => !durable);
+    const own = (await getSchedules(this.config)).list().filter(({ durable }) => !durable);
     try {
       const tasks = await readCronTasks(this.config.getProjectRoot());
       const durable = tasks.map(

@@ -63,7 +63,8 @@ class LoopWakeupInvocation extends BaseToolInvocation<LoopWakeupParams> {
 
   async execute(): Promise<ToolResult> {
     const { delay_seconds: asked, prompt } = this.params;
-    const { id, fireAtMs } = getSchedules(this.config).scheduleWakeup(asked, prompt);
+    const schedules = await getSchedules(this.config);
+    const { id, fireAtMs } = schedules.scheduleWakeup(asked, prompt);
     const seconds = clampWakeupSeconds(asked);
     const change =
       seconds === asked

@@ -110,7 +110,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const { safetyCommand } = normalizeMonitorCommand(this.params.command);
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(safetyCommand, this.directory);
-      return isReadOnly ? 'allow' : 'ask';
+      return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
     } catch (error) {
       log.warn('AST read-only check failed, falling back to ask:', error);
       return 'ask';
@@ -118,10 +118,21 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
   }
 
   override getConfirmationDetails(): Promise<ExecConfirmationDetails> {
-    return describeCommand(
-      normalizeMonitorCommand(this.params.command).spawnCommand,
-      this.directory,
-    );
+    const { command } = this.params;
+    return describeCommand({
+      command: normalizeMonitorCommand(command).spawnCommand,
+      directory: this.directory,
+      isBackground: true,
+      projectRoot: this.config.getProjectRoot(),
+      closedReads: this.findClosedReads(),
+    });
+  }
+
+  /** What it prints reaches the model, so it may show no more than the file tools. */
+  private findClosedReads(): Array<string | undefined> {
+    const { safetyCommand } = normalizeMonitorCommand(this.params.command);
+    const manager = this.config.getPermissionManager();
+    return manager?.findClosedReads(safetyCommand, this.directory, this.config) ?? [];
   }
 
   async execute(): Promise<ToolResult> {

@@ -1,5 +1,7 @@
 import type { OpenAI } from 'openai/client';
-import type { Config } from '../../../config/config.ts';
+import type { SessionValues } from '../../../config/values.ts';
+import type { AuthType } from '../../../models/authType.ts';
+import type { RegistryBaseUrl, ResolvedModelConfig } from '../../../models/modelRegistry.ts';
 import {
   type ModelReasoningCapabilities,
   parseModelReasoningCapabilities,
@@ -29,14 +31,17 @@ import {
 } from './messageAdaptations.ts';
 import { isOfficialOpenAIEndpoint, isOpenRouterHostname } from './providerHosts.ts';
 
-export type ProviderHost = Pick<
-  Config,
-  | 'getCliVersion'
-  | 'getProxy'
-  | 'getResolvedModelConfig'
-  | 'getSessionId'
-  | 'getOutboundAllowDynamicHeaderValues'
->;
+export interface ProviderHost
+  extends Pick<
+    SessionValues,
+    'getCliVersion' | 'getProxy' | 'getSessionId' | 'getOutboundAllowDynamicHeaderValues'
+  > {
+  getResolvedModelConfig(
+    authType: AuthType,
+    modelId: string,
+    baseUrl?: RegistryBaseUrl,
+  ): ResolvedModelConfig | undefined;
+}
 
 /** Serves any endpoint of the protocol. Whoever differs is a subclass that overrides a hook or two. */
 export class DefaultOpenAICompatibleProvider {

@@ -1,0 +1,49 @@
+import { randomUUID } from 'node:crypto';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { SessionService } from '../sessions/store/sessionService.ts';
+import { changeSession } from './changeSession.ts';
+import { Config } from './config.ts';
+import { deriveConfig } from './derivedConfig.ts';
+import { DEFAULT_FACTORIES } from './parameters.ts';
+
+const files = useTestHome();
+
+test('a window goes on with another session and comes back, and each transcript holds its own', async () => {
+  const [first, second] = [randomUUID(), randomUUID()];
+  const ended: string[] = [];
+  const { sessionService, chatRecordingService, createFileHistoryService } = DEFAULT_FACTORIES;
+  const config = new Config({ sessionId: first, targetDir: files.project });
+  config.factories = {
+    ...{ sessionService, chatRecordingService, createFileHistoryService },
+    memoryManager: () => ({ scheduleExtract: async () => {} }),
+    workflowRunRegistry: it => {
+      const owner = it.getSessionId();
+      return { abortAll: () => void ended.push(owner) };
+    },
+  };
+  await config.initialize();
+  const { memoryManager } = config;
+  const histories = new Set([config.getFileHistoryService()]);
+  config.setApprovalMode('plan');
+  config.getChatRecordingService()?.recordUserMessage('one');
+
+  await expect(changeSession(deriveConfig(config), second, 'new')).rejects.toThrow('Derived');
+  await changeSession(config, second, 'new');
+  expect(ended).toEqual([first]);
+  expect(config.getMemoryManager()).toBe(memoryManager);
+  expect(config.getPrePlanMode()).toBe('default');
+  expect(histories.add(config.getFileHistoryService()).size).toBe(2);
+  config.getChatRecordingService()?.recordUserMessage('two');
+
+  await changeSession(config, first, 'resumed');
+  expect(config.getResumedSessionData()?.conversation.messages).toHaveLength(1);
+  config.getChatRecordingService()?.recordUserMessage('three');
+  await config.shutdown({ strictResourceCleanup: true });
+  expect(ended).toEqual([first, second, first]);
+
+  const store = new SessionService(files.project);
+  const read = async (id: string) =>
+    (await store.loadSession(id))?.conversation.messages.map(it => it.message?.parts?.[0]?.text);
+  expect([await read(first), await read(second)]).toEqual([['one', 'three'], ['two']]);
+});

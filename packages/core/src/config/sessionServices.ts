@@ -1,0 +1,313 @@
+/**
+ * The services of a session. A new one needs its own folder, its type in the first table and a row in
+ * the second. `Config` then has the field `name` and the getter `getName`, the session starts and ends
+ * the service, and hosts and tests can give another maker by `factories`. Whoever asks `Config` for a
+ * service copes with its absence, because a host may leave it out.
+ */
+import type { LlmClient } from '../engine/client/llmClient.ts';
+import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
+import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
+import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
+import type { FileSystemService } from '../files/fileSystemService.ts';
+import type { HookSystem } from '../hooks/hookSystem.ts';
+import type { MessageBus } from '../hooks/messageBus.ts';
+import type { PermissionManager } from '../permissions/permissionManager.ts';
+import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
+import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
+import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
+import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
+import type { SessionService } from '../sessions/store/sessionService.ts';
+import type { BackgroundShellRegistry } from '../shell/background/backgroundShellRegistry.ts';
+import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
+import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type { Config } from './config.ts';
+import type { InitializeOptions } from './lifecycle.ts';
+import type * as awaited from './services.ts';
+
+export interface SessionServices {
+  telemetry: awaited.TelemetryExporter;
+  fileSystemService: FileSystemService;
+  promptRegistry: awaited.PromptRegistry;
+  resourceRegistry: awaited.ResourceRegistry;
+  extensionManager: awaited.ExtensionManager;
+  skillManager: awaited.SkillManager;
+  subagentManager: awaited.SubagentManager;
+  permissionManager: PermissionManager;
+  trustedUserAnswers: TrustedUserAnswers;
+  visionBridge: VisionBridge;
+  toolSpans: ToolSpans;
+  messageBus: MessageBus;
+  hookSystem: HookSystem;
+  sessionService: SessionService;
+  chatRecordingService: ChatRecordingService;
+  createFileHistoryService: (config: Config) => FileHistoryService;
+  goalRuntime: awaited.GoalRuntime;
+  backgroundTaskRegistry: awaited.BackgroundRegistry;
+  backgroundShellRegistry: BackgroundShellRegistry;
+  workflowRunRegistry: awaited.BackgroundRegistry;
+  monitorRegistry: MonitorRegistry;
+  memoryManager: awaited.MemoryManager;
+  backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
+  cronScheduler: SessionSchedules;
+  arenaManager: awaited.ArenaManager;
+  lspClient: awaited.LspClient;
+  mcpClientManager: awaited.McpClientManager;
+  toolRegistry: SessionToolRegistry;
+  llmClient: LlmClient;
+  createBaseLlmClient: (config: Config) => BaseLlmClient;
+}
+
+/** The registry with the manager of the session's tool servers. */
+export type SessionToolRegistry = ToolRegistry<awaited.McpClientManager>;
+
+/**
+ * The steps of a start. The services of one step are made side by side, and may ask `Config` for those
+ * of the steps before. `startSteps.ts` says what else happens between them.
+ */
+export const START_STEPS = [
+  'telemetry',
+  'files',
+  'extensions',
+  'skills',
+  'rules',
+  'messages',
+  'hooks',
+  'store',
+  'transcript',
+  'rewinding',
+  'goals',
+  'background',
+  'schedules',
+  'servers',
+  'tools',
+  'conversation',
+] as const;
+export type StartStep = (typeof START_STEPS)[number];
+
+export type ServiceRow<Service> = {
+  /** `on demand`: made when somebody calls `config.startService(name)`, or set by the host. */
+  start: StartStep | 'on demand';
+  /**
+   * A window can go on with another session, as with `/clear`. What belongs to the session is then
+   * ended and made anew; what belongs to the window stays.
+   */
+  belongsTo: 'session' | 'window';
+  /** Ends what the service does by itself. It can still write into the transcript. */
+  stop?(service: Service): unknown;
+  /** Lets go of processes, connections and timers. Hosts may ask for this without `stop`. */
+  release?(service: Service): unknown;
+} & (
+  | {
+      /**
+       * Loads the module by `import()`, so that a service costs nothing before it is made. Gives
+       * nothing when this session has no such service.
+       */
+      make: ServiceFactory<Service>;
+    }
+  | {
+      /**
+       * No folder makes this service yet. The one named here will: `make` then takes the place of this
+       * member, and the real class that of the record in `services.ts`.
+       */
+      awaitedFrom: string;
+    }
+);
+
+/** Makes one thing for a session; nothing when this session has none. */
+export type ServiceFactory<Made> = (
+  config: Config,
+  options: InitializeOptions,
+) => Made | undefined | Promise<Made | undefined>;
+
+/** Services end in the opposite order. */
+export const SESSION_SERVICES: {
+  readonly [Name in ServiceName]: ServiceRow<SessionServices[Name]>;
+} = {
+  telemetry: { start: 'telemetry', belongsTo: 'window', awaitedFrom: 'telemetry' },
+  fileSystemService: {
+    start: 'files',
+    belongsTo: 'window',
+    async make() {
+      const { StandardFileSystemService } = await import('../files/fileSystemService.ts');
+      return new StandardFileSystemService();
+    },
+  },
+  promptRegistry: { start: 'files', belongsTo: 'window', awaitedFrom: 'mcp' },
+  resourceRegistry: { start: 'files', belongsTo: 'window', awaitedFrom: 'mcp' },
+  extensionManager: { start: 'extensions', belongsTo: 'window', awaitedFrom: 'extensions' },
+  skillManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'skills' },
+  subagentManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'agents/definitions' },
+  permissionManager: {
+    start: 'rules',
+    belongsTo: 'window',
+    async make(config) {
+      const { PermissionManager } = await import('../permissions/permissionManager.ts');
+      return new PermissionManager(config);
+    },
+  },
+  trustedUserAnswers: {
+    start: 'rules',
+    belongsTo: 'window',
+    async make() {
+      const { TrustedUserAnswers } = await import('../permissions/trustedUserAnswers.ts');
+      return new TrustedUserAnswers();
+    },
+  },
+  visionBridge: {
+    start: 'rules',
+    belongsTo: 'window',
+    make: async () => (await import('../engine/visionBridge/runBridge.ts')).visionBridge,
+  },
+  toolSpans: { start: 'rules', belongsTo: 'window', awaitedFrom: 'telemetry' },
+  messageBus: {
+    start: 'messages',
+    belongsTo: 'window',
+    async make(config) {
+      const { MessageBus } = await import('../hooks/messageBus.ts');
+      return new MessageBus(config);
+    },
+  },
+  hookSystem: {
+    start: 'hooks',
+    belongsTo: 'window',
+    async make(config) {
+      const { HookSystem } = await import('../hooks/hookSystem.ts');
+      return new HookSystem(config);
+    },
+  },
+  sessionService: {
+    start: 'store',
+    belongsTo: 'window',
+    async make(config) {
+      const { SessionService } = await import('../sessions/store/sessionService.ts');
+      const runtimeBaseDir = config.getStorage().getRuntimeBaseDir();
+      return new SessionService(config.getProjectRoot(), { runtimeBaseDir });
+    },
+  },
+  chatRecordingService: {
+    start: 'transcript',
+    belongsTo: 'session',
+    // Takes the writer's lease. What it loads replaces the resumed data given by the host.
+    make: config => config.activateChatRecording(),
+  },
+  // Kept ready, because the file history is made when it is first asked for, at once.
+  createFileHistoryService: {
+    start: 'rewinding',
+    belongsTo: 'window',
+    async make() {
+      const { createFileHistoryService } = await import(
+        '../sessions/fileHistory/createFileHistory.ts'
+      );
+      return createFileHistoryService;
+    },
+  },
+  goalRuntime: {
+    start: 'goals',
+    belongsTo: 'session',
+    awaitedFrom: 'goals',
+    release: goals => goals.dispose(),
+  },
+  backgroundTaskRegistry: {
+    start: 'background',
+    belongsTo: 'session',
+    awaitedFrom: 'agents/background',
+    stop: agents => agents.abortAll(),
+  },
+  backgroundShellRegistry: {
+    start: 'background',
+    belongsTo: 'session',
+    async make() {
+      const { BackgroundShellRegistry } = await import(
+        '../shell/background/backgroundShellRegistry.ts'
+      );
+      return new BackgroundShellRegistry();
+    },
+    stop: shells => shells.abortAll(),
+    release: shells => shells.abortAll(),
+  },
+  workflowRunRegistry: {
+    start: 'background',
+    belongsTo: 'session',
+    awaitedFrom: 'workflows',
+    stop: runs => runs.abortAll(),
+  },
+  monitorRegistry: {
+    start: 'background',
+    belongsTo: 'session',
+    async make() {
+      const { MonitorRegistry } = await import('../shell/background/monitorRegistry.ts');
+      return new MonitorRegistry();
+    },
+    stop: monitors => monitors.abortAll(),
+  },
+  memoryManager: { start: 'background', belongsTo: 'window', awaitedFrom: 'memory' },
+  backgroundAgentResumeService: {
+    start: 'schedules',
+    belongsTo: 'window',
+    awaitedFrom: 'agents/background',
+  },
+  cronScheduler: {
+    // With the first need: a tool that schedules something, or tasks that the project has already.
+    start: 'on demand',
+    belongsTo: 'session',
+    async make(config) {
+      const { SessionSchedules } = await import('../scheduling/sessionSchedules.ts');
+      return new SessionSchedules(config);
+    },
+    stop: schedules => schedules.stop(),
+  },
+  arenaManager: { start: 'on demand', belongsTo: 'session', awaitedFrom: 'agents/arena' },
+  lspClient: {
+    start: 'on demand',
+    belongsTo: 'window',
+    awaitedFrom: 'lsp',
+    release: servers => servers.stop?.(),
+  },
+  // The tool registry drives it and ends it.
+  mcpClientManager: { start: 'servers', belongsTo: 'window', awaitedFrom: 'mcp' },
+  toolRegistry: {
+    start: 'tools',
+    belongsTo: 'window',
+    async make(config) {
+      const { ToolRegistry } = await import('../tools/base/toolRegistry.ts');
+      const { registerBuiltinTools } = await import('../tools/builtinTools.ts');
+      const registry: SessionToolRegistry = new ToolRegistry(config, config.getMcpClientManager());
+      await registerBuiltinTools(config, registry);
+      return registry;
+    },
+    release: tools => tools.getMcpClientManager()?.stop(),
+  },
+  llmClient: {
+    start: 'conversation',
+    belongsTo: 'window',
+    async make(config) {
+      const { LlmClient } = await import('../engine/client/llmClient.ts');
+      return new LlmClient(config);
+    },
+    stop: client => client.reportEnd(),
+  },
+  // Kept ready, because the client is made at once, and anew after each change of the model.
+  createBaseLlmClient: {
+    start: 'conversation',
+    belongsTo: 'window',
+    async make() {
+      const { BaseLlmClient } = await import('../engine/sideRequests/baseLlmClient.ts');
+      return config => new BaseLlmClient(config);
+    },
+  },
+};
+
+export type ServiceName = keyof SessionServices;
+
+/** The fields of `Config` that hold the services; each is absent until the session has one. */
+export type ServiceFields = { [Name in ServiceName]: SessionServices[Name] | undefined };
+
+/** `getSkillManager` for `skillManager`. */
+export type ServiceGetters = {
+  [Name in ServiceName as `get${Capitalize<Name>}`]: () => SessionServices[Name] | undefined;
+};
+
+/** For code that treats all services alike. */
+export function getServiceRows(): Array<[name: ServiceName, row: ServiceRow<never>]> {
+  return Object.entries(SESSION_SERVICES) as Array<[ServiceName, ServiceRow<never>]>;
+}

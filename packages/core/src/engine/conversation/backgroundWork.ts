@@ -1,0 +1,27 @@
+import type { Config } from '../../config/config.ts';
+import type { Inbox } from './inbox.ts';
+
+/** The model learns what commands in the background have to say, and of their end. */
+export function followBackgroundWork(
+  config: Pick<Config, 'getBackgroundShellRegistry' | 'getMonitorRegistry'>,
+  inbox: Inbox,
+): void {
+  config
+    .getBackgroundShellRegistry()
+    ?.setNotificationCallback((displayText, modelText, { shellId }) =>
+      inbox.add({ kind: 'shell', taskId: shellId, displayText, modelText }),
+    );
+  const monitors = config.getMonitorRegistry();
+  monitors?.setNotificationCallback((displayText, modelText, { monitorId, status }) =>
+    inbox.add({
+      ...{ kind: 'monitor', taskId: monitorId, displayText, modelText },
+      interim: status === 'running',
+    }),
+  );
+  monitors?.onStatusChange(() => inbox.tell());
+  inbox.addSource({
+    kind: 'monitor',
+    take: () => undefined,
+    hasPending: () => (monitors?.getRunning().length ?? 0) > 0,
+  });
+}

@@ -1,0 +1,123 @@
+/** The goals of a session live in its transcript, so their runtime follows the recorder. */
+
+import type { GoalRuntime, GoalTurnHost } from '../config/services.ts';
+import { keepForSession } from '../config/sessionState.ts';
+import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
+import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
+import { restoreOf } from '../sessions/resume/restoreState.ts';
+import { GoalPersistenceUnavailableError } from './goalErrors.ts';
+
+/** What the goals ask of a session. */
+export interface GoalOwner {
+  goalRuntime: GoalRuntime | undefined;
+  getGoalRuntime(): GoalRuntime | undefined;
+  getChatRecordingService(): ChatRecordingService | undefined;
+  getResumedSessionData(): ResumedSessionData | undefined;
+  /** Makes the service anew. */
+  startService(name: 'goalRuntime'): Promise<void>;
+}
+
+interface GoalState {
+  ready: Promise<GoalRuntime> | undefined;
+  /** Waits until the transcript can be written. */
+  pendingRestore:
+    | {
+        runtime: GoalRuntime;
+        resolve(runtime: GoalRuntime): void;
+        reject(reason: unknown): void;
+      }
+    | undefined;
+  turnHost: GoalTurnHost | undefined;
+  unbindTurnHost: (() => void) | undefined;
+  /** Rises with each host: the unbind function of an earlier one does nothing any more. */
+  turnHostGeneration: number;
+}
+
+const goalsOf = keepForSession<GoalState>(() => ({
+  ready: undefined,
+  pendingRestore: undefined,
+  turnHost: undefined,
+  unbindTurnHost: undefined,
+  turnHostGeneration: 0,
+}));
+
+/** Brings back the goals of a resumed session. What was under way waits until its history is shown. */
+export function prepareGoalRuntime(config: GoalOwner): void {
+  const runtime = config.getGoalRuntime();
+  if (!runtime) return;
+  const goals = goalsOf(config);
+  const ready = new Promise<GoalRuntime>((resolve, reject) => {
+    goals.pendingRestore = { runtime, resolve, reject };
+  });
+  // Whoever needs it gets the failure.
+  ready.catch(() => {});
+  goals.ready = ready;
+  const restore = restoreOf(config);
+  if (restore.sessionRestoreRuntime) {
+    restore.goalRestoreActivation = async () => (await ready).activateRestoredWork?.();
+  }
+  if (config.getChatRecordingService()) startPendingGoalRestore(config);
+}
+
+/** Called when the recorder accepts writes. */
+export function startPendingGoalRestore(config: GoalOwner): void {
+  const goals = goalsOf(config);
+  const pending = goals.pendingRestore;
+  if (!pending) return;
+  goals.pendingRestore = undefined;
+  const { runtime, resolve, reject } = pending;
+  if (runtime !== config.getGoalRuntime()) {
+    reject(
+      new GoalPersistenceUnavailableError(
+        'Goal runtime was replaced before the session writer became available',
+      ),
+    );
+    return;
+  }
+  // Read only now: the transcript may be newer than what the session was made with.
+  const records = config.getResumedSessionData()?.conversation.messages ?? [];
+  Promise.resolve()
+    .then(() => runtime.restore(records))
+    .then(() => resolve(runtime), reject);
+}
+
+/** After a rewind: the goals are those of the conversation that is left. */
+export async function rebaseGoalRuntimeFromActiveTranscript(config: GoalOwner): Promise<void> {
+  const runtime = config.getGoalRuntime();
+  const recorder = config.getChatRecordingService();
+  if (!recorder) throw new GoalPersistenceUnavailableError();
+  const records = await recorder.readActiveTranscriptChain();
+  const goals = goalsOf(config);
+  goals.unbindTurnHost?.();
+  goals.unbindTurnHost = undefined;
+  runtime?.dispose();
+  await config.startService('goalRuntime');
+  const next = config.goalRuntime;
+  if (!next) return;
+  goals.ready = (async () => {
+    await next.restore(records);
+    return next;
+  })();
+  await goals.ready;
+}
+
+/** Gives a function that ends this bond, and does nothing once there is a newer one. */
+export function bindGoalTurnHost(config: GoalOwner, host: GoalTurnHost): () => void {
+  const runtime = Object.hasOwn(config, 'goalRuntime') ? config.goalRuntime : undefined;
+  if (!runtime) throw new GoalPersistenceUnavailableError();
+  const goals = goalsOf(config);
+  const generation = ++goals.turnHostGeneration;
+  goals.unbindTurnHost?.();
+  goals.turnHost = host;
+  goals.unbindTurnHost = runtime.bindHost?.(host);
+  return () => {
+    if (goals.turnHostGeneration !== generation || goals.turnHost !== host) return;
+    goals.unbindTurnHost?.();
+    goals.turnHost = undefined;
+    goals.unbindTurnHost = undefined;
+  };
+}
+
+export function getGoalRuntimeReady(config: GoalOwner): Promise<GoalRuntime | undefined> {
+  return goalsOf(config).ready ?? Promise.resolve(config.goalRuntime);
+}

@@ -1,0 +1,89 @@
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test, vi } from 'vitest';
+import { Config } from '../config/config.ts';
+import { deriveConfig } from '../config/derivedConfig.ts';
+import type { GoalRuntime } from '../config/services.ts';
+import { restoreOf } from '../sessions/resume/restoreState.ts';
+
+useTestHome();
+
+function createGoals(): GoalRuntime & { seen: string[] } {
+  const seen: string[] = [];
+  return {
+    seen,
+    restore: records => void seen.push(`restore ${records.length}`),
+    activateRestoredWork: async () => void seen.push('activate'),
+    bindHost: host => () => void seen.push(`unbind ${JSON.stringify(host)}`),
+    dispose: () => void seen.push('dispose'),
+  };
+}
+
+test('what was under way goes on only after the history has been shown', async () => {
+  const goals = createGoals();
+  const config = new Config();
+  config.factories = { goalRuntime: () => goals };
+  restoreOf(config).sessionRestoreRuntime = {};
+  await config.initialize();
+  expect(goals.seen).toEqual([]);
+  config.chatRecordingService = undefined;
+  const { startPendingGoalRestore } = await import('./sessionGoals.ts');
+  startPendingGoalRestore(config);
+  expect(await config.getGoalRuntimeReady()).toBe(goals);
+  expect(goals.seen).toEqual(['restore 0']);
+  config.finalizeSessionRestore();
+  config.finalizeSessionRestore();
+  await vi.waitFor(() => expect(goals.seen).toEqual(['restore 0', 'activate']));
+});
+
+test('a resume that is given up tells whoever waits for the goals', () => {
+  const config = new Config();
+  const reject = vi.fn();
+  const activate = vi.fn();
+  Object.assign(restoreOf(config), {
+    rejectGoalRestoreActivation: reject,
+    goalRestoreActivation: activate,
+  });
+  config.finalizeSessionRestore();
+  config.clearSessionRestoreProjection();
+  expect(reject.mock.calls.flat().map(String)).toEqual([
+    'GoalPersistenceUnavailableError: Session restore was abandoned',
+  ]);
+  restoreOf(config).sessionRestoreRuntime = {};
+  config.finalizeSessionRestore();
+  expect(activate).not.toHaveBeenCalled();
+});
+
+test('only the newest host of the goals can end its bond', () => {
+  const config = new Config();
+  expect(() => config.bindGoalTurnHost({})).toThrow('Goals cannot be saved in this session.');
+  const goals = createGoals();
+  config.goalRuntime = goals;
+  expect(() => deriveConfig(config).bindGoalTurnHost({})).toThrow('Goals cannot be saved');
+  const endFirst = config.bindGoalTurnHost({ host: 1 });
+  const endSecond = config.bindGoalTurnHost({ host: 2 });
+  endFirst();
+  expect(goals.seen).toEqual(['unbind {"host":1}']);
+  endSecond();
+  endSecond();
+  expect(goals.seen).toEqual(['unbind {"host":1}', 'unbind {"host":2}']);
+});
+
+test('the model hears once of agents that have come back', async () => {
+  const asked: string[] = [];
+  const config = new Config({ sessionId: 'one' });
+  config.backgroundAgentResumeService = {
+    async loadPausedBackgroundAgents(id) {
+      asked.push(id);
+      return [{}, {}];
+    },
+    buildRecoveredBackgroundAgentsModelNotice: count => `${count} agents`,
+  };
+  expect(await config.loadPausedBackgroundAgents('other')).toEqual([]);
+  expect(asked).toEqual([]);
+  expect(await config.loadPausedBackgroundAgents()).toHaveLength(2);
+  expect(config.takePendingRecoveredAgentsNotice()).toBe('2 agents');
+  expect(config.takePendingRecoveredAgentsNotice()).toBeUndefined();
+  config.bareMode = true;
+  await config.loadPausedBackgroundAgents();
+  expect(config.takePendingRecoveredAgentsNotice()).toBeUndefined();
+});

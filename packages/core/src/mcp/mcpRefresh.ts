@@ -1,0 +1,152 @@
+/** Brings the connections to tool servers in line with a new configuration. */
+import { isDeepStrictEqual } from 'node:util';
+import type { McpClientManager } from '../config/services.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import type { ToolRegistry, ToolRegistryHost } from '../tools/base/toolRegistry.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
+import type { MCPServerConfig } from './mcpServerConfig.ts';
+import { connectionsOf, type ToolServerHost } from './toolServers.ts';
+
+/** What a change of the connections asks of a session. */
+export interface ConnectedSession extends ToolServerHost, ToolRegistryHost {
+  initialized: boolean;
+  initializationSettled: boolean;
+  isMcpServerDisabled(name: string): boolean;
+  waitForMcpReady(): Promise<void>;
+  getLlmClient(): { setTools(): Promise<void> } | undefined;
+}
+
+type Servers = Record<string, MCPServerConfig>;
+
+/** A broken tool server must not hold up the session, nor stop it: nothing here fails. */
+export function startMcpDiscoveryInBackground(config: ConnectedSession): void {
+  const manager = config.getToolRegistry()?.getMcpClientManager();
+  if (!manager) {
+    debugLogger.debug('Skipping background MCP discovery: ToolRegistry has no MCP client manager');
+    return;
+  }
+  const connections = connectionsOf(config);
+  connections.servers = getWantedMcpServers(config);
+  connections.firstPass = discover();
+
+  async function discover(): Promise<void> {
+    try {
+      await manager?.discoverAllMcpToolsIncremental(config);
+    } catch (error) {
+      debugLogger.error(`Background MCP discovery failed: ${getErrorMessage(error)}`);
+      return;
+    }
+    try {
+      await config.getLlmClient()?.setTools();
+    } catch (error) {
+      debugLogger.error(
+        `setTools() after background MCP discovery failed: ${getErrorMessage(error)}`,
+      );
+    }
+  }
+}
+
+export function waitForMcpReady(config: object): Promise<void> {
+  return connectionsOf(config).firstPass ?? Promise.resolve();
+}
+
+/** Replaces the servers of the settings. Done when the connections have followed. */
+export async function reinitializeMcpServers(
+  config: ConnectedSession,
+  servers: Servers,
+): Promise<void> {
+  const { initialized, initializationSettled } = config;
+  debugLogger.debug(
+    `[mcp-hot-reload] reinitializeMcpServers: servers=[${Object.keys(servers).join(', ')}] initialized=${initialized} inProgress=${initialized && !initializationSettled}`,
+  );
+  const before = Object.keys(config.getMergedMcpServers());
+  config.mcpServers = servers;
+  const after = new Set(Object.keys(config.getMergedMcpServers()));
+  const connections = connectionsOf(config);
+  const removed = [...connections.recentlyRemoved, ...before].filter(name => !after.has(name));
+  connections.recentlyRemoved = new Set(removed);
+  await refreshMcpServers(config);
+}
+
+/** One pass at a time. Whoever asks during one gets the next, which sees the newest configuration. */
+export function refreshMcpServers(config: ConnectedSession): Promise<void> {
+  const connections = connectionsOf(config);
+  const current = [connections.runningPass, config.waitForMcpReady()];
+  connections.nextPass ??= Promise.all(current).then(() => {
+    connections.nextPass = undefined;
+    connections.runningPass = reconcile(config).catch(error =>
+      debugLogger.error('The tool servers could not be brought up to date:', error),
+    );
+    return connections.runningPass;
+  });
+  return connections.nextPass;
+}
+
+/** The servers that are meant to be connected. */
+export function getWantedMcpServers(config: ConnectedSession): Servers {
+  return Object.fromEntries(
+    Object.entries(config.getMcpServers()).filter(
+      ([name]) => !config.isMcpServerDisabled(name) && !config.isMcpServerPendingApproval(name),
+    ),
+  );
+}
+
+async function reconcile(config: ConnectedSession): Promise<void> {
+  const registry = config.getToolRegistry();
+  const connections = connectionsOf(config);
+  const connected = connections.servers;
+  // Before the first connections there is nothing to change: they will be made to the new ones.
+  if (!connected || !registry?.getMcpClientManager()) return;
+  const wanted = getWantedMcpServers(config);
+  connections.servers = wanted;
+  const gone = Object.keys(connected).filter(name => !wanted[name]);
+  const added = Object.keys(wanted).filter(name => !connected[name]);
+  const changed = Object.keys(wanted).filter(
+    name => connected[name] && !isSameServer(connected[name], wanted[name]),
+  );
+  if (gone.length + added.length + changed.length === 0) return;
+
+  await Promise.all([
+    ...gone.map(name => attempt(name, () => disconnect(registry, name))),
+    ...added.map(name => attempt(name, () => registry.discoverToolsForServer(name))),
+    ...changed.map(name =>
+      attempt(name, async () => {
+        await disconnect(registry, name);
+        await registry.discoverToolsForServer(name);
+      }),
+    ),
+  ]);
+  await config.getLlmClient()?.setTools();
+}
+
+async function disconnect(registry: ToolRegistry<McpClientManager>, name: string): Promise<void> {
+  const manager = registry.getMcpClientManager();
+  registry.forgetServer(name);
+  try {
+    await manager?.disconnectServer(name);
+  } finally {
+    manager?.removeMCPServerStatus(name);
+  }
+}
+
+/** A server that is broken must not keep the others from being changed. */
+async function attempt(name: string, change: () => Promise<void>): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    debugLogger.error(`The tool server ${name} could not be changed:`, error);
+  }
+}
+
+/** Where an entry comes from and what it says of itself makes no other server. */
+function isSameServer(one: MCPServerConfig | undefined, other: MCPServerConfig | undefined) {
+  return isDeepStrictEqual(getContent(one), getContent(other));
+}
+
+function getContent(server: MCPServerConfig = {}): unknown {
+  const { scope: _, description: __, extensionName: ___, ...content } = server;
+  // Members without a value are the same as absent ones.
+  return JSON.parse(JSON.stringify(content));
+}
+
+const debugLogger = createDebugLogger('CONFIG');

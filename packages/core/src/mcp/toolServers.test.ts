@@ -1,0 +1,95 @@
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test, vi } from 'vitest';
+import { Config } from '../config/config.ts';
+import type { ExtensionRecord, McpClientManager } from '../config/services.ts';
+import { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type { MCPServerConfig } from './mcpServerConfig.ts';
+import { connectionsOf } from './toolServers.ts';
+
+useTestHome();
+const server = (command: string): MCPServerConfig => ({ command });
+
+const tools: ExtensionRecord = {
+  id: 'x',
+  name: 'tools',
+  path: '/x',
+  isActive: true,
+  contextFiles: [],
+  config: { name: 'tools', mcpServers: { off: server('x'), both: server('x'), ext: server('x') } },
+};
+
+test('says why a tool server is not there', () => {
+  const config = new Config({
+    mcpServers: { both: server('own'), 'git-hub': server('a'), wiki: server('b') },
+    allowedMcpServers: ['both', 'git-*', 'off', 'wait', 'secret?'],
+    excludedMcpServers: ['git-hub', 'nobody', 'wiki'],
+    runtimeMcpServers: new Map([['wait', server('c')]]),
+    mcpServersPendingApproval: new Set(['wait']),
+  });
+  config.extensionManager = {
+    getLoadedExtensions: () => [tools],
+    addMutationListener: () => () => {},
+    getDisabledMcpServers: () => ['off'],
+  };
+  connectionsOf(config).recentlyRemoved = new Set(['gone']);
+  const names = ['gone', 'nobody', 'wiki', 'git-hub', 'wait', 'both'];
+  expect(names.map(name => config.getMcpServerUnavailableReason(name))).toEqual([
+    ...['removed', undefined, 'not_allowed', 'excluded', 'pending_approval', undefined],
+  ]);
+  expect(['git-hub', 'off', 'ext', 'both'].filter(it => config.isMcpServerDisabled(it))).toEqual([
+    'git-hub',
+    'off',
+  ]);
+  expect(config.getBlockedMcpServers()).toEqual([
+    { name: 'wiki', extensionName: '' },
+    { name: 'ext', extensionName: 'tools' },
+  ]);
+  expect(config.getMcpServers()['both']).toEqual(server('own'));
+});
+
+test('changes only the connections whose servers have changed, one pass at a time', async () => {
+  const seen: string[] = [];
+  let connect = () => {};
+  const manager: McpClientManager = {
+    discoverAllMcpToolsIncremental: async () => {},
+    async discoverMcpToolsForServer(name) {
+      seen.push(`connect ${name}`);
+      if (name === 'slow') {
+        await new Promise<void>(resolve => {
+          connect = resolve;
+        });
+      }
+      if (name === 'broken') throw new Error('broken');
+    },
+    disconnectServer: async name => void seen.push(`disconnect ${name}`),
+    removeMCPServerStatus: () => {},
+    getServerInstructions: () => new Map(),
+    getServerStatus: () => 'connected',
+    stop: async () => {},
+  };
+  const config = new Config({ mcpServers: { a: server('a'), b: server('b') } });
+  config.factories = { toolRegistry: it => new ToolRegistry(it, manager) };
+  await config.reinitializeMcpServers({ a: server('a'), b: server('b'), c: server('c') });
+  await config.initialize();
+  expect(seen).toEqual([]);
+
+  const first = config.reinitializeMcpServers({
+    a: { description: 'new', command: 'a', scope: 'user' },
+    c: server('other'),
+    slow: server('slow'),
+    broken: server('x'),
+  });
+  await vi.waitFor(() => expect(seen).toHaveLength(5));
+  const later = ['x', 'y'].map(name => config.reinitializeMcpServers({ [name]: server(name) }));
+  expect(seen.splice(0).toSorted()).toEqual([
+    ...['connect broken', 'connect c', 'connect slow', 'disconnect b', 'disconnect c'],
+  ]);
+  connect();
+  await Promise.all([first, ...later]);
+  expect(seen.toSorted()).toEqual([
+    ...['connect y', 'disconnect a', 'disconnect broken', 'disconnect c', 'disconnect slow'],
+  ]);
+  expect(config.getMcpServerUnavailableReason('a')).toBe('removed');
+  await config.reinitializeMcpServers({ a: server('a') });
+  expect(config.getMcpServerUnavailableReason('a')).toBeUndefined();
+});

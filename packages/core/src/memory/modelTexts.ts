@@ -1,0 +1,79 @@
+/** Loads the texts that instruct the model from the files of user and project. */
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { ExtensionRecord } from '../config/services.ts';
+import { isSameStyleName } from '../engine/outputStyles/builtInStyles.ts';
+import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
+import { loadOutputStyleCatalog } from '../engine/outputStyles/styleCatalog.ts';
+import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
+import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import type { HookSystem } from '../hooks/hookSystem.ts';
+import { ConditionalRules } from './contextFiles/conditionalRules.ts';
+import { rememberContextFileNames } from './contextFiles/contextFileNames.ts';
+import { loadServerHierarchicalMemory } from './contextFiles/contextLoader.ts';
+
+/** What the texts ask of a session. */
+export interface InstructedSession {
+  /** There once the context files are loaded. */
+  conditionalRules: ConditionalRules | undefined;
+  /** All styles to choose from; there once the session's style is known. */
+  outputStyleNames: readonly string[];
+  /** Texts for the user. */
+  warnings: string[];
+  getTargetDir(): string;
+  getProjectRoot(): string;
+  getWorkspaceContext(): WorkspaceContext;
+  getFileService(): FileDiscoveryService;
+  getContextFileNames(): readonly string[];
+  getActiveExtensions(): readonly ExtensionRecord[];
+  isTrustedFolder(): boolean | undefined;
+  getMemoryImportFormat(): 'tree' | 'flat';
+  getContextRuleExcludes(): readonly string[];
+  getBareMode(): boolean;
+  getHookSystem(): HookSystem | undefined;
+  getOutputStyleName(): string;
+}
+
+/** Gives the text that goes with every request, and keeps the rules for single files ready. */
+export async function loadUserMemory(config: InstructedSession): Promise<string> {
+  const workspace = config.getWorkspaceContext();
+  const folder = config.getTargetDir();
+  const fileNames = config.getContextFileNames();
+  rememberContextFileNames(fileNames);
+  const memory = await loadServerHierarchicalMemory(
+    resolve(folder) === resolve(homedir()) ? '' : folder,
+    workspace.getDirectories().filter(each => !workspace.isInitialDirectory(each)),
+    config.getFileService(),
+    config.getActiveExtensions().flatMap(extension => extension.contextFiles),
+    // Texts may come in while nobody has decided. Only a no keeps them out.
+    config.isTrustedFolder() !== false,
+    config.getMemoryImportFormat(),
+    config.getContextRuleExcludes(),
+    {
+      fileNames,
+      implicitDiscovery: !config.getBareMode(),
+      loadReason: config.conditionalRules ? 'refresh' : 'session_start',
+      onInstructionsLoaded: async notice => {
+        const hooks = config.getHookSystem();
+        if (!hooks?.hasHooksForEvent('InstructionsLoaded')) return;
+        const { filePath, memoryType, loadReason, triggerFilePath, parentFilePath } = notice;
+        const origin = { triggerFilePath, parentFilePath };
+        await hooks.fireInstructionsLoadedEvent(filePath, memoryType, loadReason, origin);
+      },
+    },
+  );
+  config.conditionalRules ??= new ConditionalRules();
+  config.conditionalRules.setRules(memory.conditionalRules, memory.projectRoot);
+  return memory.content;
+}
+
+/** Finds the chosen style, and notes the names of all. */
+export async function loadOutputStyle(config: InstructedSession): Promise<OutputStyle | undefined> {
+  const projectRoot = config.isTrustedFolder() === false ? undefined : config.getProjectRoot();
+  const catalog = await loadOutputStyleCatalog({ projectRoot });
+  config.outputStyleNames = catalog.map(style => style.name);
+  const name = config.getOutputStyleName();
+  const chosen = catalog.find(style => isSameStyleName(style.name, name));
+  if (!chosen) config.warnings.push(`There is no output style "${name}". The default one is used.`);
+  return chosen;
+}

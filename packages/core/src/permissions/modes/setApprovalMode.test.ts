@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { ApprovalMode } from '../../config/approvalMode.ts';
+import { Config } from '../../config/config.ts';
+import type { PermissionManager } from '../permissionManager.ts';
+import { deriveApprovalModeConfig } from './setApprovalMode.ts';
+
+test.each([
+  [true, 'yolo', true],
+  [undefined, 'yolo', true],
+  [false, 'plan', true],
+  [false, 'default', true],
+  [false, 'auto-edit', false],
+  [false, 'auto', false],
+  [false, 'yolo', false],
+] satisfies Array<[boolean | undefined, ApprovalMode, boolean]>)(
+  'trust %s: %s is allowed: %s',
+  (trusted, mode, isAllowed) => {
+    const config = new Config({ readFolderTrust: () => trusted });
+    if (isAllowed) {
+      config.setApprovalMode(mode);
+      expect(config.getApprovalMode()).toBe(mode);
+      return;
+    }
+    expect(() => config.setApprovalMode(mode)).toThrow('untrusted folder');
+    expect([config.getApprovalMode(), config.getApprovalModeGeneration()]).toEqual(['default', 0]);
+  },
+);
+
+test('leaving plan mode by hand is told, an accepted plan is not', () => {
+  const config = new Config({ approvalMode: 'auto-edit' });
+  config.setApprovalMode('plan');
+  expect(config.getPrePlanMode()).toBe('auto-edit');
+  config.setApprovalMode('default');
+  expect(config.getManualPlanExitNoticeEventState()).toEqual({ version: 1, kind: 'manual-exit' });
+  config.setApprovalMode('plan');
+  config.setApprovalMode('auto-edit', { approvedPlanExit: true });
+  expect(config.getManualPlanExitNoticeEventState()).toEqual({ version: 2, kind: 'clear' });
+});
+
+test('dangerous rules come back when nobody works in auto mode any more', () => {
+  const calls: string[] = [];
+  const config = new Config();
+  config.permissionManager = {
+    stripDangerousRulesForAutoMode: () => void calls.push('strip'),
+    restoreDangerousRules: () => void calls.push('restore'),
+  } as Partial<PermissionManager> as PermissionManager;
+
+  const one = deriveApprovalModeConfig(config, 'auto');
+  const two = deriveApprovalModeConfig(one.config, 'auto');
+  expect([two.config.getApprovalMode(), config.getApprovalMode()]).toEqual(['auto', 'default']);
+  one.cleanup();
+  one.cleanup();
+  config.setApprovalMode('auto');
+  two.cleanup();
+  expect(calls).toEqual(['strip']);
+  config.setApprovalMode('default');
+  expect(calls).toEqual(['strip', 'restore']);
+});

@@ -1,0 +1,72 @@
+import { ApprovalMode } from '../../config/approvalMode.ts';
+import { deriveConfig } from '../../config/derivedConfig.ts';
+import { keepForConfig } from '../../config/sessionState.ts';
+import { TrustGateError } from '../../config/trustVerdict.ts';
+import { holdDangerousRules } from './holdDangerousRules.ts';
+import { getPlanExitEvent, type ModeHost, modeOf, setPlanExitEvent } from './modeState.ts';
+
+export interface SetApprovalModeOptions {
+  /** The user has accepted the plan, so the model needs no word about the end of plan mode. */
+  approvedPlanExit?: boolean;
+}
+
+/** Refuses before anything has changed. */
+export function setApprovalMode(
+  config: ModeHost,
+  mode: ApprovalMode,
+  { approvedPlanExit = false }: SetApprovalModeOptions = {},
+): void {
+  assertModeAllowed(config, mode);
+  const previous = config.getApprovalMode();
+  if (mode === previous) return;
+
+  const { version } = getPlanExitEvent(config);
+  config.approvalMode = mode;
+  modeOf.set(config, {
+    prePlanMode: mode === ApprovalMode.PLAN ? previous : undefined,
+    planExecutionMode: undefined,
+    generation: modeOf.get(config).generation + 1,
+  });
+  if (previous === ApprovalMode.PLAN) {
+    const kind = approvedPlanExit ? 'clear' : 'manual-exit';
+    setPlanExitEvent(config, { version: version + 1, kind });
+  }
+  followAutoMode(config);
+}
+
+/** Called for each change of the mode, and once when the rules have been loaded. */
+export function followAutoMode(config: ModeHost): void {
+  const isAuto = config.getApprovalMode() === ApprovalMode.AUTO;
+  const held = heldRulesOf(config);
+  if (isAuto) held.release ??= holdDangerousRules(config);
+  else {
+    const { release } = held;
+    held.release = undefined;
+    release?.();
+  }
+}
+
+/** There while the config is in mode `auto`. */
+const heldRulesOf = keepForConfig<{ release: (() => void) | undefined }>(() => ({
+  release: undefined,
+}));
+
+export function defaultApprovalMode(): ApprovalMode {
+  return ApprovalMode.DEFAULT;
+}
+
+/** A view with a mode of its own. Whoever makes it calls `cleanup` when the work has ended. */
+export function deriveApprovalModeConfig<Base extends ModeHost>(
+  base: Base,
+  mode: ApprovalMode,
+): { config: Base; cleanup: () => void } {
+  assertModeAllowed(base, mode);
+  const cleanup = mode === ApprovalMode.AUTO ? holdDangerousRules(base) : () => {};
+  return { config: deriveConfig<Base, ModeHost>(base, { approvalMode: mode }), cleanup };
+}
+
+/** Undecided trust is no obstacle: it was the user who chose the mode. */
+function assertModeAllowed(config: ModeHost, mode: ApprovalMode): void {
+  const isHarmless = mode === ApprovalMode.PLAN || mode === ApprovalMode.DEFAULT;
+  if (!isHarmless && config.isTrustedFolder() === false) throw new TrustGateError();
+}

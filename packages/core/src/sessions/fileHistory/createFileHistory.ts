@@ -1,0 +1,38 @@
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { FileHistoryService } from './fileHistoryService.ts';
+import type { FileHistorySnapshot } from './snapshots.ts';
+
+/** What the file history asks of a session. */
+export interface RewindableSession {
+  fileHistoryService: FileHistoryService | undefined;
+  getSessionId(): string;
+  getFileCheckpointingEnabled(): boolean;
+  getCwd(): string;
+  getChatRecordingService():
+    | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown }
+    | undefined;
+  getResumedSessionData(): { fileHistorySnapshots?: readonly FileHistorySnapshot[] } | undefined;
+}
+
+/** For the session that the config stands for, with what an earlier process recorded of it. */
+export function createFileHistoryService(config: RewindableSession): FileHistoryService {
+  const service = new FileHistoryService(
+    config.getSessionId(),
+    config.getFileCheckpointingEnabled(),
+    config.getCwd(),
+    snapshot => {
+      if (config.fileHistoryService !== service) return;
+      config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);
+    },
+  );
+  const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
+  if (snapshots && service.isEnabled()) {
+    service.restoreFromSnapshots(snapshots);
+    service.validateRestoredSnapshots().catch((error: unknown) => {
+      log.error('FileHistory: validateRestoredSnapshots failed: ', error);
+    });
+  }
+  return service;
+}
+
+const log = createDebugLogger('FILE_HISTORY');
