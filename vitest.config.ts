@@ -11,6 +11,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: SETUP,
+          // The setup gives each file modules of its own.
+          isolate: false,
           expect: PATIENCE,
           include: ['packages/*/src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           // The interface toolkit draws nothing where CI is set; the bundle leaves that check out.

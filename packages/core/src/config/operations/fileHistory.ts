@@ -12,6 +12,7 @@ export function createFileHistoryService(config: Config): FileHistoryService {
       if (config.fileHistoryService !== service) return;
       config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);
     },
+    () => config.getChatRecordingService()?.timesRewound ?? 0,
   );
   const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
   if (snapshots && service.isEnabled()) {

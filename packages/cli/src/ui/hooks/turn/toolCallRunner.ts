@@ -26,10 +26,10 @@ const NO_CALLS: ToolCallState = { calls: [] };
 
 /** Runs the calls of the conversation on the screen, and lets the interface follow them. */
 export class ToolCallRunner {
-  /** Told of every change of a call, and of live output at the pace of the screen. */
+  /** Told of questions at once, and of all else at the pace of the screen. */
   readonly state = new StateStore<ToolCallState>(NO_CALLS);
   private readonly options: ToolCallRunnerOptions;
-  private readonly outputThrottle = new FrameThrottle(() => this.publish());
+  private readonly throttle = new FrameThrottle(() => this.publish());
   private scheduler: CoreToolScheduler | undefined;
   private current: Required<ToolCallState> | undefined;
   private onComplete: ((calls: CompletedToolCall[]) => void) | undefined;
@@ -53,8 +53,9 @@ export class ToolCallRunner {
     return new Promise((resolve, reject) => {
       this.current = { calls: [], batchId, outputs: new Map(), startTimes: new Map() };
       this.onComplete = calls => {
+        // Some only learn of results here, so nobody may miss the last state of a call.
+        this.throttle.settle();
         this.current = undefined;
-        this.outputThrottle.cancel();
         onComplete?.(calls);
         this.state.set(NO_CALLS);
         resolve(calls);
@@ -79,7 +80,7 @@ export class ToolCallRunner {
         // A sign of life must not take the place of what is on the screen.
         if (!this.current || isShellProgressData(output)) return;
         this.current.outputs = new Map([...this.current.outputs, [callId, output]]);
-        this.outputThrottle.schedule();
+        this.throttle.schedule();
       },
       onAllToolCallsComplete: calls => this.onComplete?.(calls),
     });
@@ -89,12 +90,15 @@ export class ToolCallRunner {
   private takeCalls(calls: readonly ToolCall[]): void {
     const { current } = this;
     if (!current || calls.length === 0) return;
+    // A question appears at once, and goes at once when it is answered: a key would meet the old one.
+    const isUrgent = [...current.calls, ...calls].some(it => it.status === 'awaiting_approval');
     current.calls = calls;
     for (const { status, request } of calls) {
       if (status !== 'executing' || current.startTimes.has(request.callId)) continue;
       current.startTimes = new Map([...current.startTimes, [request.callId, Date.now()]]);
     }
-    this.publish();
+    if (isUrgent) this.throttle.flush();
+    else this.throttle.schedule();
   }
 
   private publish(): void {
