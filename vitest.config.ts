@@ -12,6 +12,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: SETUP,
+          // The setup gives each file modules of its own.
+          isolate: false,
           expect: PATIENCE,
           include: [
             ...listPackages().map(({ folder }) => `${folder}/src/**/*.test.{ts,tsx}`),

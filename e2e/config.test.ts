@@ -27,7 +27,7 @@ async function run(...args: string[]): Promise<Record<string, unknown>> {
   const { PATH } = process.env;
   const { stdout } = await promisify(execFile)(
     process.execPath,
-    [await buildScript('e2e/support/config.ts'), ...args],
+    [buildScript('e2e/support/config.ts'), ...args],
     { cwd: path.join(root, 'project'), env: { PATH, HOME: home, USERPROFILE: home } },
   );
   return JSON.parse(stdout);

@@ -13,7 +13,7 @@ let folder: string;
 const started: ChildProcessWithoutNullStreams[] = [];
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/groundFiles.ts');
+  script = buildScript('e2e/support/groundFiles.ts');
   folder = mkdtempSync(join(tmpdir(), 'tarn-files-'));
 });
 

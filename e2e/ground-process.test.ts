@@ -17,7 +17,7 @@ let programs: FakePrograms;
 const started: ChildProcessWithoutNullStreams[] = [];
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/groundProcess.ts');
+  script = buildScript('e2e/support/groundProcess.ts');
   folder = mkdtempSync(join(tmpdir(), 'tarn-ground-'));
   programs = createFakePrograms();
 });

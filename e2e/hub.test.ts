@@ -47,7 +47,7 @@ afterEach(async () => {
 });
 
 async function startSession(cwd: string = start, resume?: string): Promise<Session> {
-  const script = await buildScript('e2e/support/hub.ts');
+  const script = buildScript('e2e/support/hub.ts');
   const child = spawn(process.execPath, [script, ...(resume ? [resume] : [])], {
     cwd,
     env: home.env,

@@ -88,7 +88,7 @@ test.each(['SIGTERM', 'SIGHUP'] as const)('%s leaves the terminal as it was', as
 });
 
 test('an interface that can not be drawn gives the terminal back and says why', async () => {
-  const program = await buildScript('e2e/support/failingScreen.tsx');
+  const program = buildScript('e2e/support/failingScreen.tsx');
   terminal = startTerminal(process.execPath, [program], {
     env: { ...home.env, NODE_ENV: 'production' },
   });

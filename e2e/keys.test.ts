@@ -24,7 +24,7 @@ let file: string;
 let terminal: TerminalDriver;
 
 beforeAll(async () => {
-  program = await buildScript('e2e/support/keyProbe.tsx');
+  program = buildScript('e2e/support/keyProbe.tsx');
   folder = mkdtempSync(join(tmpdir(), 'tarn-keys-'));
 });
 beforeEach(() => {

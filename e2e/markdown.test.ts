@@ -9,7 +9,7 @@ let program: string;
 let folder: string;
 
 beforeAll(async () => {
-  program = await buildScript('e2e/support/markdownProbe.tsx');
+  program = buildScript('e2e/support/markdownProbe.tsx');
   folder = mkdtempSync(join(tmpdir(), 'tarn-markdown-'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));

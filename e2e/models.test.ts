@@ -195,7 +195,7 @@ async function runSession(
   commands: ModelCommand[],
   env: Record<string, string> = {},
 ): Promise<ModelReport[]> {
-  const script = await buildScript('e2e/support/models.ts');
+  const script = buildScript('e2e/support/models.ts');
   const keys = { OPENAI_API_KEY: 'key-of-nobody', KA: 'key-A', KB: 'key-B' };
   const { stdout } = await promisify(execFile)(
     process.execPath,

@@ -93,7 +93,7 @@ describe.concurrent('without a session', () => {
 
   test('a program that asks for it is started again', async () => {
     const home = createTestHome({ git: false });
-    const script = await buildScript('e2e/support/restarts.ts');
+    const script = buildScript('e2e/support/restarts.ts');
     const run = (file: string, code: number, times: number) =>
       spawnSync(process.execPath, [script, file, String(code), String(times)], {
         cwd: home.project,

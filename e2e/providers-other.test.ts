@@ -137,7 +137,7 @@ test.each(['SIGTERM', 'throw'] as const)(
   async end => {
     const lock = `${credentialsPath()}.lock`;
     home.write(lock, { pid: process.pid, token: 'of another', place: '' });
-    const script = await buildScript('e2e/support/tokenCleanup.ts');
+    const script = buildScript('e2e/support/tokenCleanup.ts');
     const child = spawn(process.execPath, [script, end], { env: home.env });
     child.stdout.once('data', () => child.kill('SIGTERM'));
     expect(await once(child, 'close')).toEqual(end === 'throw' ? [1, null] : [null, end]);
@@ -256,7 +256,7 @@ async function startSession(
   commands: ProviderCommand[],
   env: Record<string, string>,
 ): Promise<Session> {
-  const script = await buildScript('e2e/support/providers.ts');
+  const script = buildScript('e2e/support/providers.ts');
   const child = spawn(process.execPath, [script, JSON.stringify(commands)], {
     cwd: home.project,
     env: { ...home.env, ...env },

@@ -15,7 +15,7 @@ let script: string;
 let base: string;
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/sessionLock.ts');
+  script = buildScript('e2e/support/sessionLock.ts');
 });
 
 beforeEach(() => {

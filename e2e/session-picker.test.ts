@@ -25,7 +25,7 @@ beforeEach(async () => {
     const options = ['-p', prompt, '--session-id', ids[index] ?? ''];
     expect(await startPipedTarn(options, { home }).ended).toMatchObject({ code: 0 });
   }
-  terminal = startTerminal(process.execPath, [await buildScript('e2e/support/pickProbe.ts')], {
+  terminal = startTerminal(process.execPath, [buildScript('e2e/support/pickProbe.ts')], {
     cwd: home.project,
     env: { ...home.env, NODE_ENV: 'production' },
   });

@@ -21,7 +21,7 @@ let store: SessionService;
 let running: ChildProcessWithoutNullStreams[];
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/sessions.ts');
+  script = buildScript('e2e/support/sessions.ts');
 });
 
 beforeEach(async () => {

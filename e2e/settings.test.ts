@@ -11,7 +11,7 @@ let user: TestHome;
 let userFile: string;
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/settings.ts');
+  script = buildScript('e2e/support/settings.ts');
 });
 
 beforeEach(() => {

@@ -3,8 +3,8 @@ import { copyFileSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { bundleScript } from '../scripts/build/bundle.mjs';
 import { installPackedProgram } from './support/packedProgram.ts';
-import { buildScript } from './support/runScript.ts';
 
 // A missing file would silently leave the weaker classifier for every command.
 test('the packed program brings the grammar of the shell', async () => {
@@ -12,6 +12,6 @@ test('the packed program brings the grammar of the shell', async () => {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const program = realpathSync(installPackedProgram(folder));
   const script = join(dirname(program), 'dist', 'shellGrammar.mjs');
-  copyFileSync(await buildScript('e2e/support/shellGrammar.ts'), script);
+  copyFileSync(await bundleScript('e2e/support/shellGrammar.ts'), script);
   expect(execFileSync(process.execPath, [script], { encoding: 'utf8' })).toBe('read-only');
 });

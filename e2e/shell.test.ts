@@ -35,7 +35,7 @@ describe.each([
 ])('%s', (_name, hasTerminal) => {
   async function work(steps: ModelStep[], plan: ShellPlan = {}): Promise<ShellReport> {
     server.addSteps(...steps, DONE);
-    const script = await buildScript('e2e/support/shell.ts');
+    const script = buildScript('e2e/support/shell.ts');
     const whole = { ...plan, parameters: { interactive: true, ...plan.parameters } };
     const { stdout } = await promisify(execFile)(
       process.execPath,

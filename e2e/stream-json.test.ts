@@ -388,7 +388,7 @@ test.each(['text', 'json', 'stream-json'])('a slow reader gets 3 MB as %s', asyn
 });
 
 test('a side stream gets everything, and a reader that has stopped holds nobody up', async () => {
-  const script = await buildScript('e2e/support/sideStream.ts');
+  const script = buildScript('e2e/support/sideStream.ts');
   const mirror = (target: string) =>
     promisify(execFile)(process.execPath, [script, target], { cwd: home.project, env: home.env });
   await mirror('side.jsonl');

@@ -18,7 +18,7 @@ let servers: Server[];
 let children: ChildProcessWithoutNullStreams[];
 
 beforeAll(async () => {
-  script = await buildScript('e2e/support/telemetry.ts');
+  script = buildScript('e2e/support/telemetry.ts');
 });
 
 beforeEach(() => {

@@ -1,2 +1,8 @@
-// Runs before the first scenario, so that a single test file, too, drives the current program.
-export { buildWhenNeeded as setup } from '../../scripts/build/build.mjs';
+import { buildWhenNeeded } from '../../scripts/build/build.mjs';
+import { buildDriversWhenNeeded } from './driverPrograms.ts';
+
+/** Runs before the first scenario, so that a single test file, too, drives the current program. */
+export async function setup(): Promise<void> {
+  await buildWhenNeeded();
+  await buildDriversWhenNeeded();
+}

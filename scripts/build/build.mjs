@@ -36,7 +36,8 @@ const workers = {
 const vendorFolder = 'vendor';
 
 const shippedFilesTable = 'packages/core/src/runtime/shippedFiles.ts';
-const buildFiles = [
+/** Whose change calls for a new build. */
+export const buildFiles = [
   'scripts/build/build.mjs',
   'scripts/build/commonJsNames.mjs',
   'scripts/build/lazyLibraries.mjs',
@@ -62,8 +63,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const lazyLibraries = await bundleLazyLibraries(join(packageFolder, 'dist'));
-  const [start, threads, chunks] = await Promise.all([
+  const [start, threads, { chunks, libraries }] = await Promise.all([
     build({
       ...common,
       entryPoints: bootstrap,
@@ -72,17 +72,10 @@ export async function buildWhenNeeded() {
       define: { ...define, 'import.meta.url': 'scriptUrl' },
     }),
     build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
-    build({
-      ...common,
-      entryPoints: program,
-      splitting: true,
-      chunkNames: 'dist/[name]-[hash]',
-      banner: {},
-      plugins: [lazyLibraries.plugin, lighterInterface, lighterLibraries, commonJsNames],
-    }),
+    buildChunks({ ...common, entryPoints: program }),
   ]);
   const outputs = [
-    lazyLibraries.file,
+    libraries,
     ...(await readShippedFiles()),
     ...threads.outputFiles,
     ...(await makeProgramFiles(chunks)),
@@ -95,6 +88,27 @@ export async function buildWhenNeeded() {
   const inputs = [start, threads, chunks].flatMap(({ metafile }) => filesBehind(metafile));
   const files = [...new Set([...inputs, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
+}
+
+/**
+ * Bundles programs together with what they share, for `makeProgramFiles`.
+ *
+ * @param {ReturnType<typeof bundleOptions> & {
+ *   entryPoints: Record<string, string>,
+ *   outdir: string,
+ *   define: Record<string, string>,
+ * }} options
+ */
+export async function buildChunks(options) {
+  const lazyLibraries = await bundleLazyLibraries(join(options.outdir, 'dist'));
+  const chunks = await build({
+    ...options,
+    splitting: true,
+    chunkNames: 'dist/[name]-[hash]',
+    banner: {},
+    plugins: [lazyLibraries.plugin, lighterInterface, lighterLibraries, commonJsNames],
+  });
+  return { chunks, libraries: lazyLibraries.file };
 }
 
 /**
@@ -135,7 +149,7 @@ function writePackage(version, outputs) {
     optionalDependencies: packagesOutsideBundles(),
   };
   replaceFile(join(packageFolder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
-  removeOldFiles(files);
+  removeOldFiles(packageFolder, files);
 }
 
 /**
@@ -159,12 +173,17 @@ function copyRipgrep() {
   replaceFile(join(folder, name), binary, 0o755);
 }
 
-/** A `tarn` that was started before this build still loads its own files, so they stay a day. */
-function removeOldFiles(/** @type {string[]} */ currentFiles) {
+/**
+ * A `tarn` that was started before this build still loads its own files, so they stay a day.
+ *
+ * @param {string} folder
+ * @param {string[]} currentFiles
+ */
+export function removeOldFiles(folder, currentFiles) {
   // What running programs keep here of themselves fits one build only.
-  rmSync(join(packageFolder, 'dist', 'compiled'), { recursive: true, force: true });
-  for (const name of readdirSync(join(packageFolder, 'dist'))) {
-    const path = join(packageFolder, 'dist', name);
+  rmSync(join(folder, 'dist', 'compiled'), { recursive: true, force: true });
+  for (const name of readdirSync(join(folder, 'dist'))) {
+    const path = join(folder, 'dist', name);
     if (name === vendorFolder || currentFiles.includes(`dist/${name}`)) continue;
     // Another build at the same time may have removed it already.
     const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();

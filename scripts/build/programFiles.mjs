@@ -14,17 +14,13 @@ import { projectRoot, replaceFile } from './freshness.mjs';
  */
 export async function makeProgramFiles({ outputFiles, metafile }) {
   const fileOf = chooseFiles(metafile);
-  const addresses = new Map(
-    [...fileOf].map(([name, file]) => [`"./${name}.js"`, `"#${file}/${name}"`]),
-  );
+  const address = addressChunks(metafile);
   /** @type {Map<string, string[]>} */
   const members = new Map();
   await Promise.all(
     outputFiles.map(async ({ path, text }) => {
       const name = basename(path, '.js');
-      const addressed = text
-        .replaceAll(CHUNK_NAME, name => addresses.get(name) ?? name)
-        .replaceAll(DYNAMIC_IMPORT, 'importChunk(');
+      const addressed = address(text).replaceAll(DYNAMIC_IMPORT, 'importChunk(');
       const file = fileOf.get(name) ?? name;
       const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
       // A second object with the same names would only take time.
@@ -57,6 +53,19 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
     path: join(folder, `${file === ENGINE || file === INTERFACE ? `${file}-${id}` : file}.js`),
     contents: Buffer.from(file === START ? `/*${id}*/${text}` : text),
   }));
+}
+
+/**
+ * Gives a function that names chunks as `scripts/chunkLoader.ts` knows them, in what the bundler wrote.
+ *
+ * @param {import('esbuild').Metafile} metafile
+ */
+export function addressChunks(metafile) {
+  const addresses = new Map(
+    [...chooseFiles(metafile)].map(([name, file]) => [`"./${name}.js"`, `"#${file}/${name}"`]),
+  );
+  return (/** @type {string} */ text) =>
+    text.replaceAll(CHUNK_NAME, name => addresses.get(name) ?? name);
 }
 
 /** @satisfies {import('esbuild').TransformOptions} */

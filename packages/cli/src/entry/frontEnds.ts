@@ -41,9 +41,10 @@ const FRONT_ENDS: readonly FrontEnd[] = [
     load: async () => {
       // The terminal answers while the interface is being loaded.
       const { askTerminal } = await import('../ui/startupSequence.ts');
+      const { waitForLastAnswer } = await import('../ui/terminal/kittyProtocol.ts');
       const answered = askTerminal();
-      // When no interface comes to be, the shell would take them for typed text.
-      registerCleanup(() => answered);
+      // When no interface comes to be, somebody still has to read them.
+      registerCleanup(waitForLastAnswer);
       const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
       return async session => {
         await answered;

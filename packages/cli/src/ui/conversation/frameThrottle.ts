@@ -24,6 +24,11 @@ export class FrameThrottle {
     this.run();
   }
 
+  /** Does at once what still waits. */
+  settle(): void {
+    if (this.timer) this.flush();
+  }
+
   cancel(): void {
     clearTimeout(this.timer);
     this.timer = undefined;

@@ -13,6 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { HistoryStore } from '../history/useHistoryManager.ts';
+import { FRAME_MS } from './frameThrottle.ts';
 import { ToolCallStore } from './toolCallStore.ts';
 import { TurnRunner, type TurnRunnerOptions } from './turnRunner.ts';
 
@@ -85,6 +86,25 @@ test('a prompt, a call that is approved, and the answer', async () => {
     ...['user', 'vururi', 'tool_group', 'vururi'],
   ]);
   expect(runner.isIdle()).toBe(true);
+});
+
+test('many quick calls are drawn a few times, and the result of each one is told', async () => {
+  const names = Array.from({ length: 50 }, (_, index) => `${index}.txt`);
+  for (const name of names) home.write(name, name);
+  const calls = names.map(name => ({ name: 'read_file', arguments: { file_path: name } }));
+  server.addSteps({ toolCalls: calls }, { text: 'Done.' });
+  const { tools, submit } = start();
+  const told = new Set<string>();
+  let drawings = 0;
+  tools.state.subscribe(() => void drawings++);
+  tools.follow(event => {
+    if (event.type === 'call_output') return;
+    for (const each of event.calls) if ('response' in each) told.add(each.request.callId);
+  });
+  const startedAt = performance.now();
+  await submit('go');
+  expect(told.size).toBe(50);
+  expect(drawings).toBeLessThan((performance.now() - startedAt) / FRAME_MS + 5);
 });
 
 test('a session that can not be saved any more says how to go on, and keeps the prompt', async () => {

@@ -25,6 +25,7 @@ test.each([
   for (const answer of answers) stdin.emit('data', Buffer.from(answer));
   await detected;
   expect(kitty.isKittyProtocolEnabled()).toBe(isSupported);
+  await kitty.waitForLastAnswer();
   expect(stdin.listenerCount('data')).toBe(0);
 
   // Two programs that took the terminal for a while, and the end.
@@ -33,4 +34,22 @@ test.each([
   kitty.disableKittyProtocol();
   const flags = write.mock.calls.flat().slice(1);
   expect(flags).toEqual(isSupported ? [PUSH, POP, PUSH, POP, PUSH, POP] : []);
+});
+
+test('an answer that comes late is still waited for', async () => {
+  const kitty = await import('./kittyProtocol.ts');
+  const stdin = new PassThrough();
+  // @ts-expect-error It lacks what only real devices have.
+  await kitty.detectAndEnableKittyProtocol(stdin, true);
+  expect(kitty.isKittyProtocolSupported()).toBe(false);
+  let hasAnswered = false;
+  const answered = kitty.waitForLastAnswer().then(() => {
+    hasAnswered = true;
+  });
+  stdin.emit('data', Buffer.from('\x1b[?0u'));
+  await new Promise(setImmediate);
+  expect(hasAnswered).toBe(false);
+  stdin.emit('data', Buffer.from('\x1b[?62;22c'));
+  await answered;
+  expect(stdin.listenerCount('data')).toBe(0);
 });

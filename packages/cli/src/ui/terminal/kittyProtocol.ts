@@ -2,6 +2,7 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { writeToTerminal } from './consolePatch.ts';
+import { afterReading } from './queryLimit.ts';
 
 export const KITTY_KEYBOARD_PUSH = '\x1b[>1u';
 export const KITTY_KEYBOARD_POP = '\x1b[<u';
@@ -9,6 +10,8 @@ export const KITTY_KEYBOARD_POP = '\x1b[<u';
 const REPORT_LATIN_KEYS = '\x1b[=4;2u';
 
 const QUERY_LIMIT_MS = 200;
+/** A terminal behind a slow connection answers long after nobody waits for it any more. */
+const LAST_ANSWER_LIMIT_MS = 2000;
 
 let detection: Promise<void> | undefined;
 let protocolSupported = false;
@@ -59,21 +62,36 @@ export function isKittyProtocolSupported(): boolean {
  */
 function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
   return new Promise(resolve => {
-    let received = '';
-    const complete = (isSupported: boolean) => {
-      clearTimeout(timer);
-      stdin.off('data', look);
-      resolve(isSupported);
-    };
-    const look = (data: Buffer | string) => {
-      received += data.toString('latin1');
-      if (/\x1b\[\?\d+u/.test(received)) complete(true);
-      else if (/\x1b\[\?[\d;]*c/.test(received)) complete(false);
-    };
-    const timer = setTimeout(() => complete(false), QUERY_LIMIT_MS);
-    stdin.on('data', look);
+    lastAnswer = new Promise(complete => {
+      let received = '';
+      const stop = () => {
+        stopWaiting();
+        stopLooking();
+        stdin.off('data', look);
+        resolve(false);
+        complete();
+      };
+      const look = (data: Buffer | string) => {
+        received += data.toString('latin1');
+        if (/\x1b\[\?\d+u/.test(received)) resolve(true);
+        if (/\x1b\[\?[\d;]*c/.test(received)) stop();
+      };
+      const stopWaiting = afterReading(QUERY_LIMIT_MS, () => resolve(false));
+      const stopLooking = afterReading(LAST_ANSWER_LIMIT_MS, stop);
+      stdin.on('data', look);
+    });
     writeToTerminal('\x1b[?u\x1b[c');
   });
 }
+
+/**
+ * Ends when the terminal has answered all that it was asked at the start. The shell would take for
+ * typed text what comes after the end of the program.
+ */
+export function waitForLastAnswer(): Promise<void> {
+  return lastAnswer;
+}
+
+let lastAnswer = Promise.resolve();
 
 const logger = createDebugLogger('KEYS');

@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { afterReading } from './queryLimit.ts';
 
 export type TerminalBackground = 'dark' | 'light';
 
@@ -104,7 +105,7 @@ export function detectOsc11Theme(
   return new Promise(resolve => {
     let received = '';
     const complete = (background: TerminalBackground | undefined) => {
-      clearTimeout(timer);
+      stopWaiting();
       stdin.off('data', look);
       resolve(background);
     };
@@ -116,7 +117,7 @@ export function detectOsc11Theme(
       knownColor = parseOscRgb(payload);
       complete(themeFromOscColor(payload));
     };
-    const timer = setTimeout(() => complete(undefined), OSC11_TIMEOUT_MS);
+    const stopWaiting = afterReading(OSC11_TIMEOUT_MS, () => complete(undefined));
     stdin.on('data', look);
     stdout.write('\x1b]11;?\x07');
   });

@@ -9,7 +9,7 @@ export interface RewindableSession {
   getFileCheckpointingEnabled(): boolean;
   getCwd(): string;
   getChatRecordingService():
-    | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown }
+    | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown; timesRewound: number }
     | undefined;
   getResumedSessionData(): { fileHistorySnapshots?: readonly FileHistorySnapshot[] } | undefined;
 }
@@ -24,6 +24,7 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
       if (config.fileHistoryService !== service) return;
       config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);
     },
+    () => config.getChatRecordingService()?.timesRewound ?? 0,
   );
   const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
   if (snapshots && service.isEnabled()) {

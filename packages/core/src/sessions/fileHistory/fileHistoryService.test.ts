@@ -21,19 +21,24 @@ import { FileHistoryService } from './fileHistoryService.ts';
 import {
   deserializeSnapshots,
   type FileHistorySnapshot,
+  MAX_SNAPSHOTS,
   type SerializedSnapshot,
+  SessionFileHistoryAccumulator,
   serializeSnapshot,
 } from './snapshots.ts';
 
 let folder: string;
 let history: FileHistoryService;
 let recorded: SerializedSnapshot[];
+/** How often the conversation went back. */
+let rewindCount: number;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'history-'));
   vi.stubEnv('TARN_HOME', join(folder, 'home'));
   mkdirSync(at('.'));
   recorded = [];
+  rewindCount = 0;
   history = createHistory();
 });
 
@@ -134,6 +139,61 @@ test('a lost backup fails its file only, and keeps the history for another try',
   rmSync(join(getBackupFolder('session'), backup));
   await later.validateRestoredSnapshots();
   expect((await later.rewind('p1')).filesFailed).toEqual([at('lost.txt')]);
+});
+
+test('a session that changes twice as many files records twice as much', async () => {
+  const sizes = [];
+  for (let prompt = 0; prompt < 40; prompt++) {
+    await history.makeSnapshot(`p${prompt}`);
+    for (const name of ['a', 'b', 'c']) await change(`${prompt}/${name}`, 'new');
+    sizes.push(JSON.stringify(recorded).length);
+  }
+  expect(sizes[39]! / sizes[19]!).toBeLessThan(2.1);
+});
+
+test('what changed long ago is known to a later process, at the oldest prompt and the newest', async () => {
+  write('old.txt', 'zero');
+  for (let prompt = 0; prompt < MAX_SNAPSHOTS + 5; prompt++) {
+    await history.makeSnapshot(`p${prompt}`);
+    if (prompt === 0) await change('old.txt', 'one');
+    await change('busy.txt', `${prompt}`);
+  }
+  write('old.txt', 'by hand');
+  const accumulator = new SessionFileHistoryAccumulator();
+  for (const snapshot of recorded) {
+    const systemPayload = { snapshots: [snapshot] };
+    accumulator.add({ type: 'system', subtype: 'file_history_snapshot', systemPayload });
+  }
+  const later = createHistory();
+  later.restoreFromSnapshots(accumulator.finish() ?? []);
+  for (const prompt of [MAX_SNAPSHOTS + 4, 5]) {
+    write('old.txt', 'by hand');
+    await later.rewind(`p${prompt}`);
+    expect(readAll()).toEqual({ 'old.txt': 'one', 'busy.txt': `${prompt - 1}` });
+  }
+});
+
+test.each([
+  ['the files', ['p1', 'p2', 'p3', 'p4']],
+  ['the conversation', ['p1', 'p4']],
+])('a later process knows how the files were after %s went back', async (what, stillThere) => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.makeSnapshot('p2');
+  if (what === 'the conversation') rewindCount++;
+  else {
+    await change('a.txt', 'two');
+    await history.makeSnapshot('p3');
+    await history.rewind('p2');
+  }
+  await history.makeSnapshot('p4');
+  write('a.txt', 'four');
+
+  const later = createHistory();
+  later.restoreFromSnapshots(restoreRecorded().filter(it => stillThere.includes(it.promptId)));
+  await later.rewind('p4');
+  expect(read('a.txt')).toBe('one');
 });
 
 test('edits side by side keep the first state', async () => {
@@ -258,7 +318,7 @@ test('switched off, or before the first prompt, nothing is kept', async () => {
 
 function createHistory(enabled = true): FileHistoryService {
   const record = (snapshot: FileHistorySnapshot) => recorded.push(serializeSnapshot(snapshot));
-  return new FileHistoryService('session', enabled, at('.'), record);
+  return new FileHistoryService('session', enabled, at('.'), record, () => rewindCount);
 }
 
 function restoreRecorded(): FileHistorySnapshot[] {

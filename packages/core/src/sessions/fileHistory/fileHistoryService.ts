@@ -10,12 +10,14 @@ import {
   statIfPresent,
 } from './backups.ts';
 import {
+  collectBackups,
   expandFilePath,
   type FileBackup,
   type FileHistorySnapshot,
   getMaxVersion,
   MAX_SNAPSHOTS,
   maybeShortenFilePath,
+  takeOverBackups,
 } from './snapshots.ts';
 import {
   compareEndpoints,
@@ -39,8 +41,6 @@ export interface RewindResult {
 export class FileHistoryService {
   /** Oldest first, one for each prompt. */
   private snapshots: FileHistorySnapshot[] = [];
-  /** Tracking paths. */
-  private trackedFiles = new Set<string>();
   /** The work on backups: a snapshot, an edit and a rewind must not meet. */
   private lastTask: Promise<unknown> = Promise.resolve();
 
@@ -48,17 +48,22 @@ export class FileHistoryService {
   private readonly enabled: boolean;
   private workingDirectory: string;
   private readonly onSnapshot: (snapshot: FileHistorySnapshot) => void;
+  private readonly countRewinds: () => number;
+  /** As it was at the latest snapshot. Nothing when later ones are recorded that are given up. */
+  private lastRewindCount: number | undefined = 0;
 
   constructor(
     sessionId: string,
     enabled: boolean,
     workingDirectory: string,
     onSnapshot: (snapshot: FileHistorySnapshot) => void = () => {},
+    countRewinds: () => number = () => 0,
   ) {
     this.sessionId = sessionId;
     this.enabled = enabled;
     this.workingDirectory = workingDirectory;
     this.onSnapshot = onSnapshot;
+    this.countRewinds = countRewinds;
   }
 
   isEnabled(): boolean {
@@ -75,7 +80,6 @@ export class FileHistoryService {
         ]),
       ),
     }));
-    this.collectTrackedFiles();
   }
 
   /** Files are kept by their path from the session's folder, so all are noted anew from another one. */
@@ -120,15 +124,20 @@ export class FileHistoryService {
     await this.inTurn(async () => {
       if (this.findSnapshot(promptId)) return;
       const timestamp = new Date();
-      const backups = await Promise.all(
-        [...this.trackedFiles].map(
-          async file => [file, await this.backUpForSnapshot(file)] as const,
-        ),
+      const rewindCount = this.countRewinds();
+      // Who resumes the session reads other snapshots before this one, so it has to hold everything.
+      const isWhole = rewindCount !== this.lastRewindCount;
+      this.lastRewindCount = rewindCount;
+      const trackedFileBackups = new Map<string, FileBackup>();
+      await Promise.all(
+        [...collectBackups(this.snapshots)].map(async ([file, latest]) => {
+          const backup = await this.backUpForSnapshot(file, latest);
+          if (isWhole || backup !== latest) trackedFileBackups.set(file, backup);
+        }),
       );
-      const snapshot = { promptId, timestamp, trackedFileBackups: new Map(backups) };
+      const snapshot = { promptId, timestamp, trackedFileBackups };
       this.snapshots.push(snapshot);
-      const removed = this.snapshots.splice(0, this.snapshots.length - MAX_SNAPSHOTS);
-      if (removed.length > 0) await this.cleanupOrphanedBackups(removed);
+      await this.removeOldest();
       this.recordSnapshotUpdate(snapshot);
     });
   }
@@ -145,12 +154,12 @@ export class FileHistoryService {
       try {
         const file = await this.findRealFile(filePath);
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
-        if (isGood(snapshot.trackedFileBackups.get(trackingPath))) return;
+        // Every snapshot has looked at all files that were known by then.
+        if (isGood(collectBackups(this.snapshots).get(trackingPath))) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
         const backup = await createBackup(file, version, this.sessionId);
         if (!this.snapshots.includes(snapshot)) return;
         snapshot.trackedFileBackups.set(trackingPath, backup);
-        this.trackedFiles.add(trackingPath);
         this.recordSnapshotUpdate(snapshot);
         log.debug(`FileHistory: Tracked file modification for ${filePath}`);
       } catch (error) {
@@ -168,7 +177,7 @@ export class FileHistoryService {
       // After a failure the whole history stays, so that it can be tried again.
       if (truncateHistory && result.filesFailed.length === 0) {
         const removed = this.snapshots.splice(this.snapshots.indexOf(target) + 1);
-        this.collectTrackedFiles();
+        this.lastRewindCount = undefined;
         await this.cleanupOrphanedBackups(removed);
       }
       log.debug(`FileHistory: Finished rewinding to ${promptId}`);
@@ -197,10 +206,10 @@ export class FileHistoryService {
     if (!this.enabled) return [];
     return this.inTurn(async () => {
       const turns: TurnChanges[] = [];
-      for (const [index, { promptId, timestamp, trackedFileBackups }] of this.snapshots.entries()) {
+      for (const [index, { promptId, timestamp }] of this.snapshots.entries()) {
         const next = this.snapshots[index + 1]?.trackedFileBackups;
         const files: TurnFileChange[] = [];
-        for (const [trackingPath, backup] of trackedFileBackups) {
+        for (const [trackingPath, backup] of collectBackups(this.snapshots.slice(0, index + 1))) {
           const change = await this.compareWithNext(trackingPath, backup, next);
           if (change) files.push(change);
         }
@@ -244,14 +253,14 @@ export class FileHistoryService {
 
   /** Files first touched later were until then as in the first backup made after the snapshot. */
   private getStateAt(target: FileHistorySnapshot): Map<string, FileBackup> {
-    const state = new Map<string, FileBackup>();
-    for (const { trackedFileBackups } of this.snapshots.slice(this.snapshots.indexOf(target))) {
-      for (const [trackingPath, backup] of trackedFileBackups) {
-        const file = expandFilePath(trackingPath, this.workingDirectory);
-        if (!state.has(file)) state.set(file, backup);
-      }
+    const end = this.snapshots.indexOf(target) + 1;
+    const state = collectBackups(this.snapshots.slice(0, end));
+    for (const [file, backup] of collectBackups(this.snapshots.slice(end).reverse())) {
+      if (!state.has(file)) state.set(file, backup);
     }
-    return state;
+    return new Map(
+      [...state].map(([file, backup]) => [expandFilePath(file, this.workingDirectory), backup]),
+    );
   }
 
   /** Writing through a link changes its target, and one file may be reached in several ways. */
@@ -275,9 +284,8 @@ export class FileHistoryService {
   }
 
   /** The latest backup serves again as long as the file is the same. */
-  private async backUpForSnapshot(trackingPath: string): Promise<FileBackup> {
+  private async backUpForSnapshot(trackingPath: string, latest: FileBackup): Promise<FileBackup> {
     const file = expandFilePath(trackingPath, this.workingDirectory);
-    const latest = this.snapshots.at(-1)?.trackedFileBackups.get(trackingPath);
     const version = getMaxVersion(this.snapshots, trackingPath) + 1;
     try {
       if (isGood(latest) && !(await this.differs(file, latest))) return latest;
@@ -316,10 +324,12 @@ export class FileHistoryService {
     return snapshot;
   }
 
-  private collectTrackedFiles(): void {
-    this.trackedFiles = new Set(
-      this.snapshots.flatMap(snapshot => [...snapshot.trackedFileBackups.keys()]),
-    );
+  private async removeOldest(): Promise<void> {
+    const [oldest, next] = this.snapshots;
+    if (!oldest || !next || this.snapshots.length <= MAX_SNAPSHOTS) return;
+    this.snapshots.shift();
+    takeOverBackups(next, oldest);
+    await this.cleanupOrphanedBackups([oldest]);
   }
 
   private recordSnapshotUpdate(snapshot: FileHistorySnapshot): void {

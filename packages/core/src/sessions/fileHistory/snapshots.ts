@@ -6,7 +6,10 @@ import { isSubpath } from '../../utils/paths/paths.ts';
 export interface FileHistorySnapshot {
   promptId: string;
   timestamp: Date;
-  /** By tracking path. */
+  /**
+   * By tracking path. What is missing was as in the latest earlier snapshot that has it: with every
+   * file in each of them, the transcript of a long session would grow with its square.
+   */
   trackedFileBackups: Map<string, FileBackup>;
 }
 
@@ -94,9 +97,21 @@ export class SessionFileHistoryAccumulator {
     this.seen.add(promptId);
     this.retained.set(promptId, snapshot);
     if (this.retained.size <= MAX_SNAPSHOTS) return;
-    const oldest = this.retained.keys().next();
-    if (!oldest.done) this.retained.delete(oldest.value);
+    const [oldest, next] = this.retained.values();
+    if (!oldest || !next) return;
+    this.retained.delete(oldest.promptId);
+    takeOverBackups(next, oldest);
   }
+}
+
+/** The later snapshots go on looking for them when the oldest one is given up. */
+export function takeOverBackups(next: FileHistorySnapshot, oldest: FileHistorySnapshot): void {
+  next.trackedFileBackups = collectBackups([oldest, next]);
+}
+
+/** How the files were at the last of the snapshots. */
+export function collectBackups(snapshots: readonly FileHistorySnapshot[]): Map<string, FileBackup> {
+  return new Map(snapshots.flatMap(snapshot => [...snapshot.trackedFileBackups]));
 }
 
 /** Files of the session's folder are kept by their relative path, so that the folder may move. */

@@ -80,6 +80,8 @@ export class ChatRecordingService extends RecordWriters {
   private readonly isLeaseRequired: boolean;
   private readonly queue: WriteQueue;
   private readonly branch = new ActiveBranch();
+  /** How often the conversation has gone back: records that build on earlier ones begin anew then. */
+  timesRewound = 0;
   private readonly metadata: SessionMetadata;
   private readonly onWriteFailure: RecorderOptions['onWriteFailure'];
   private readonly proposeTitle: TitleProposer | undefined;
@@ -255,6 +257,7 @@ export class ChatRecordingService extends RecordWriters {
     if (this.topologyFence) throw new Error('The conversation is being changed already.');
     const fence: HeldAppend[] = [];
     this.topologyFence = fence;
+    this.timesRewound++;
     try {
       await this.queue.flush();
       this.branch.rewindToTurn(turnIndex);
