@@ -35,7 +35,7 @@ test('installs all there is, once, and again when the lock file changes', () => 
   writeFileSync(lockFile, JSON.stringify({ name: 'sample', lockfileVersion: 3, packages }));
 
   const install = () => {
-    const program = "import('./install.mjs').then(each => each.installWhenNeeded())";
+    const program = "import('./scripts/install.mjs').then(each => each.installWhenNeeded())";
     const env = { ...process.env, NODE_ENV: 'production' };
     const { status, stderr } = spawnSync(process.execPath, ['-e', program], { cwd: project, env });
     expect(status, stderr.toString()).toBe(0);

@@ -28,7 +28,7 @@ test('program files do what their sources say, also after a move', async () => {
     { splitting: true, outdir: join(first, 'dist') },
   );
   const start = await compile(
-    `import { loadChunk } from './chunkLoader.ts';
+    `import { loadChunk } from './scripts/build/chunkLoader.ts';
     loadChunk('#cli/stdin').run();`,
     { format: 'cjs', outfile: join(first, 'index.js'), define: { 'import.meta.url': 'scriptUrl' } },
   );
