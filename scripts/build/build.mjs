@@ -30,6 +30,7 @@ const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
 const workers = {
   'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
+  'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
 };
 
 /** Programs of others, in `dist`. */

@@ -8,6 +8,7 @@ import { Worker, type WorkerOptions } from 'node:worker_threads';
 const workerSources = {
   fuzzyWorker: 'packages/core/src/files/search/fuzzyWorker.ts',
   fallbackGrepWorker: 'packages/core/src/tools/search/fallbackGrepWorker.ts',
+  htmlWorker: 'packages/core/src/tools/web/htmlWorker.ts',
 } as const;
 
 export type WorkerName = keyof typeof workerSources;

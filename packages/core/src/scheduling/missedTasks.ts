@@ -1,4 +1,5 @@
 import { ToolNames } from '../tools/base/toolNames.ts';
+import { fenceText } from '../utils/text/fencedText.ts';
 import { humanReadableCron } from './cronExpression.ts';
 import { CRON_TASKS_DISPLAY_PATH, type DurableCronTask } from './scheduledTaskFile.ts';
 
@@ -10,10 +11,8 @@ export function buildMissedCronNotification(missed: readonly DurableCronTask[]):
       ? `The following one-shot scheduled task was missed while Tarn Code was not running. It has been removed from ${CRON_TASKS_DISPLAY_PATH} and will not fire again.\n\nDo NOT execute this prompt yet. First ask the user whether to run it now (use the ${tool} tool if available). Only execute if the user confirms.`
       : `The following one-shot scheduled tasks were missed while Tarn Code was not running. They have been removed from ${CRON_TASKS_DISPLAY_PATH} and will not fire again.\n\nDo NOT execute these prompts yet. First ask the user whether to run each one now (use the ${tool} tool if available). Only execute if the user confirms.`;
   const blocks = missed.map(({ cron, createdAt, prompt }) => {
-    const runs = prompt.match(/`+/g) ?? [];
-    const fence = '`'.repeat(Math.max(3, ...runs.map(run => run.length + 1)));
     const created = new Date(createdAt).toLocaleString();
-    return `[${humanReadableCron(cron)}, created ${created}]\n${fence}\n${prompt}\n${fence}`;
+    return `[${humanReadableCron(cron)}, created ${created}]\n${fenceText(prompt)}`;
   });
   return [header, ...blocks].join('\n\n');
 }

@@ -13,7 +13,8 @@ import type {
   HttpHookConfig,
 } from '../hookTypes.ts';
 import { getHookKey } from '../hookTypes.ts';
-import { type ResolvedAddress, type ResolveHost, validateResolvedHost } from './addressGuard.ts';
+import type { ResolvedAddress, ResolveHost } from '../../utils/network/networkTarget.ts';
+import { validateResolvedHost } from './addressGuard.ts';
 import { interpolateEnvVars } from './headerValues.ts';
 import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
 import { UrlValidator } from './urlValidator.ts';

@@ -1,0 +1,129 @@
+/** Gets one page of the web, from exactly the servers that were judged. */
+
+import { isPermittedRedirect } from '../../utils/network/fetchGuard.ts';
+import {
+  createTargetDispatcher,
+  type NetworkTarget,
+  type ResolveHost,
+  resolveNetworkTarget,
+} from '../../utils/network/networkTarget.ts';
+import { loadHttpClient } from '../../utils/network/proxy.ts';
+
+export interface Redirect {
+  originalUrl: string;
+  redirectUrl: string;
+  status: number;
+}
+
+/** What is told of a page beside its text. */
+export interface FetchedEntry {
+  finalUrl: string;
+  status: number;
+  statusText: string;
+  contentType: string;
+  byteLength: number;
+}
+
+export interface FetchedPage extends FetchedEntry {
+  body: Buffer;
+}
+
+export type PageAnswer =
+  { kind: 'page'; page: FetchedPage } | { kind: 'redirect'; redirect: Redirect };
+
+export class PageError extends Error {
+  override name = 'PageError';
+}
+
+const MAX_BODY_BYTES = 10 * 1024 * 1024;
+const MAX_REDIRECTS = 5;
+const TIMEOUT_MS = 30_000;
+
+export interface PageRequestOptions {
+  accept: string;
+  signal: AbortSignal;
+  resolve?: ResolveHost | undefined;
+  /** Whether a rule of the user closes a place to which the page has moved. */
+  isForbidden(url: string): boolean;
+}
+
+/** The page may be in a private network only when the first target was. */
+export async function requestPage(
+  first: NetworkTarget,
+  options: PageRequestOptions,
+): Promise<PageAnswer> {
+  const limit = AbortSignal.timeout(TIMEOUT_MS);
+  const signal = AbortSignal.any([options.signal, limit]);
+  const policy = first.isPrivate ? 'any' : 'public';
+  const originalUrl = first.url.href;
+  let target = first;
+  try {
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+      const answer = await requestOnce(target, options.accept, signal);
+      if (answer.kind === 'page') return answer;
+      const { status, location } = answer;
+      const redirectUrl = new URL(location, target.url).href;
+      if (!isPermittedRedirect(originalUrl, redirectUrl) || options.isForbidden(redirectUrl)) {
+        return { kind: 'redirect', redirect: { originalUrl, redirectUrl, status } };
+      }
+      // Judged anew: the name may lead elsewhere by now.
+      target = await resolveNetworkTarget(redirectUrl, policy, signal, options.resolve);
+    }
+  } catch (error) {
+    options.signal.throwIfAborted();
+    if (!limit.aborted) throw error;
+    throw new PageError(`The page did not arrive within ${TIMEOUT_MS / 1000} seconds.`);
+  }
+  throw new PageError(`The page redirects more than ${MAX_REDIRECTS} times.`);
+}
+
+async function requestOnce(
+  target: NetworkTarget,
+  accept: string,
+  signal: AbortSignal,
+): Promise<
+  { kind: 'page'; page: FetchedPage } | { kind: 'moved'; location: string; status: number }
+> {
+  const { fetch } = await loadHttpClient();
+  const dispatcher = await createTargetDispatcher(target);
+  try {
+    const response = await fetch(target.url, {
+      ...{ dispatcher, signal, redirect: 'manual' },
+      headers: { accept, 'user-agent': 'tarn-code' },
+    });
+    const { status, statusText, headers } = response;
+    const location = status >= 300 && status < 400 ? headers.get('location') : null;
+    if (location !== null) return { kind: 'moved', location, status };
+    const body = await readBody(response.body, Number(headers.get('content-length')));
+    return {
+      kind: 'page',
+      page: {
+        ...{ finalUrl: target.url.href, status, statusText, body, byteLength: body.length },
+        contentType: headers.get('content-type') ?? '',
+      },
+    };
+  } finally {
+    // Also ends what is still on its way.
+    await dispatcher.destroy().catch(() => {});
+  }
+}
+
+async function readBody(
+  stream: AsyncIterable<Uint8Array> | null,
+  declared: number,
+): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  const check = (bytes: number) => {
+    if (bytes > MAX_BODY_BYTES) {
+      throw new PageError(`The page is larger than ${MAX_BODY_BYTES / 1024 / 1024} MB.`);
+    }
+  };
+  check(declared);
+  for await (const chunk of stream ?? []) {
+    size += chunk.byteLength;
+    check(size);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}

@@ -1,0 +1,121 @@
+/** Which addresses lead to this machine, into private networks and to nobody. Each caller judges by itself. */
+import { BlockList, isIP } from 'node:net';
+
+type Range = readonly [network: string, prefix: number];
+
+/** Networks of companies, homes, clouds and containers. */
+const PRIVATE_RANGES: readonly Range[] = [
+  ...([
+    ['0.0.0.0', 8],
+    ['10.0.0.0', 8],
+    ['100.64.0.0', 10],
+    ['169.254.0.0', 16],
+  ] as const),
+  ...([
+    ['172.16.0.0', 12],
+    ['192.168.0.0', 16],
+  ] as const),
+  ...([
+    ['::', 128],
+    ['fc00::', 7],
+    ['fe80::', 10],
+  ] as const),
+];
+const LOOPBACK_RANGES: readonly Range[] = [
+  ['127.0.0.0', 8],
+  ['::1', 128],
+];
+/** For examples, tests, groups and the future: no server of the public network lives there. */
+const RESERVED_RANGES: readonly Range[] = [
+  ...([
+    ['192.0.0.0', 24],
+    ['192.0.2.0', 24],
+    ['198.18.0.0', 15],
+    ['198.51.100.0', 24],
+  ] as const),
+  ...([
+    ['203.0.113.0', 24],
+    ['224.0.0.0', 4],
+    ['240.0.0.0', 4],
+  ] as const),
+  ...([
+    ['2001:db8::', 32],
+    ['2002::', 16],
+    ['64:ff9b::', 96],
+  ] as const),
+];
+const PUBLIC_V6_RANGES: readonly Range[] = [['2000::', 3]];
+
+const privateList = createList(PRIVATE_RANGES);
+const loopbackList = createList(LOOPBACK_RANGES);
+const reservedList = createList(RESERVED_RANGES);
+const publicV6List = createList(PUBLIC_V6_RANGES);
+
+export function isPrivateAddress(address: string): boolean {
+  return contains(privateList, address);
+}
+
+export function isLoopbackAddress(address: string): boolean {
+  return contains(loopbackList, address);
+}
+
+/** Whether no server of the public network can have this address. */
+export function isBlockedAddress(address: string, family: number = isIP(address)): boolean {
+  if (family === 6 && /^::ffff:/i.test(address)) {
+    const mapped = parseMappedIpv4(address);
+    return mapped === undefined || isBlockedAddress(mapped, 4);
+  }
+  if (family === 6 && !publicV6List.check(address, 'ipv6')) return true;
+  return [privateList, loopbackList, reservedList].some(list =>
+    list.check(address, family === 6 ? 'ipv6' : 'ipv4'),
+  );
+}
+
+const METADATA_HOSTS: ReadonlySet<string> = new Set([
+  ...['169.254.169.254', '169.254.170.2', '100.100.100.200', 'metadata.google.internal'],
+]);
+const metadataV6 = createList([['fd00:ec2::254', 128]]);
+
+/** Clouds give the keys of a machine to whoever asks there. */
+export function isMetadataHost(host: string): boolean {
+  const plain = toPlainHost(host);
+  const address = parseMappedIpv4(plain) ?? plain;
+  return METADATA_HOSTS.has(address) || contains(metadataV6, address);
+}
+
+/** URLs write IPv6 addresses in brackets, and a dot at the end changes nothing. */
+export function toPlainHost(host: string): string {
+  return host
+    .toLowerCase()
+    .replace(/\.$/, '')
+    .replace(/^\[(.*)\]$/, '$1');
+}
+
+/** The IPv4 address inside of `::ffff:10.0.0.1` and of `::ffff:a00:1`. */
+export function parseMappedIpv4(address: string): string | undefined {
+  const tail = /^::ffff:(.*)$/.exec(address.toLowerCase())?.[1];
+  if (tail === undefined) return undefined;
+  if (isIP(tail) === 4) return tail;
+  const groups = /^([\da-f]{1,4}):([\da-f]{1,4})$/.exec(tail)?.slice(1);
+  return groups
+    ?.map(group => Number.parseInt(group, 16))
+    .flatMap(group => [group >> 8, group & 0xff])
+    .join('.');
+}
+
+function contains(list: BlockList, address: string): boolean {
+  // A zone names the network card, not the address.
+  const plain = address.replace(/%.*$/, '');
+  const mapped = parseMappedIpv4(plain);
+  if (mapped) return list.check(mapped, 'ipv4');
+  const family = isIP(plain);
+  return family !== 0 && list.check(plain, family === 6 ? 'ipv6' : 'ipv4');
+}
+
+function createList(ranges: readonly Range[]): BlockList {
+  const list = new BlockList();
+  for (const [network, prefix] of ranges) {
+    list.addSubnet(network, prefix, isIP(network) === 6 ? 'ipv6' : 'ipv4');
+  }
+  return list;
+}
