@@ -62,15 +62,19 @@ describe.each([
     await start();
     await terminal.waitForText('made.txt?');
     await terminal.waitForText('❯ 1. Yes');
+    // A change can't be judged line by line.
+    expect(read()).toContain('line 3.');
     await pressUntil('pagedown', 'line 40.');
     expect(read()).toContain('made.txt?');
     expect(read()).toContain('❯ 1. Yes');
+    await pressUntil('down', '❯ 3. No (esc)');
+    expect(read()).toContain('made.txt?');
   });
 
   test('a question keeps itself and the chosen answer in sight', async () => {
     const options = ['one', 'two', 'three', 'four'].map(name => ({
       label: `Answer ${name}`,
-      description: `${'It takes a long explanation to say what this means. '.repeat(3)}End of ${name}.`,
+      description: `${'It takes a long explanation to say what this means. '.repeat(6)}End-of-${name}.`,
     }));
     server.addSteps(
       call('ask_user_question', {
@@ -81,6 +85,8 @@ describe.each([
     await terminal.waitForText('Which of these?');
     await terminal.waitForText('❯ 1. Answer one');
     await new Promise(resolve => setTimeout(resolve, 400));
+    await pressUntil('pagedown', 'End-of-one.');
+    expect(read()).toContain('❯ 1. Answer one');
     await pressUntil('down', '❯ 4. Answer four');
     expect(read()).toContain('Which of these?');
     await pressUntil('down', '❯ 5.');

@@ -125,7 +125,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     [preferredEditor],
   );
   const isWorking = turn.streamingState === 'responding' || submission.isWorking;
-  const pendingHeight = pendingItems.length > 0 ? Math.min(4, Math.ceil(rows / 8)) : 1;
+  const pendingHeight =
+    pendingItems.length > 0 ? Math.max(1, Math.min(4, Math.floor(rows / 8))) : 1;
   const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
   const folder = config.getTargetDir();
 

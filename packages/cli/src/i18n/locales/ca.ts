@@ -28,6 +28,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     'Una entrada del tipus {{type}}, que aquesta versió no pot mostrar.',
   Anthropic: 'Anthropic',
+  'Apply To': 'Aplica a',
   'Apply this change to {{file}}?': 'Voleu aplicar aquest canvi a {{file}}?',
   'As answered': 'Tal com arriben',
   'Ask before changes': 'Pregunta abans de fer canvis',
@@ -85,6 +86,7 @@ export default {
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
   Goal: 'Objectiu',
   HTTP: 'HTTP',
+  Help: 'Ajuda',
   High: 'Alt',
   'Hold for review': 'Reté per revisar',
   IDE: 'IDE',
@@ -106,12 +108,14 @@ export default {
   'Model:': 'Model:',
   'Modify in the editor': "Modifica-ho a l'editor",
   'Next question': 'Pregunta següent',
+  No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No model can answer yet': 'Encara no pot respondre cap model',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No hi ha cap model configurat. Definiu ANTHROPIC_API_KEY o OPENAI_API_KEY. Per a qualsevol altre servidor que parli el protocol d’OpenAI, definiu també OPENAI_BASE_URL i OPENAI_MODEL.',
   'No sessions found.': 'No s’ha trobat cap sessió.',
+  'Nothing fits the search.': 'Res no coincideix amb la cerca.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
@@ -169,16 +173,16 @@ export default {
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
   'System Settings': 'Configuració del sistema',
   'Tab for a preview': 'Tab per a una previsualització',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close':
-    'Tab per canviar de pàgina, ↑/↓ per desplaçar-se, Esc per tancar',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
+  'User Settings': 'Configuració de l’usuari',
   Velloc: 'Velloc',
   Working: 'Treballant',
   'Write @ and a file name to show the model a file.':
@@ -191,9 +195,15 @@ export default {
     'Les tecles van a l’ordre en curs. Ctrl+F les recupera.',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'El vostre text es conserva. Retorn o Esc hi torna.',
+  chooses: 'tria',
+  closes: 'tanca',
   'esc to cancel': 'Esc per cancel·lar',
+  'goes back': 'torna enrere',
+  moves: 'mou',
+  searches: 'cerca',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
+  'turns the page': 'passa la pàgina',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} no pot definir {{names}}: aquestes variables canvien quin codi carreguen els programes.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

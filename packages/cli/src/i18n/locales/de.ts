@@ -28,6 +28,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   Anthropic: 'Anthropic',
+  'Apply To': 'Anwenden auf',
   'Apply this change to {{file}}?': 'Diese Änderung an {{file}} übernehmen?',
   'As answered': 'Wie geliefert',
   'Ask before changes': 'Vor Änderungen fragen',
@@ -85,6 +86,7 @@ export default {
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
   Goal: 'Ziel',
   HTTP: 'HTTP',
+  Help: 'Hilfe',
   High: 'Hoch',
   'Hold for review': 'Zur Prüfung zurückhalten',
   IDE: 'IDE',
@@ -106,12 +108,14 @@ export default {
   'Model:': 'Modell:',
   'Modify in the editor': 'Im Editor ändern',
   'Next question': 'Nächste Frage',
+  No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
   'No model can answer yet': 'Noch kann kein Modell antworten',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
   'No sessions found.': 'Keine Sitzungen gefunden.',
+  'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing to compress.': 'Es gibt nichts zu verdichten.',
   'Nothing to show.': 'Nichts anzuzeigen.',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
@@ -169,15 +173,16 @@ export default {
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
   'System Settings': 'Systemeinstellungen',
   'Tab for a preview': 'Tab für eine Vorschau',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close': 'Tab blättert um, ↑/↓ rollt, Esc schließt',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is nothing here yet.': 'Hier ist noch nichts.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
+  'User Settings': 'Benutzereinstellungen',
   Velloc: 'Velloc',
   Working: 'Arbeitet',
   'Write @ and a file name to show the model a file.':
@@ -190,9 +195,15 @@ export default {
     'Deine Tasten gehen an den laufenden Befehl. Strg+F holt sie zurück.',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
+  chooses: 'wählt',
+  closes: 'schließt',
   'esc to cancel': 'Esc bricht ab',
+  'goes back': 'geht zurück',
+  moves: 'bewegt',
+  searches: 'sucht',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
+  'turns the page': 'blättert um',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} darf {{names}} nicht setzen: Diese Variablen ändern, welchen Code Programme laden.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

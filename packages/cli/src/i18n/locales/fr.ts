@@ -28,6 +28,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   Anthropic: 'Anthropic',
+  'Apply To': 'Appliquer à',
   'Apply this change to {{file}}?': 'Appliquer cette modification à {{file}} ?',
   'As answered': "Dans l'ordre reçu",
   'Ask before changes': 'Demander avant toute modification',
@@ -85,6 +86,7 @@ export default {
   'Go ahead with this plan?': 'Exécuter ce plan ?',
   Goal: 'Objectif',
   HTTP: 'HTTP',
+  Help: 'Aide',
   High: 'Élevé',
   'Hold for review': 'Retenir pour examen',
   IDE: 'IDE',
@@ -106,12 +108,14 @@ export default {
   'Model:': 'Modèle :',
   'Modify in the editor': "Modifier dans l'éditeur",
   'Next question': 'Question suivante',
+  No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
   'No model can answer yet': 'Aucun modèle ne peut encore répondre',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
   'No sessions found.': 'Aucune session trouvée.',
+  'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing to compress.': 'Rien à compresser.',
   'Nothing to show.': 'Rien à afficher.',
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
@@ -167,16 +171,16 @@ export default {
     'Passer en mode par défaut et autoriser une fois (recommandé)',
   'System Settings': 'Paramètres système',
   'Tab for a preview': 'Tab pour un aperçu',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close':
-    'Tab pour changer de page, ↑/↓ pour défiler, Échap pour fermer',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
+  'User Settings': 'Paramètres utilisateur',
   Velloc: 'Velloc',
   Working: 'En cours',
   'Write @ and a file name to show the model a file.':
@@ -189,9 +193,15 @@ export default {
     'Vos touches vont à la commande en cours. Ctrl+F les reprend.',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Votre saisie est conservée. Entrée ou Échap y ramène.',
+  chooses: 'choisit',
+  closes: 'ferme',
   'esc to cancel': 'Échap pour annuler',
+  'goes back': 'revient en arrière',
+  moves: 'déplace',
+  searches: 'recherche',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
+  'turns the page': 'tourne la page',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} ne peut pas définir {{names}} : ces variables changent le code que les programmes chargent.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

@@ -27,6 +27,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     '種類 {{type}} の項目。このバージョンでは表示できません。',
   Anthropic: 'Anthropic',
+  'Apply To': '適用先',
   'Apply this change to {{file}}?': 'この変更を {{file}} に適用しますか？',
   'As answered': '応答の順',
   'Ask before changes': '変更前に確認',
@@ -84,6 +85,7 @@ export default {
   'Go ahead with this plan?': 'この計画で進めますか？',
   Goal: '目標',
   HTTP: 'HTTP',
+  Help: 'ヘルプ',
   High: '高い',
   'Hold for review': '確認まで保留',
   IDE: 'IDE',
@@ -105,12 +107,14 @@ export default {
   'Model:': 'モデル:',
   'Modify in the editor': 'エディターで修正する',
   'Next question': '次の質問',
+  No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
   'No model can answer yet': 'まだどのモデルも応答できません',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'モデルが設定されていません。ANTHROPIC_API_KEY または OPENAI_API_KEY を設定してください。OpenAI プロトコルに対応するほかのサーバーを使う場合は、OPENAI_BASE_URL と OPENAI_MODEL も設定してください。',
   'No sessions found.': 'セッションが見つかりません。',
+  'Nothing fits the search.': '検索に一致するものがありません。',
   'Nothing to compress.': '圧縮するものがありません。',
   'Nothing to show.': '表示するものがありません。',
   'Now working in {{folder}}': '作業フォルダー: {{folder}}',
@@ -168,16 +172,16 @@ export default {
     '既定のモードに切り替えて一度だけ許可する (推奨)',
   'System Settings': 'システム設定',
   'Tab for a preview': 'Tab でプレビュー',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close':
-    'Tab でページ切り替え、↑/↓ でスクロール、Esc で閉じる',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
+  'There is nothing here yet.': 'まだ何もありません。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'Type / to see all available commands.': '/ を入力するとすべてのコマンドが表示されます。',
+  'User Settings': 'ユーザー設定',
   Velloc: 'Velloc',
   Working: '作業中',
   'Write @ and a file name to show the model a file.':
@@ -190,9 +194,15 @@ export default {
     'キー入力は実行中のコマンドに送られます。Ctrl+F で戻します。',
   'Your prompt is kept. Enter or Esc goes back to it.':
     '入力は保持されています。Enter または Esc で戻ります。',
+  chooses: '選択',
+  closes: '閉じる',
   'esc to cancel': 'esc でキャンセル',
+  'goes back': '戻る',
+  moves: '移動',
+  searches: '検索',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume で続きから始められるセッションを一覧表示します。',
+  'turns the page': 'ページ切替',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} では {{names}} を設定できません。これらの変数は、プログラムが読み込むコードを変えるためです。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

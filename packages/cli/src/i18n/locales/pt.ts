@@ -28,6 +28,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     'Uma entrada do tipo {{type}}, que esta versão não consegue mostrar.',
   Anthropic: 'Anthropic',
+  'Apply To': 'Aplicar a',
   'Apply this change to {{file}}?': 'Aplicar esta alteração a {{file}}?',
   'As answered': 'Na ordem recebida',
   'Ask before changes': 'Perguntar antes de alterar',
@@ -85,6 +86,7 @@ export default {
   'Go ahead with this plan?': 'Avançar com este plano?',
   Goal: 'Objetivo',
   HTTP: 'HTTP',
+  Help: 'Ajuda',
   High: 'Alto',
   'Hold for review': 'Reter para revisão',
   IDE: 'IDE',
@@ -106,12 +108,14 @@ export default {
   'Model:': 'Modelo:',
   'Modify in the editor': 'Modificar no editor',
   'Next question': 'Pergunta seguinte',
+  No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
   'No model can answer yet': 'Nenhum modelo pode responder ainda',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Nenhum modelo está configurado. Defina ANTHROPIC_API_KEY ou OPENAI_API_KEY. Para qualquer outro servidor que fale o protocolo da OpenAI, defina também OPENAI_BASE_URL e OPENAI_MODEL.',
   'No sessions found.': 'Nenhuma sessão encontrada.',
+  'Nothing fits the search.': 'Nada corresponde à busca.',
   'Nothing to compress.': 'Nada para comprimir.',
   'Nothing to show.': 'Nada para mostrar.',
   'Now working in {{folder}}': 'Agora trabalhando em {{folder}}',
@@ -168,16 +172,16 @@ export default {
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
   'System Settings': 'Configurações do sistema',
   'Tab for a preview': 'Tab para pré-visualizar',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close':
-    'Tab para mudar de página, ↑/↓ para rolar, Esc para fechar',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is nothing here yet.': 'Ainda não há nada aqui.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
+  'User Settings': 'Configurações do usuário',
   Velloc: 'Velloc',
   Working: 'Trabalhando',
   'Write @ and a file name to show the model a file.':
@@ -190,9 +194,15 @@ export default {
     'Suas teclas vão para o comando em execução. Ctrl+F as traz de volta.',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Seu texto foi mantido. Enter ou Esc volta a ele.',
+  chooses: 'escolhe',
+  closes: 'fecha',
   'esc to cancel': 'esc para cancelar',
+  'goes back': 'volta',
+  moves: 'move',
+  searches: 'busca',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
+  'turns the page': 'vira a página',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} não pode definir {{names}}: estas variáveis mudam o código que os programas carregam.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

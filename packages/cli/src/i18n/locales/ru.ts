@@ -27,6 +27,7 @@ export default {
   'An entry of the kind {{type}}, which this version can not show.':
     'Запись вида {{type}}, которую эта версия не может показать.',
   Anthropic: 'Anthropic',
+  'Apply To': 'Применить к',
   'Apply this change to {{file}}?': 'Применить это изменение к {{file}}?',
   'As answered': 'В порядке ответа',
   'Ask before changes': 'Спрашивать перед изменениями',
@@ -84,6 +85,7 @@ export default {
   'Go ahead with this plan?': 'Выполнить этот план?',
   Goal: 'Цель',
   HTTP: 'HTTP',
+  Help: 'Справка',
   High: 'Высокий',
   'Hold for review': 'Задержать для проверки',
   IDE: 'IDE',
@@ -105,12 +107,14 @@ export default {
   'Model:': 'Модель:',
   'Modify in the editor': 'Изменить в редакторе',
   'Next question': 'Следующий вопрос',
+  No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
   'No model can answer yet': 'Пока ни одна модель не может ответить',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Модель не настроена. Задайте ANTHROPIC_API_KEY или OPENAI_API_KEY. Для любого другого сервера, который поддерживает протокол OpenAI, задайте также OPENAI_BASE_URL и OPENAI_MODEL.',
   'No sessions found.': 'Сеансы не найдены.',
+  'Nothing fits the search.': 'Ничего не найдено.',
   'Nothing to compress.': 'Сжимать нечего.',
   'Nothing to show.': 'Нечего показать.',
   'Now working in {{folder}}': 'Рабочая папка теперь {{folder}}',
@@ -167,16 +171,16 @@ export default {
     'Перейти в обычный режим и разрешить один раз (рекомендуется)',
   'System Settings': 'Системные настройки',
   'Tab for a preview': 'Tab — предпросмотр',
-  'Tab to turn the page, ↑/↓ to scroll, Esc to close':
-    'Tab — следующая страница, ↑/↓ — прокрутка, Esc — закрыть',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
+  'There is nothing here yet.': 'Здесь пока ничего нет.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'Type / to see all available commands.': 'Введите /, чтобы увидеть все команды.',
+  'User Settings': 'Настройки пользователя',
   Velloc: 'Velloc',
   Working: 'Работает',
   'Write @ and a file name to show the model a file.':
@@ -189,9 +193,15 @@ export default {
     'Клавиши идут выполняемой команде. Ctrl+F возвращает их.',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Ваш запрос сохранён. Enter или Esc вернёт к нему.',
+  chooses: 'выбрать',
+  closes: 'закрыть',
   'esc to cancel': 'esc — отмена',
+  'goes back': 'назад',
+  moves: 'перемещение',
+  searches: 'поиск',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
+  'turns the page': 'перелистнуть',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} не может задавать {{names}}: эти переменные меняют код, который загружают программы.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

@@ -1,19 +1,32 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
 import type { DialogName, DialogRequest } from '../../slashCommands/model/dialogRequests.ts';
+import { ErrorBoundary } from '../components/history/ErrorBoundary.tsx';
 import { DIALOGS } from './dialogCatalogue.ts';
 import type { DialogLoader, DialogProps } from './parts/dialogTypes.ts';
+import { FailedDialog } from './parts/FailedDialog.tsx';
 
 interface DialogHostProps extends Omit<DialogProps<DialogName>, 'parameters'> {
   request: DialogRequest;
 }
 
-/** Shows what was asked for. It knows no dialog by name. */
+/** Shows what was asked for. It knows no dialog by name, and one that fails can still be closed. */
 export function DialogHost({ request, ...props }: DialogHostProps): ReactNode {
   const Dialog = getComponent(request.dialog);
   return (
-    <Suspense>
-      <Dialog {...props} parameters={request.parameters} />
-    </Suspense>
+    <ErrorBoundary
+      key={request.dialog}
+      onError={error => {
+        logger.error(`The dialog "${request.dialog}" failed:`, error);
+        // What could not be loaded may be there the next time.
+        components.delete(request.dialog);
+      }}
+      fallback={error => <FailedDialog {...props} error={error} />}
+    >
+      <Suspense>
+        <Dialog {...props} parameters={request.parameters} />
+      </Suspense>
+    </ErrorBoundary>
   );
 }
 
@@ -27,4 +40,5 @@ function getComponent(name: DialogName): ComponentType<DialogProps<DialogName>> 
   return component;
 }
 
+const logger = createDebugLogger('DIALOGS');
 const components = new Map<DialogName, ComponentType<DialogProps<DialogName>>>();

@@ -1,12 +1,15 @@
-import { Box, type DOMElement, Text } from 'ink';
-import { type ReactNode, useContext, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { theme } from '../../themes/semanticColors.ts';
-import { applyNumberSelectKey, findNextEnabledIndex, followActiveRow } from './listSelection.ts';
-import { MouseAvailability } from './mouseAvailability.ts';
-import { RowMouseController } from './RowMouseController.tsx';
+import {
+  applyNumberSelectKey,
+  findMoveTarget,
+  findNextEnabledIndex,
+  isPageKey,
+  type RowWindow,
+} from './listSelection.ts';
+import { SelectionRows, type SelectionRowsProps } from './SelectionRows.tsx';
 
 export interface SelectionItem<Value> {
   key: string;
@@ -23,16 +26,18 @@ export interface SelectionListProps<Value, Item extends SelectionItem<Value>> {
   isFocused?: boolean;
   showScrollArrows?: boolean;
   maxItemsToShow?: number;
+  /** How many rows of the screen the list may take. */
+  maxRows?: number;
   showNumbers?: boolean;
+  /** Set where Page Up, Page Down, Home and End move a text beside the list. */
+  leavesPageKeys?: boolean;
 }
 
-interface BaseSelectionListProps<Value, Item extends SelectionItem<Value>>
-  extends SelectionListProps<Value, Item> {
-  renderItem: (
-    item: Item,
-    look: { isActive: boolean; titleColor: string | undefined },
-  ) => ReactNode;
-}
+type BaseSelectionListProps<Value, Item extends SelectionItem<Value>> = SelectionListProps<
+  Value,
+  Item
+> &
+  Pick<SelectionRowsProps<Item>, 'getRowCount' | 'renderItem'>;
 
 /** Long enough to type the second digit of a number. */
 const SECOND_DIGIT_MS = 1000;
@@ -46,17 +51,21 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
   isFocused = true,
   showScrollArrows = false,
   maxItemsToShow = 10,
+  maxRows,
   showNumbers = true,
+  leavesPageKeys = false,
+  getRowCount,
   renderItem,
 }: BaseSelectionListProps<Value, Item>): ReactNode {
-  const [chosenIndex, setActiveIndex] = useState(() => getFirstIndex(items, initialIndex));
-  // The list may have become shorter since.
-  const activeIndex = Math.max(0, Math.min(chosenIndex, items.length - 1));
+  const [chosen, setChosen] = useState(() => {
+    const index = getFirstIndex(items, initialIndex);
+    return { key: items[index]?.key, index };
+  });
+  const activeIndex = findChosen(items, chosen);
   // Several keys may arrive before the next drawing, so each goes on from where the last one led.
   const current = useRef(activeIndex);
   current.current = activeIndex;
-  const offset = useRef(0);
-  offset.current = followActiveRow(offset.current, activeIndex, items.length, maxItemsToShow);
+  const shown = useRef<RowWindow>({ first: 0, end: 0 });
   const digits = useRef<{ buffer: string; timer?: NodeJS.Timeout }>({ buffer: '' });
   useEffect(() => () => clearTimeout(digits.current.timer), []);
 
@@ -64,7 +73,7 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
     const item = items[index];
     if (!item || index === current.current) return;
     current.current = index;
-    setActiveIndex(index);
+    setChosen({ key: item.key, index });
     onHighlight?.(item.value);
   };
   const select = (index: number) => {
@@ -94,59 +103,30 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
     if (key.paste) return;
     if (showNumbers && /^\d$/.test(key.sequence)) return takeDigit(key.sequence);
     forgetDigits();
-    if (keyMatchers.selectionUp(key)) highlight(findNextEnabledIndex(items, current.current, 'up'));
-    else if (keyMatchers.selectionDown(key)) {
-      highlight(findNextEnabledIndex(items, current.current, 'down'));
-    } else if (keyMatchers.submit(key)) select(current.current);
+    if (keyMatchers.submit(key)) return select(current.current);
+    if (leavesPageKeys && isPageKey(key)) return;
+    const target = findMoveTarget(key, items, current.current, shown.current);
+    if (target !== undefined) highlight(target);
   };
   useKeypress(handleKey, { isActive: isFocused && items.length > 0 });
 
-  const hasMouse = useContext(MouseAvailability);
-  const container = useRef<DOMElement>(null);
-  const rows = useRef<Array<DOMElement | null>>([]);
-  const first = offset.current;
-  const visible = items.slice(first, first + maxItemsToShow);
-  const numberWidth = String(items.length).length;
-  const hasArrows = showScrollArrows && items.length > maxItemsToShow;
-  rows.current.length = visible.length;
   return (
-    <Box ref={container} flexDirection="column">
-      {hasMouse && isFocused && (
-        <RowMouseController
-          containerRef={container}
-          itemRefs={rows}
-          scrollOffset={first}
-          isDisabled={index => items[index]?.disabled === true}
-          onHoverIndex={highlight}
-          onSelectIndex={select}
-        />
-      )}
-      {hasArrows && <ScrollArrow sign="▲" isActive={first > 0} />}
-      {visible.map((item, row) => {
-        const index = first + row;
-        const isActive = index === activeIndex;
-        const titleColor = getTitleColor(isActive, item.disabled);
-        return (
-          <Box
-            key={item.key}
-            ref={element => {
-              rows.current[row] = element;
-            }}
-          >
-            <Box flexShrink={0}>
-              <Text color={titleColor}>{isActive ? '❯ ' : '  '}</Text>
-              {showNumbers && (
-                <Text color={isActive ? titleColor : theme.text.secondary}>
-                  {`${String(index + 1).padStart(numberWidth)}. `}
-                </Text>
-              )}
-            </Box>
-            <Box flexGrow={1}>{renderItem(item, { isActive, titleColor })}</Box>
-          </Box>
-        );
-      })}
-      {hasArrows && <ScrollArrow sign="▼" isActive={first + maxItemsToShow < items.length} />}
-    </Box>
+    <SelectionRows
+      {...{
+        items,
+        activeIndex,
+        shown,
+        isFocused,
+        showNumbers,
+        showScrollArrows,
+        maxItemsToShow,
+        maxRows,
+      }}
+      {...(getRowCount && { getRowCount })}
+      renderItem={renderItem}
+      onHover={highlight}
+      onSelect={select}
+    />
   );
 }
 
@@ -155,11 +135,11 @@ function getFirstIndex(items: ReadonlyArray<{ disabled?: boolean }>, initialInde
   return items[index]?.disabled ? findNextEnabledIndex(items, index, 'down') : index;
 }
 
-function getTitleColor(isActive: boolean, isDisabled = false): string | undefined {
-  if (isDisabled) return theme.text.secondary;
-  return isActive ? theme.status.success : theme.text.primary;
-}
-
-function ScrollArrow({ sign, isActive }: { sign: string; isActive: boolean }): ReactNode {
-  return <Text color={isActive ? theme.text.primary : theme.text.secondary}>{sign}</Text>;
+/** Where the chosen item is by now: the list may have changed around it, or lost it. */
+function findChosen(
+  items: ReadonlyArray<{ key: string }>,
+  { key, index }: { key: string | undefined; index: number },
+): number {
+  const found = items[index]?.key === key ? index : items.findIndex(item => item.key === key);
+  return found >= 0 ? found : Math.max(0, Math.min(index, items.length - 1));
 }

@@ -14,6 +14,7 @@ export function applyLineInputKey(value: string, key: KeypressEvent): string | u
 
 const CONTROL = /[\x00-\x1f\x7f-\x9f]/;
 
-function toOneLine(text: string): string {
+/** What a paste becomes where there is only one line. */
+export function toOneLine(text: string): string {
   return stripUnsafeCharacters(text).replace(/\s+/g, ' ');
 }

@@ -6,7 +6,12 @@ import {
   type ContextMenuState,
   useContextMenu,
 } from './ContextMenuProvider.tsx';
-import { applyNumberSelectKey, findNextEnabledIndex } from './listSelection.ts';
+import {
+  applyNumberSelectKey,
+  findEnabledIndexNear,
+  findNextEnabledIndex,
+  fitItems,
+} from './listSelection.ts';
 import { MouseAvailability } from './mouseAvailability.ts';
 import { RadioButtonSelect } from './RadioButtonSelect.tsx';
 import { sliceTextForMaxHeight } from './sliceText.ts';
@@ -30,6 +35,42 @@ test('moving goes round and leaves out what can not be chosen', () => {
   expect(findNextEnabledIndex(rows, 1, 'up')).toBe(2);
   expect(findNextEnabledIndex([{ disabled: true }], 0, 'down')).toBe(0);
   expect(findNextEnabledIndex([], 3, 'up')).toBe(3);
+});
+
+test('a page leads to the nearest row that can be chosen, and not round', () => {
+  const rows = [{}, { disabled: true }, {}, {}, { disabled: true }];
+  expect(findEnabledIndexNear(rows, 0, 9)).toBe(3);
+  expect(findEnabledIndexNear(rows, 3, 1)).toBe(2);
+  expect(findEnabledIndexNear(rows, 3, -5)).toBe(0);
+  expect(findEnabledIndexNear(rows, 3, 4)).toBe(3);
+});
+
+test('the active item of a list is always in sight, and the window fills its room', () => {
+  const sizeOf = (index: number) => 1 + (index % 3);
+  for (const room of [1, 2, 3, 5, 9]) {
+    let first = 0;
+    for (const active of [0, 1, 2, 3, 9, 8, 7, 19, 18, 0]) {
+      const window = fitItems(first, active, 20, { items: 99, rows: room }, sizeOf);
+      const sizes = Array.from({ length: window.end - window.first }, (_, at) =>
+        sizeOf(window.first + at),
+      );
+      const used = sizes.reduce((sum, size) => sum + size, 0);
+      expect(active).toBeGreaterThanOrEqual(window.first);
+      expect(active).toBeLessThan(window.end);
+      expect(used).toBeLessThanOrEqual(Math.max(room, sizeOf(active)));
+      const fitsMore = (index: number) => index >= 0 && index < 20 && used + sizeOf(index) <= room;
+      expect(fitsMore(window.first - 1) || fitsMore(window.end)).toBe(false);
+      first = window.first;
+    }
+  }
+});
+
+test('a list moves only when it must', () => {
+  const room = { items: 5, rows: 99 };
+  expect(fitItems(3, 5, 20, room)).toEqual({ first: 3, end: 8 });
+  expect(fitItems(3, 7, 20, room)).toEqual({ first: 4, end: 9 });
+  expect(fitItems(3, 19, 20, room)).toEqual({ first: 15, end: 20 });
+  expect(fitItems(0, 0, 0, room)).toEqual({ first: 0, end: 0 });
 });
 
 test('a list follows the keys, however fast they come', async () => {

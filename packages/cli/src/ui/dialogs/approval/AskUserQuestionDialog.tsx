@@ -171,6 +171,8 @@ function QuestionPage({
   const asked = wrapText(sanitizeLine(question.question), width, { hard: true });
   const blocks = drawAnswers(question, state, width);
   const rows = blocks.flat();
+  // One that is taller than its room has it for itself, and its text scrolls below its first row.
+  const active = blocks[state.row] ?? [];
   const askedRows = Math.min(
     asked.length,
     Math.max(1, height - rows.length, Math.floor(height / 2)),
@@ -181,7 +183,7 @@ function QuestionPage({
     offset.current,
     {
       start: blocks.slice(0, state.row).flat().length,
-      length: blocks[state.row]?.length ?? 1,
+      length: active.length,
     },
     rows.length,
     visibleRows,
@@ -193,7 +195,19 @@ function QuestionPage({
         height={askedRows}
         isFocused={isFocused}
       />
-      <DrawnRows rows={rows.slice(offset.current, offset.current + visibleRows)} />
+      {active.length > visibleRows && visibleRows > 1 ? (
+        <>
+          <DrawnRows rows={active.slice(0, 1)} />
+          <ScrolledRows
+            key={state.row}
+            rows={active.slice(1)}
+            height={visibleRows - 1}
+            isFocused={isFocused}
+          />
+        </>
+      ) : (
+        <DrawnRows rows={rows.slice(offset.current, offset.current + visibleRows)} />
+      )}
     </>
   );
 }

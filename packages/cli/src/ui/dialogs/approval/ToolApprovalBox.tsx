@@ -107,16 +107,15 @@ function Question({
             <ScrolledRows
               // A warning that leaves no room for what it warns of is read first, and scrolls with it.
               rows={[...rows.remarks, ...rows.body]}
-              height={Math.max(
-                1,
-                room.rows - Math.min(options.length, room.rows - MIN_CONTENT_ROWS),
-              )}
+              height={Math.max(1, room.rows - countOptionRows(options.length, room.rows))}
               isFocused={takesKeys}
             />
             <RadioButtonSelect
               items={options.map(option => ({ key: option.value, ...option }))}
               isFocused={takesKeys}
-              maxItemsToShow={Math.max(1, Math.min(options.length, room.rows - MIN_CONTENT_ROWS))}
+              showScrollArrows
+              leavesPageKeys
+              maxItemsToShow={countOptionRows(options.length, room.rows)}
               onSelect={answer}
             />
           </>
@@ -126,8 +125,14 @@ function Question({
   );
 }
 
-/** One of what is asked about, and one that tells how to see the rest. */
-const MIN_CONTENT_ROWS = 2;
+/** The answers scroll before what they are about is cut down to a line or two. */
+function countOptionRows(count: number, rows: number): number {
+  return Math.min(count, Math.max(MIN_OPTION_ROWS, rows - MIN_CONTENT_ROWS));
+}
+
+const MIN_OPTION_ROWS = 2;
+/** Three of what is asked about, and one that tells how to see the rest. */
+const MIN_CONTENT_ROWS = 4;
 /** Border and padding on both sides. */
 const FRAME_COLUMNS = 4;
 /** The arrow and the number before an option. */

@@ -13,7 +13,10 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { DialogFrame } from '../parts/DialogFrame.tsx';
+import { type DialogTab, DialogTabs } from '../parts/DialogTabs.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
+import { describeKeys } from '../parts/keyHints.ts';
 import { getHelpShortcuts, type HelpShortcut } from './helpShortcuts.ts';
 
 export function HelpDialog({ session, width, height, onClose }: DialogProps<'help'>): ReactNode {
@@ -32,55 +35,67 @@ interface HelpProps {
 type Page = 'keys' | 'commands' | 'custom';
 type HelpRow = CommandHelpLine | { type: 'shortcut'; shortcut: HelpShortcut };
 
-const PAGES: readonly Page[] = ['keys', 'commands', 'custom'];
-
-/** Page titles, the hint below, and the blank lines that set both apart. */
-const FRAME_ROWS = 4;
-
 /** The keys and all commands, on pages that scroll. */
 export function Help({ commands, width, height, onClose }: HelpProps): ReactNode {
   const [page, setPage] = useState<Page>('keys');
+  const hints = describeKeys({
+    move: true,
+    others: [{ key: 'Tab', does: t('turns the page') }],
+    escape: 'close',
+  });
+  return (
+    <DialogFrame title={t('Help')} width={width} height={height} hints={hints}>
+      {room => (
+        <>
+          <DialogTabs tabs={getTabs()} active={page} width={room.width} onChange={setPage} />
+          <HelpPage
+            key={page}
+            rows={getRows(page, commands, room.width)}
+            width={room.width}
+            height={Math.max(1, room.rows - 1)}
+            onClose={onClose}
+          />
+        </>
+      )}
+    </DialogFrame>
+  );
+}
+
+function getTabs(): Array<DialogTab<Page>> {
+  return [
+    { id: 'keys', label: t('Keys') },
+    { id: 'commands', label: t('Commands') },
+    { id: 'custom', label: t('Custom commands') },
+  ];
+}
+
+interface HelpPageProps extends Omit<HelpProps, 'commands'> {
+  rows: readonly HelpRow[];
+}
+
+function HelpPage({ rows, width, height, onClose }: HelpPageProps): ReactNode {
   const [offset, setOffset] = useState(0);
-  const rows = getRows(page, commands, width);
-  const visibleRows = Math.max(1, height - FRAME_ROWS);
-  const lastOffset = Math.max(0, rows.length - visibleRows);
+  const lastOffset = Math.max(0, rows.length - height);
   // The list may have become shorter since.
   const start = Math.min(offset, lastOffset);
-
   // Several keys may arrive before the next drawing, so each goes on from where the last one led.
-  const turnPage = (step: number) => {
-    setPage(from => PAGES[(PAGES.indexOf(from) + step + PAGES.length) % PAGES.length] ?? from);
-    setOffset(0);
-  };
   const scroll = (step: number) => {
     setOffset(from => Math.min(lastOffset, Math.max(0, Math.min(from, lastOffset) + step)));
   };
   const handleKey = (key: KeypressEvent) => {
     if (keyMatchers.escape(key) || key.sequence === 'q') onClose();
-    else if (key.name === 'tab') turnPage(key.shift ? -1 : 1);
-    else if (key.name === 'left') turnPage(-1);
-    else if (key.name === 'right') turnPage(1);
     else if (keyMatchers.selectionUp(key)) scroll(-1);
     else if (keyMatchers.selectionDown(key)) scroll(1);
-    else if (key.name === 'pageup') scroll(-visibleRows);
-    else if (key.name === 'pagedown') scroll(visibleRows);
+    else if (key.name === 'pageup') scroll(-height);
+    else if (key.name === 'pagedown') scroll(height);
+    else if (key.name === 'home') scroll(-rows.length);
+    else if (key.name === 'end') scroll(rows.length);
   };
   useKeypress(handleKey, { isActive: true });
-
-  return (
-    <Box flexDirection="column" width={width}>
-      <PageTitles current={page} />
-      <Text> </Text>
-      {rows.slice(start, start + visibleRows).map((row, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the rows have no other identity.
-        <Row key={start + index} row={row} width={width} />
-      ))}
-      <Text> </Text>
-      <Text color={theme.text.secondary} wrap="truncate">
-        {t('Tab to turn the page, ↑/↓ to scroll, Esc to close')}
-      </Text>
-    </Box>
-  );
+  return rows.slice(start, start + height).map((row, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the rows have no other identity.
+    <Row key={start + index} row={row} width={width} />
+  ));
 }
 
 function getRows(page: Page, commands: readonly SlashCommand[], width: number): HelpRow[] {
@@ -90,28 +105,6 @@ function getRows(page: Page, commands: readonly SlashCommand[], width: number): 
   const lines = renderCommandLines(groupCommands(commands, page === 'custom'), width);
   if (lines.length > 0) return lines;
   return [{ type: 'description', text: t('There are no commands of your own yet.') }];
-}
-
-function PageTitles({ current }: { current: Page }): ReactNode {
-  const titles: Record<Page, string> = {
-    keys: t('Keys'),
-    commands: t('Commands'),
-    custom: t('Custom commands'),
-  };
-  return (
-    <Box gap={2}>
-      {PAGES.map(page => (
-        <Text
-          key={page}
-          bold={page === current}
-          color={page === current ? theme.text.accent : theme.text.secondary}
-          wrap="truncate"
-        >
-          {titles[page]}
-        </Text>
-      ))}
-    </Box>
-  );
 }
 
 function Row({ row, width }: { row: HelpRow; width: number }): ReactNode {

@@ -68,6 +68,7 @@ export function FolderTrustDialog({
           <RadioButtonSelect
             items={options.map(option => ({ key: option.value, ...option }))}
             onSelect={onAnswer}
+            leavesPageKeys
           />
         </>
       )}

@@ -3,6 +3,7 @@ import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
+import { getWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -81,6 +82,12 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     if (ShellExecutionService.isPtyActive(processId)) setFocusedPtyId(processId);
   };
 
+  /** In dialogs the key leads a page back, and nobody there wants another mode. */
+  const turnsPages = () => {
+    const [approval] = getWaitingApprovals(session.tools.state.get().calls);
+    return approval ? approval.details.type === 'ask_user_question' : dialog !== undefined;
+  };
+
   /** Does what a key stands for; nothing when it is for somebody else. */
   const findAction = (key: KeypressEvent): (() => void) | undefined => {
     if (key.paste) return undefined;
@@ -102,7 +109,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     if (keyMatchers.clearScreen(key)) return options.redraw;
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
-    if (keyMatchers.nextApprovalMode(key) && key.shift) return changeApprovalMode;
+    if (keyMatchers.nextApprovalMode(key) && key.shift && !turnsPages()) return changeApprovalMode;
     return undefined;
   };
   // The input asks first, and what it does with a key may change what the key would mean.

@@ -1,0 +1,60 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  terminal = startTarn([], { home, env: server.env, columns: 40, rows: 10 });
+  await terminal.waitForText('Type a prompt');
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+});
+
+const read = () => terminal.screen().lines.join('\n');
+
+test('turning the pages of a dialog leaves the approval mode as it is', async () => {
+  await terminal.type('/help\n');
+  await terminal.waitForText('Add files or folders');
+  terminal.press('shift+tab');
+  await terminal.waitForText('There are no commands of your own');
+  expect(read()).toMatch(/^default /m);
+  expect(read()).toContain('Help');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  terminal.press('shift+tab');
+  await terminal.waitForText(/^auto-edit /m);
+});
+
+test('an agent that asks several things is answered without a change of the mode', async () => {
+  const ask = (header: string) => {
+    const options = ['Yes', 'No'].map(label => ({ label, description: 'As it says.' }));
+    return { question: `What about ${header}?`, header, options, multiSelect: false };
+  };
+  const questions = [ask('tea'), ask('milk')];
+  server.addSteps({ toolCalls: [{ name: 'ask_user_question', arguments: { questions } }] });
+  await terminal.type('ask\n');
+  await terminal.waitForText('What about tea?');
+  // Keys that arrive with the question were meant for the prompt.
+  await wait(400);
+  terminal.press('tab');
+  await terminal.waitForText('What about milk?');
+  terminal.press('shift+tab');
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('What about milk?'));
+  expect(read()).toMatch(/^default /m);
+});

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
+import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
+import { ScrolledRows } from './ScrolledRows.tsx';
+
+interface ConfirmStepProps {
+  width: number;
+  /** How many rows of the screen it may take, all in all. */
+  height: number;
+  /** What is going to happen, with the names of what is lost. */
+  question: string;
+  /** What the user says yes to: "Delete the session". */
+  yesLabel: string;
+  onAnswer: (isConfirmed: boolean) => void;
+}
+
+/** Stands before anything is deleted or overwritten. Return alone changes nothing, nor does Escape. */
+export function ConfirmStep({
+  width,
+  height,
+  question,
+  yesLabel,
+  onAnswer,
+}: ConfirmStepProps): ReactNode {
+  useKeypress(
+    key => {
+      if (keyMatchers.escape(key)) onAnswer(false);
+    },
+    { isActive: true },
+  );
+  const answers = [
+    { key: 'yes', value: true, label: yesLabel },
+    { key: 'no', value: false, label: t('No') },
+  ];
+  return (
+    <>
+      <ScrolledRows
+        rows={wrapText(makeVisible(question), width, { hard: true }).map(text => ({ text }))}
+        height={Math.max(1, height - answers.length)}
+        isFocused
+      />
+      <RadioButtonSelect items={answers} initialIndex={1} onSelect={onAnswer} leavesPageKeys />
+    </>
+  );
+}

@@ -1,0 +1,18 @@
+import { type LoadedSettings, SettingScope } from '../../../config/settings/settings.ts';
+import { t } from '../../../i18n/translate.ts';
+
+export interface ScopeItem {
+  label: string;
+  value: SettingScope;
+}
+
+/** Where a user may save a setting so that it counts. */
+export function getScopeItems(
+  settings: Pick<LoadedSettings, 'isTrusted' | 'workspaceSettingsActive'>,
+): ScopeItem[] {
+  const hasWorkspace = settings.isTrusted && settings.workspaceSettingsActive;
+  return [
+    { label: t('User Settings'), value: SettingScope.User },
+    ...(hasWorkspace ? [{ label: t('Workspace Settings'), value: SettingScope.Workspace }] : []),
+  ];
+}
