@@ -1,8 +1,8 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
-import type { HookInput, HttpHookConfig } from '../hookTypes.ts';
 import type { ResolveHost } from '../../utils/network/networkTarget.ts';
+import type { HookInput, HttpHookConfig } from '../hookTypes.ts';
 import { validateResolvedHost } from './addressGuard.ts';
 import { interpolateEnvVars } from './headerValues.ts';
 import { HttpHookRunner, truncateOutput } from './httpHookRunner.ts';

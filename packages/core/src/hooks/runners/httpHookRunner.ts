@@ -2,6 +2,7 @@ import type { LookupFunction } from 'node:net';
 import type { Dispatcher } from 'undici';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
+import type { ResolvedAddress, ResolveHost } from '../../utils/network/networkTarget.ts';
 import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { readHookOutput } from '../hookOutputs.ts';
@@ -13,7 +14,6 @@ import type {
   HttpHookConfig,
 } from '../hookTypes.ts';
 import { getHookKey } from '../hookTypes.ts';
-import type { ResolvedAddress, ResolveHost } from '../../utils/network/networkTarget.ts';
 import { validateResolvedHost } from './addressGuard.ts';
 import { interpolateEnvVars } from './headerValues.ts';
 import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
