@@ -45,6 +45,10 @@ export const DEFAULT_FACTORIES: ServiceFactories = {
     const { loadOutputStyle } = await import('../memory/modelTexts.ts');
     return loadOutputStyle(config);
   },
+  imageGenerationTool: async config => {
+    const { ImageGenTool } = await import('../tools/images/imageGenTool.ts');
+    return new ImageGenTool(config);
+  },
   reportSessionStart: async config => {
     const { reportSessionStart } = await import('../telemetry/reportSessionStart.ts');
     await reportSessionStart(config);

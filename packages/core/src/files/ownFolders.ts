@@ -1,11 +1,12 @@
 import path from 'node:path';
-import type { Config } from '../config/config.ts';
 import { Storage } from '../config/storage/storage.ts';
+import type { SessionValues } from '../config/values.ts';
 
-export type FolderOwner = Pick<
-  Config,
-  'getStorage' | 'getSessionRuntimeBaseDir' | 'getTargetDir' | 'plansDirectory'
->;
+export interface FolderOwner extends Pick<SessionValues, 'getTargetDir'> {
+  readonly plansDirectory?: string | undefined;
+  getStorage(): Storage;
+  getSessionRuntimeBaseDir(): string;
+}
 
 /** The folders that the agent keeps for itself. Looking into them needs no question. */
 export function getOwnFolders(config: FolderOwner): string[] {

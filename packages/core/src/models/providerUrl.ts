@@ -37,6 +37,13 @@ export function normalizeImageGenerationBaseUrl(baseUrl: string | undefined): st
   return url.protocol === 'https:' && isPlain ? url.href.replace(/\/+$/, '') : undefined;
 }
 
+/** Two addresses of one endpoint become the same text. */
+export function normalizeEndpoint(url: string): string {
+  if (!URL.canParse(url)) return url;
+  const { origin, pathname } = new URL(url);
+  return origin + pathname.replace(/\/+$/, '');
+}
+
 const SCHEME = /^[a-z][a-z0-9+.-]*:\/\//i;
 
 /** A password that holds a slash ends the authority early: what follows the colon is then no port. */

@@ -1,10 +1,11 @@
-import type { Config } from '../config/config.ts';
+import type { SessionValues } from '../config/values.ts';
+import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { formatDisplayPath, isSubpath, tildeifyPath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 
 /** For each path that seems to lie in the workspace, while a link in it leads out. */
 export function describeLinksOutside(
-  config: Pick<Config, 'getWorkspaceContext' | 'getTargetDir'>,
+  config: Pick<SessionValues, 'getTargetDir'> & { getWorkspaceContext(): WorkspaceContext },
   paths: readonly string[],
 ): string[] {
   const workspace = config.getWorkspaceContext();

@@ -1,14 +1,16 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import type { Config } from '../config/config.ts';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
+import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
 
-export type PlaceOwner = FolderOwner & Pick<Config, 'getWorkspaceContext'>;
+export interface PlaceOwner extends FolderOwner {
+  getWorkspaceContext(): WorkspaceContext;
+}
 
 /**
  * The files that an operation would show although they belong neither to the workspace, nor to the

@@ -40,6 +40,7 @@ export const READ_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.LIST_DIRECTORY,
   ToolNames.GLOB,
   ToolNames.GREP_SEARCH,
+  ToolNames.DISPLAY_IMAGE,
 ]);
 export const EDIT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.EDIT,

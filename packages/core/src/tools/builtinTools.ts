@@ -5,6 +5,7 @@ import type { DeclarativeTool } from './base/toolBase.ts';
 import { isToolEnabled } from './base/toolEnablement.ts';
 import { type BuiltinToolName, ToolNames } from './base/toolNames.ts';
 import type { ToolRegistry } from './base/toolRegistry.ts';
+import { findSearchEndpoint } from './web/searchEndpoints.ts';
 
 /** One line for each tool that comes with the program. */
 export interface BuiltinTool {
@@ -17,6 +18,8 @@ export interface BuiltinTool {
   alwaysSent?: boolean;
   /** Without it, every session has the tool. */
   existsWhen?: (config: Config) => boolean;
+  /** The same for what may change while the session runs, such as the provider. */
+  offeredWhile?: (config: Config) => boolean;
 }
 
 /** The catalogue. */
@@ -67,6 +70,21 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     existsWhen: config => config.isTodoWriteEnabled(),
   },
   {
+    name: ToolNames.WEB_FETCH,
+    load: async config => new (await import('./web/webFetchTool.ts')).WebFetchTool(config),
+  },
+  {
+    name: ToolNames.WEB_SEARCH,
+    load: async config => new (await import('./web/webSearchTool.ts')).WebSearchTool(config),
+    offeredWhile: config => findSearchEndpoint(config) !== undefined,
+  },
+  {
+    name: ToolNames.DISPLAY_IMAGE,
+    load: async config =>
+      new (await import('./images/displayImageTool.ts')).DisplayImageTool(config),
+    existsWhen: config => config.isInteractive(),
+  },
+  {
     name: ToolNames.MONITOR,
     load: async config => new (await import('./shell/monitorTool.ts')).MonitorTool(config),
   },
@@ -91,6 +109,17 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
   },
   {
+    name: ToolNames.REPORT_FINDINGS,
+    load: async () => new (await import('./reportFindingsTool.ts')).ReportFindingsTool(),
+    deferred: true,
+  },
+  {
+    name: ToolNames.ARTIFACT,
+    load: async config =>
+      new (await import('./artifact/publish/artifactTool.ts')).ArtifactTool(config),
+    deferred: true,
+  },
+  {
     name: ToolNames.RECORD_ARTIFACT,
     load: async config =>
       new (await import('./artifact/recordArtifactTool.ts')).RecordArtifactTool(config),
@@ -104,7 +133,7 @@ export async function registerBuiltinTools(
   registry: ToolRegistry,
   catalogue: readonly BuiltinTool[] = BUILTIN_TOOLS,
 ): Promise<void> {
-  for (const { name, load, deferred, alwaysSent, existsWhen } of catalogue) {
+  for (const { name, load, deferred, alwaysSent, existsWhen, offeredWhile } of catalogue) {
     if (existsWhen && !existsWhen(config)) continue;
     if (!isToolEnabled(name, config.getCoreTools(), config.getExcludeTools())) continue;
     const status = await readRegistrationStatus(config, name);
@@ -113,6 +142,7 @@ export async function registerBuiltinTools(
     if (deferred || status === 'deferred')
       registry.registerPermissionDeferredFactory(name, factory);
     else registry.registerFactory(name, factory);
+    if (offeredWhile) registry.offerOnlyWhile(name, () => offeredWhile(config));
     if (alwaysSent) {
       registry.revealDeferredTool(name);
       registry.pinDeferredToolReveal(name);

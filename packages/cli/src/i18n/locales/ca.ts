@@ -289,4 +289,5 @@ export default {
     'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
   Question: 'Pregunta',
   'back to the prompt': 'torna a l’entrada',
+  '{{count}} more findings': '{{count}} troballes més',
 };

@@ -288,4 +288,5 @@ export default {
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
   Question: 'Frage',
   'back to the prompt': 'zurück zur Eingabe',
+  '{{count}} more findings': '{{count}} weitere Befunde',
 };

@@ -287,4 +287,5 @@ export default {
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
   Question: 'Question',
   'back to the prompt': 'revenir à la saisie',
+  '{{count}} more findings': '{{count}} autres constats',
 };

@@ -287,4 +287,5 @@ export default {
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
   Question: '質問',
   'back to the prompt': '入力に戻る',
+  '{{count}} more findings': 'ほか {{count}} 件の指摘',
 };

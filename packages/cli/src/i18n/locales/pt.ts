@@ -288,4 +288,5 @@ export default {
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
   Question: 'Pergunta',
   'back to the prompt': 'voltar à entrada',
+  '{{count}} more findings': 'Mais {{count}} constatações',
 };

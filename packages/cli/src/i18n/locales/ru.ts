@@ -285,4 +285,5 @@ export default {
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
   Question: 'Вопрос',
   'back to the prompt': 'вернуться к вводу',
+  '{{count}} more findings': 'Ещё находок: {{count}}',
 };

@@ -270,4 +270,5 @@ export default {
     '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
   Question: '問題',
   'back to the prompt': '返回輸入框',
+  '{{count}} more findings': '還有 {{count}} 項發現',
 };

@@ -270,4 +270,5 @@ export default {
     '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
   Question: '问题',
   'back to the prompt': '返回输入框',
+  '{{count}} more findings': '还有 {{count}} 条发现',
 };

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { MAX_TERMINAL_IMAGE_BYTES } from '@tarn-code/core/utils/files/imageTypes';
 import { stripTerminalControlSequences } from '@tarn-code/core/utils/text/sanitizeText';
 import { findExecutable, renderPngWithChafaAsync } from './externalRenderers.ts';
 import { fitInlineImage, type ImageSize } from './fitImage.ts';
@@ -8,7 +9,6 @@ import { createKittyImage } from './kittyImage.ts';
 import {
   decodeInlineImage,
   isDrawable,
-  MAX_TERMINAL_IMAGE_BYTES,
   readPngHeaderSize,
   readValidatedInlinePngSize,
 } from './pngChecks.ts';

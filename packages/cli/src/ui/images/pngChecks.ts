@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
+import { MAX_TERMINAL_IMAGE_BYTES } from '@tarn-code/core/utils/files/imageTypes';
 import type { ImageSize } from './fitImage.ts';
 
-export const MAX_TERMINAL_IMAGE_BYTES = 10 * 1024 * 1024;
 const MAX_INLINE_IMAGE_DIMENSION = 8192;
 const MAX_INLINE_IMAGE_PIXELS = 40_000_000;
 

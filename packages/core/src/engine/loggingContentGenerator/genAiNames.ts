@@ -1,6 +1,7 @@
 // leaf
 /** The names that the OpenTelemetry conventions for generative AI give to providers and outputs. */
 import { AuthType } from '../../models/authType.ts';
+import { normalizeEndpoint } from '../../models/providerUrl.ts';
 import type { GenerateContentConfig } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
 
@@ -44,12 +45,6 @@ function speaksVururi(authType: AuthType): boolean {
 
 function isSameEndpoint(one: string, other: string): boolean {
   return normalizeEndpoint(one) === normalizeEndpoint(other);
-}
-
-function normalizeEndpoint(url: string): string {
-  if (!URL.canParse(url)) return url;
-  const { origin, pathname } = new URL(url);
-  return origin + pathname.replace(/\/+$/, '');
 }
 
 const PROVIDERS_BY_HOST: ReadonlyMap<string, string> = new Map([

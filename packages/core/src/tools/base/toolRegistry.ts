@@ -49,6 +49,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
   private readonly permissionDeferred = new Set<string>();
   private readonly revealedDeferred = new Set<string>();
   private readonly pinnedReveals = new Set<string>();
+  private readonly conditions = new Map<string, () => boolean>();
   private readonly config: ToolRegistryHost;
   private readonly mcpClientManager: TManager | undefined;
 
@@ -92,6 +93,11 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
     this.factories.set(name, factory);
   }
 
+  /** Some tools depend on the provider, which may change while the session runs. */
+  offerOnlyWhile(name: string, condition: () => boolean): void {
+    this.conditions.set(name, condition);
+  }
+
   registerPermissionDeferredFactory(name: string, factory: ToolFactory): void {
     this.registerFactory(name, factory);
     if (this.factories.has(name)) this.permissionDeferred.add(name);
@@ -103,6 +109,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
 
   /** Loads on demand. Concurrent callers share one load; a failed one is tried again next time. */
   async ensureTool(name: string): Promise<DeclarativeTool | undefined> {
+    if (!this.isOffered(name)) return undefined;
     const loaded = this.tools.get(name);
     if (loaded) {
       this.factories.delete(name);
@@ -130,22 +137,23 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
 
   /** A loaded tool only; never runs a factory. */
   getTool(name: string): DeclarativeTool | undefined {
-    return this.tools.get(name);
+    return this.isOffered(name) ? this.tools.get(name) : undefined;
   }
 
   /** Includes the tools that are not built yet. */
   getAllToolNames(): string[] {
-    return [...new Set([...this.tools.keys(), ...this.factories.keys()])];
+    const names = [...new Set([...this.tools.keys(), ...this.factories.keys()])];
+    return names.filter(name => this.isOffered(name));
   }
 
   getAllTools(): DeclarativeTool[] {
     this.warnAboutPendingFactories('getAllTools');
-    return [...this.tools.values()].sort((a, b) => a.displayName.localeCompare(b.displayName));
+    return this.listOffered().sort((a, b) => a.displayName.localeCompare(b.displayName));
   }
 
   /** Sorted by code units, so that the list never changes its order: the prompt cache needs that. */
   getFunctionDeclarations({ includeDeferred = false } = {}): FunctionDeclaration[] {
-    return [...this.tools.values()]
+    return this.listOffered()
       .filter(tool => includeDeferred || !this.isHidden(tool))
       .map(tool => tool.schema)
       .sort((a, b) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0));
@@ -153,13 +161,13 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
 
   getFunctionDeclarationsFiltered(names: readonly string[]): FunctionDeclaration[] {
     this.warnAboutPendingFactories('getFunctionDeclarationsFiltered');
-    return names.map(name => this.tools.get(name)?.schema).filter(schema => schema !== undefined);
+    return names.map(name => this.getTool(name)?.schema).filter(schema => schema !== undefined);
   }
 
   /** Revealed tools stay in the summary. */
   getDeferredToolSummary(): DeferredToolSummary[] {
     const visible = this.config.getVisibleTools();
-    return [...this.tools.values()]
+    return this.listOffered()
       .filter(
         tool => this.isEffectivelyDeferred(tool) && !tool.alwaysLoad && !visible.has(tool.name),
       )
@@ -252,6 +260,14 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
     } catch (error) {
       log.error(`Error stopping MCP clients: ${getErrorMessage(error)}`);
     }
+  }
+
+  private isOffered(name: string): boolean {
+    return this.conditions.get(name)?.() ?? true;
+  }
+
+  private listOffered(): DeclarativeTool[] {
+    return [...this.tools.values()].filter(({ name }) => this.isOffered(name));
   }
 
   private async load(name: string, factory: ToolFactory): Promise<DeclarativeTool> {

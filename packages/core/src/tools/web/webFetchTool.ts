@@ -2,9 +2,8 @@ import path from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { runSideQuery } from '../../engine/sideRequests/sideQuery.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { isLoopbackAddress, isMetadataHost } from '../../utils/network/addressRanges.ts';
-import { formatErrorCause, isPrivateHost } from '../../utils/network/fetchGuard.ts';
+import { describeFetchError, isPrivateHost } from '../../utils/network/fetchGuard.ts';
 import { getHostname } from '../../utils/network/hostname.ts';
 import {
   type NetworkTarget,
@@ -184,12 +183,10 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
       return await this.answerFrom(found, signal);
     } catch (error) {
       signal.throwIfAborted();
-      const cause = formatErrorCause(error);
       const upgrade = plan.upgradedFrom
         ? ' It was asked for over HTTPS: public pages are not fetched without encryption.'
         : '';
-      const reason = `${getErrorMessage(error)}${cause ? ` (${cause})` : ''}`;
-      const message = `${plan.url} could not be fetched: ${reason}${upgrade}`;
+      const message = `${plan.url} could not be fetched: ${describeFetchError(error)}${upgrade}`;
       return createFailure(message, ToolErrorType.EXECUTION_FAILED);
     }
   }

@@ -68,3 +68,10 @@ export function formatErrorCause(error: unknown): string | undefined {
   const message = formatUnknownErrorMessage(cause);
   return code && message && !message.includes(code) ? `${code}: ${message}` : (message ?? code);
 }
+
+/** Why a request has failed, in one sentence for model and user. */
+export function describeFetchError(error: unknown): string {
+  const message = formatUnknownErrorMessage(error) ?? 'unknown error';
+  const cause = formatErrorCause(error);
+  return cause ? `${message} (${cause})` : message;
+}

@@ -1,4 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
+import { Config } from '@tarn-code/core/config/config';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { renderToString, Text } from 'ink';
 import { expect, test } from 'vitest';
@@ -11,10 +12,7 @@ import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 import { PendingItems } from './PendingItems.tsx';
 
-const config = {
-  getWorkingDir: () => '/proj',
-  getWorkspaceContext: () => ({ isPathWithinWorkspace: () => false }) as never,
-};
+const config = new Config({});
 
 const drawRaw = (item: HistoryItemContent, view: Partial<HistoryItemView> = {}) =>
   renderToString(<HistoryItemDisplay item={item} width={60} config={config} {...view} />, {

@@ -1,4 +1,3 @@
-import type { Config } from '@tarn-code/core/config/config';
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
@@ -14,6 +13,7 @@ import { theme } from '../../themes/semanticColors.ts';
 import { CompressionMessage } from '../messages/CompressionMessage.tsx';
 import { NoticeMessage } from '../messages/NoticeMessage.tsx';
 import { SystemInfoBox } from '../messages/SystemInfoBox.tsx';
+import type { ImageHost } from '../messages/TerminalImageMessage.tsx';
 import { ToolGroupMessage } from '../messages/ToolGroupMessage.tsx';
 import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
@@ -27,7 +27,7 @@ export interface HistoryItemView {
   availableTerminalHeight?: number;
   /** What earlier entries hold, so that the numbers for copying go on. */
   sourceCopyIndexOffsets?: SourceBlockCounts;
-  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  config: ImageHost;
   showToolCallArgs?: boolean;
 }
 

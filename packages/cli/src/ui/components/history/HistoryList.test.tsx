@@ -1,3 +1,4 @@
+import { Config } from '@tarn-code/core/config/config';
 import { expect, test } from 'vitest';
 import type { HistoryItem } from '../../history/historyItem.ts';
 import { showView } from '../../testView.tsx';
@@ -8,7 +9,7 @@ test('a long conversation is printed whole, each entry once, also when it grows 
     { length: 255 },
     (_, index): HistoryItem => ({ id: index + 1, type: 'user', text: `entry ${index}.` }),
   );
-  const config = { getWorkingDir: () => '/', getWorkspaceContext: () => undefined as never };
+  const config = new Config({ targetDir: '/' });
   const draw = (count: number) => (
     <HistoryList items={items.slice(0, count)} width={40} config={config} />
   );

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
+import { type FolderOwner, isInOwnFolder } from '@tarn-code/core/files/ownFolders';
 import { resolvePath } from '@tarn-code/core/utils/paths/paths';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
@@ -14,14 +15,16 @@ export interface ImageRecord {
   mimeType: string;
 }
 
+export type ImageHost = FolderOwner & Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+
 interface TerminalImageMessageProps {
   image: ImageRecord;
-  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  config: ImageHost;
   contentWidth: number;
   availableHeight?: number;
 }
 
-/** A picture from a file of the workspace. Others are not even read. */
+/** A picture from a file of the workspace, or one that the agent keeps. Others are not even read. */
 export function TerminalImageMessage({
   image: { filePath, mimeType },
   config,
@@ -29,7 +32,8 @@ export function TerminalImageMessage({
   availableHeight,
 }: TerminalImageMessageProps): ReactNode {
   const path = resolvePath(config.getWorkingDir(), filePath);
-  const isAllowed = config.getWorkspaceContext().isPathWithinWorkspace(path);
+  const isAllowed =
+    config.getWorkspaceContext().isPathWithinWorkspace(path) || isInOwnFolder(config, path);
   const [image, setImage] = useState<RenderedTerminalImage>();
   useEffect(() => {
     if (!isAllowed) return undefined;

@@ -1,11 +1,10 @@
-import type { Config } from '@tarn-code/core/config/config';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { stringWidth } from '../../../text/textWidth.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
-import { type ImageRecord, TerminalImageMessage } from './TerminalImageMessage.tsx';
+import { type ImageHost, type ImageRecord, TerminalImageMessage } from './TerminalImageMessage.tsx';
 
 interface TextWithImagesMessageProps {
   text: string;
@@ -18,7 +17,7 @@ interface TextWithImagesMessageProps {
   basePrefix: string;
   textColor?: string;
   sourceCopyIndexOffsets?: SourceBlockCounts;
-  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  config: ImageHost;
 }
 
 export function TextWithImagesMessage({

@@ -1,4 +1,3 @@
-import type { Config } from '@tarn-code/core/config/config';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -15,6 +14,7 @@ import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
 import { getOverallStatus, readShellTimeout } from '../toolGroups/toolGroupStatus.ts';
 import { hasVisibleResult, planGroup } from './groupPlan.ts';
 import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
+import type { ImageHost } from './TerminalImageMessage.tsx';
 import { ToolNameLine } from './ToolNameLine.tsx';
 import { ToolResultView } from './ToolResultView.tsx';
 
@@ -23,7 +23,7 @@ interface ToolGroupMessageProps {
   isPending: boolean;
   width: number;
   availableHeight?: number;
-  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  config: ImageHost;
   /** One row for the arguments of each call. */
   showArgs?: boolean;
 }

@@ -1,4 +1,3 @@
-import type { Config } from '@tarn-code/core/config/config';
 import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
@@ -7,15 +6,16 @@ import type { ReactNode } from 'react';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
+import { FindingsResult } from './FindingsResult.tsx';
 import { StringResultRenderer } from './StringResultRenderer.tsx';
-import { TerminalImageMessage } from './TerminalImageMessage.tsx';
+import { type ImageHost, TerminalImageMessage } from './TerminalImageMessage.tsx';
 
 interface ToolResultViewProps {
   display: ToolResultDisplay;
   renderAsMarkdown: boolean;
   availableHeight: number;
   width: number;
-  config: Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+  config: ImageHost;
 }
 
 /** What a call shows of its result. Displays come from transcripts too, so nothing is taken for granted. */
@@ -49,6 +49,15 @@ export function ToolResultView({
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn anew when it changes.
         <TodoRow key={index} content={String(content)} status={String(status)} />
       ));
+    case 'findings':
+      return (
+        <FindingsResult
+          findings={readRecords(display['findings'])}
+          omitted={Number(display['omittedFindings'] ?? 0)}
+          availableHeight={availableHeight}
+          width={width}
+        />
+      );
     case 'shell_output':
       return readAnsiLines(display['ansiOutput'])
         .slice(-availableHeight)

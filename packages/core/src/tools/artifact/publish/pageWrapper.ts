@@ -1,0 +1,45 @@
+/** Makes a page of its own out of a fragment: it loads nothing, and sends nothing anywhere. */
+import { escapeXml } from '../../../utils/text/escapeXml.ts';
+
+export const ARTIFACT_PAGE_TITLE_MAX = 120;
+
+/** `frame-ancestors` and `sandbox` only work as headers. A server of these pages has to send them. */
+const POLICY =
+  "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data:; font-src data:; media-src data:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'none'; sandbox allow-scripts;";
+
+const CSS_RESET = `*, *::before, *::after { box-sizing: border-box; }
+body { margin: 0; line-height: 1.5; font-family: system-ui, sans-serif; }
+img, svg, video, canvas { display: block; max-width: 100%; }
+button, input, select, textarea { font: inherit; }
+h1, h2, h3, h4, p { overflow-wrap: break-word; }`;
+
+export function wrapArtifactHtml(body: string, title: string): string {
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<title>${escapeForTitle(sanitizeArtifactTitle(title))}</title>
+<style>
+${CSS_RESET}
+</style>
+</head>
+<body>
+${body}
+</body>
+</html>
+`;
+}
+
+/** One line without characters that are invisible or turn the direction of writing. */
+export function sanitizeArtifactTitle(title: string): string {
+  return title
+    .replace(/[\s\0-\x1f\x7f]+/g, ' ')
+    .replace(/[\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/g, '')
+    .trim();
+}
+
+export function escapeForTitle(title: string): string {
+  return escapeXml(title);
+}

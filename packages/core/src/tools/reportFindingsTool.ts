@@ -1,0 +1,130 @@
+import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { Kind, type ToolResult } from './base/toolTypes.ts';
+import {
+  FINDING_BASELINES,
+  FINDING_CONFIDENCES,
+  FINDING_DIRECTIONS,
+  FINDING_OUTCOMES,
+  FINDING_SEVERITIES,
+  FINDING_SOURCES,
+  type GivenFinding,
+  normalizeFinding,
+  REPORT_FINDINGS_FILE_MAX,
+  REPORT_FINDINGS_MAX,
+  reportIdentity,
+  SHORT_SUMMARY_MAX,
+  sortReportedFindings,
+} from './findings.ts';
+
+export interface ReportFindingsParams {
+  findings: GivenFinding[];
+}
+
+const DESCRIPTION = `Hands over what you have found in code, as a list that the user sees sorted by weight. Use it at the end of a review or of a search for faults, and don't repeat the list in your answer. At most ${REPORT_FINDINGS_MAX} findings in one report: leave out what hardly matters.
+
+Give each finding an id of your own. When you report the same findings again, with their outcomes for example, the new list takes the place of the old one.`;
+
+const text = (description: string, maxLength?: number) => ({
+  type: 'string',
+  minLength: 1,
+  ...(maxLength && { maxLength }),
+  description,
+});
+const choice = (values: readonly string[], description: string) => ({
+  type: 'string',
+  enum: values,
+  description,
+});
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    findings: {
+      type: 'array',
+      items: {
+        type: 'object',
+        properties: {
+          id: { type: 'string', description: 'A short name that stays the same in later reports.' },
+          severity: choice(FINDING_SEVERITIES, 'Critical: must be mended before it is used.'),
+          confidence: choice(FINDING_CONFIDENCES, 'Whether you have seen it happen or proved it.'),
+          source: choice(FINDING_SOURCES, 'How it was found.'),
+          file: text('The path of the file, from the project folder.', REPORT_FINDINGS_FILE_MAX),
+          line: { type: 'integer', minimum: 1, description: 'Where it begins.' },
+          summary: text('What is wrong, in one or two sentences.'),
+          shortSummary: {
+            type: 'string',
+            description: `The same in at most ${SHORT_SUMMARY_MAX} characters.`,
+          },
+          failureScenario: text('Input or state, and what goes wrong then.'),
+          category: { type: 'string', description: 'Such as security or performance.' },
+          direction: choice(FINDING_DIRECTIONS, 'For a check: what it lets through, or refuses.'),
+          baseline: choice(FINDING_BASELINES, 'Whether it worked before, or is new.'),
+          outcome: choice(FINDING_OUTCOMES, 'What has become of it.'),
+          outcomeNote: { type: 'string', description: 'Why, when that needs a word.' },
+        },
+        required: ['severity', 'file', 'summary', 'failureScenario'],
+        additionalProperties: false,
+      },
+    },
+  },
+  required: ['findings'],
+  additionalProperties: false,
+};
+
+export class ReportFindingsTool extends BaseDeclarativeTool<ReportFindingsParams> {
+  private readonly earlier: Array<ReadonlySet<string>> = [];
+
+  constructor() {
+    const { REPORT_FINDINGS: displayName } = ToolDisplayNames;
+    super(ToolNames.REPORT_FINDINGS, displayName, DESCRIPTION, Kind.Think, SCHEMA, false);
+  }
+
+  protected override validateToolParamValues({ findings }: ReportFindingsParams): string | null {
+    if (findings.length <= REPORT_FINDINGS_MAX) return null;
+    return `A report holds at most ${REPORT_FINDINGS_MAX} findings, and this one has ${findings.length}.`;
+  }
+
+  protected createInvocation(params: ReportFindingsParams): ReportFindingsInvocation {
+    return new ReportFindingsInvocation(params, this.earlier);
+  }
+}
+
+class ReportFindingsInvocation extends BaseToolInvocation<ReportFindingsParams> {
+  private readonly earlier: Array<ReadonlySet<string>>;
+
+  constructor(params: ReportFindingsParams, earlier: Array<ReadonlySet<string>>) {
+    super(params);
+    this.earlier = earlier;
+  }
+
+  getDescription(): string {
+    const { length } = this.params.findings;
+    return length === 1 ? '1 finding' : `${length} findings`;
+  }
+
+  async execute(): Promise<ToolResult> {
+    const findings = sortReportedFindings(this.params.findings.map(normalizeFinding));
+    if (findings.length === 0) {
+      return { llmContent: 'The user sees that nothing was found.', returnDisplay: 'No findings' };
+    }
+    const identity = reportIdentity(findings);
+    const isRenewed = identity && this.earlier.some(ids => isSameSet(ids, identity));
+    if (identity && !isRenewed) this.earlier.push(identity);
+    const list = findings.map(({ severity, file, line, shortSummary }, index) => {
+      const place = line === undefined ? file : `${file}:${line}`;
+      return `${index + 1}. [${severity}] ${place} ${shortSummary}`;
+    });
+    const intro = isRenewed
+      ? 'The user sees this list in place of the earlier one:'
+      : 'The user sees this list:';
+    return {
+      llmContent: [intro, ...list].join('\n'),
+      returnDisplay: { type: 'findings', findings },
+    };
+  }
+}
+
+function isSameSet(one: ReadonlySet<string>, other: ReadonlySet<string>): boolean {
+  return one.size === other.size && [...one].every(id => other.has(id));
+}
