@@ -1,13 +1,5 @@
 import { Box, Text, useStdout } from 'ink';
-import {
-  memo,
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useReducer,
-  useRef,
-} from 'react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useReducer } from 'react';
 import { t } from '../../i18n/translate.ts';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
@@ -18,7 +10,7 @@ import { theme } from '../themes/semanticColors.ts';
 import { getLoadedHighlighter, loadHighlighter } from './codeHighlighting.ts';
 import { colorize } from './colorCarry.ts';
 import { type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
-import { reportLateDrawing } from './lateDrawings.ts';
+import { reportLateDrawing, useIsUnmounted } from './lateDrawings.ts';
 import type { SourceBlockCounts } from './sourceBlocks.ts';
 
 export interface MarkdownDisplayProps {
@@ -88,18 +80,6 @@ function useMissingColors(blocks: readonly DrawnBlock[], drawAgain: () => void):
     };
     // Once more after each drawing: it has only so much time for colours.
   }, [blocks, drawAgain, isPrinted]);
-}
-
-/** What is printed for good is unmounted at once. */
-function useIsUnmounted(): { readonly current: boolean } {
-  const isUnmounted = useRef(false);
-  useEffect(() => {
-    isUnmounted.current = false;
-    return () => {
-      isUnmounted.current = true;
-    };
-  }, []);
-  return isUnmounted;
 }
 
 interface ImageRoom {

@@ -1,4 +1,5 @@
-// leaf
+import { useEffect, useRef } from 'react';
+
 // What was printed stays as it is. When colours of code or the picture of a diagram are ready only
 // afterwards, the screen has to be printed anew.
 
@@ -21,4 +22,16 @@ export function reportLateDrawing(): void {
     isScheduled = false;
     redraw?.();
   });
+}
+
+/** What is printed for good is unmounted at once. */
+export function useIsUnmounted(): { readonly current: boolean } {
+  const isUnmounted = useRef(false);
+  useEffect(() => {
+    isUnmounted.current = false;
+    return () => {
+      isUnmounted.current = true;
+    };
+  }, []);
+  return isUnmounted;
 }

@@ -1,13 +1,16 @@
-import { basename } from 'node:path';
+import { statSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
+import { formatByteSize } from '@tarn-code/core/files/content/downloadedContent';
 import { type FolderOwner, isInOwnFolder } from '@tarn-code/core/files/ownFolders';
-import { resolvePath } from '@tarn-code/core/utils/paths/paths';
+import { formatDisplayPath, resolvePath } from '@tarn-code/core/utils/paths/paths';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useReducer } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { type RenderedTerminalImage, renderTerminalImage } from '../../images/inlineImage.ts';
+import { renderTerminalImage } from '../../images/inlineImage.ts';
+import { findRenderResult, rememberRenderResult } from '../../images/renderCaches.ts';
 import { TerminalImage } from '../../images/TerminalImage.tsx';
+import { reportLateDrawing, useIsUnmounted } from '../../markdown/lateDrawings.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface ImageRecord {
@@ -34,23 +37,25 @@ export function TerminalImageMessage({
   const path = resolvePath(config.getWorkingDir(), filePath);
   const isAllowed =
     config.getWorkspaceContext().isPathWithinWorkspace(path) || isInOwnFolder(config, path);
-  const [image, setImage] = useState<RenderedTerminalImage>();
+  const file = isAllowed ? statSync(path, { throwIfNoEntry: false }) : undefined;
+  const key = [path, file?.mtimeMs, contentWidth, availableHeight].join('\0');
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const isPrinted = useIsUnmounted();
   useEffect(() => {
-    if (!isAllowed) return undefined;
-    const abortController = new AbortController();
-    const { signal } = abortController;
-    renderTerminalImage(
-      { type: 'terminal_image', filePath: path, mimeType },
-      {
-        contentWidth,
-        signal,
-        ...(availableHeight !== undefined && { availableTerminalHeight: availableHeight }),
-      },
-    ).then(result => {
-      if (!signal.aborted) setImage(result);
+    if (!isAllowed || findRenderResult(key)) return;
+    const room = {
+      contentWidth,
+      ...(availableHeight && { availableTerminalHeight: availableHeight }),
+    };
+    renderTerminalImage({ type: 'terminal_image', filePath: path, mimeType }, room).then(result => {
+      rememberRenderResult(key, result);
+      // Many large pictures push each other out. That must not have the screen drawn again and again.
+      const isFirst = !reported.has(key);
+      reported.add(key);
+      if (!isPrinted.current) drawAgain();
+      else if (isFirst) reportLateDrawing();
     });
-    return () => abortController.abort();
-  }, [isAllowed, path, mimeType, contentWidth, availableHeight]);
+  }, [isAllowed, key, path, mimeType, contentWidth, availableHeight, isPrinted]);
 
   if (!isAllowed) {
     return (
@@ -59,9 +64,13 @@ export function TerminalImageMessage({
       </Text>
     );
   }
-  if (!image) return null;
-  if (image.kind === 'unavailable') {
-    return <Text>{`${sanitizeLine(basename(path))}: ${sanitizeLine(image.reason)}`}</Text>;
-  }
-  return <TerminalImage image={image} />;
+  const image = findRenderResult(key);
+  if (image && image.kind !== 'unavailable') return <TerminalImage image={image} />;
+  const size = file ? ` (${formatByteSize(file.size)})` : '';
+  const reason = image ? `: ${image.reason}` : '';
+  const place = formatDisplayPath(path, config.getWorkingDir());
+  return <Text>{sanitizeLine(`${place}${size}${reason}`)}</Text>;
 }
+
+/** An entry that is printed already is drawn once more when its picture is there. */
+const reported = new Set<string>();
