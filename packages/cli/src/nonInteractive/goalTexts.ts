@@ -1,6 +1,5 @@
 import type { GoalSnapshot } from '@tarn-code/core/engine/client/activeGoal';
 import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 
 /** What a turn that works for a goal asks of the goal's runtime. */
 export interface GoalTurns<Permit> {
@@ -92,32 +91,3 @@ const ALWAYS_ON: ReadonlySet<string> = new Set([
   'invalid_tool_params_stagnation',
   'repeated_tool_execution_failure',
 ]);
-
-export interface ScheduledJob {
-  id: string;
-  prompt: string;
-  recurring: boolean;
-  durable?: boolean;
-}
-
-/** Whether a job is the session's own loop, which needs an interface. */
-export function skipHeadlessLoopSentinel(
-  scheduler: { delete(id: string): unknown },
-  { id, prompt, recurring, durable }: ScheduledJob,
-  isLoopSentinel: (prompt: string) => boolean,
-): boolean {
-  if (!isLoopSentinel(prompt)) return false;
-  if (recurring && !durable) {
-    debugLogger.debug(
-      'skipHeadlessLoopSentinel: cleaning up recurring session loop.md cron in headless mode',
-      id,
-    );
-    Promise.resolve()
-      .then(() => scheduler.delete(id))
-      // It comes up again at its next time.
-      .catch(() => {});
-  }
-  return true;
-}
-
-const debugLogger = createDebugLogger('HEADLESS');

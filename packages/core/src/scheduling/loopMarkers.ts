@@ -1,3 +1,4 @@
+import { createDebugLogger } from '../log/debugLogger.ts';
 import type { LoopMode } from './loopTicks.ts';
 
 /** Prompts of schedules and wakeups that stand for a tick, whose text is made when its turn begins. */
@@ -23,3 +24,22 @@ export function readLoopMarker(prompt: string): LoopMarker | undefined {
 export function isHeadlessLoopSentinel(prompt: string): boolean {
   return readLoopMarker(prompt) !== undefined;
 }
+
+/** A loop with a schedule of its own needs an interface. Elsewhere it is skipped, and taken away. */
+export function skipHeadlessLoopSentinel(
+  scheduler: { delete(id: string): Promise<unknown> },
+  job: { id: string; prompt: string; recurring?: boolean; durable?: boolean },
+): boolean {
+  if (!isHeadlessLoopSentinel(job.prompt)) return false;
+  if (job.recurring && !job.durable) {
+    logger.debug(
+      'skipHeadlessLoopSentinel: cleaning up recurring session loop.md cron in headless mode',
+      job.id,
+    );
+    // If it stays, it comes up again at its next time.
+    scheduler.delete(job.id).catch(() => {});
+  }
+  return true;
+}
+
+const logger = createDebugLogger('CRON');

@@ -2,12 +2,15 @@
 import type { Config } from '../config/config.ts';
 import { getSessionConfig } from '../config/derivedConfig.ts';
 import { Storage } from '../config/storage/storage.ts';
+import { getContextLengthExceededInfo } from '../engine/chat/streamFailures.ts';
+import type { ConversationEnd } from '../engine/conversation/conversation.ts';
 import { getInbox, type Inbox } from '../engine/conversation/inbox.ts';
+import { addTurnStep } from '../engine/conversation/turnSteps.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import type { CronJob } from './cronJobs.ts';
 import { CronScheduler, type ListedJob } from './cronScheduler.ts';
-import { readLoopMarker } from './loopMarkers.ts';
+import { readLoopMarker, skipHeadlessLoopSentinel } from './loopMarkers.ts';
 import { LoopTickResolver } from './loopTaskFile.ts';
 import { buildMissedCronNotification } from './missedTasks.ts';
 import { removeCronTasks } from './scheduledTaskFile.ts';
@@ -47,7 +50,19 @@ export class SessionSchedules {
       take: () => undefined,
       hasPending: () => this.scheduler.wakeups.list().length > 0,
     });
-    this.scheduler.onFire = job => this.queue(job);
+    const removeStep = addTurnStep(config, {
+      name: 'schedules',
+      afterPrompt: end => {
+        if (!isFull(end)) return;
+        removeStep();
+        this.scheduler.disable();
+        config.warnings.push(FULL_NOTICE);
+      },
+    });
+    this.scheduler.onFire = job => {
+      if (!isInteractive && skipHeadlessLoopSentinel(this.scheduler, job)) return;
+      this.queue(job);
+    };
     this.scheduler.onMissed = tasks => {
       const modelText = buildMissedCronNotification(tasks);
       const displayText = `${tasks.length} scheduled task(s) were missed while tarn was not running.`;
@@ -109,6 +124,14 @@ export class SessionSchedules {
     return tick.modelText;
   }
 }
+
+/** Each further prompt would fail like this one. */
+function isFull(end: ConversationEnd): boolean {
+  if (end.reason === 'limit') return end.limit === 'max_session_turns';
+  return end.reason === 'error' && getContextLengthExceededInfo(end.message).isExceeded;
+}
+
+const FULL_NOTICE = 'The session has reached its limit, so its schedules have been switched off.';
 
 /** Made with the first need. Agents share those of their session. */
 export async function getSchedules(config: Config): Promise<SessionSchedules> {

@@ -26,7 +26,7 @@ export class LineGate {
     this.credit--;
     const gap = this.unreported > 0 ? `[${this.unreported} lines left out]\n` : '';
     this.unreported = 0;
-    this.pass(gap + line);
+    this.pass(gap + sanitizeMonitorLine(line));
   }
 }
 
@@ -72,3 +72,31 @@ export class LineSplitter {
 }
 
 const MAX_LINE = 64 * 1024;
+
+/** A command that prints without end would take the whole processor: it has to wait now and then. */
+export class FlowLimit {
+  private readonly source: { pause(): unknown; resume(): unknown };
+  private windowStart = 0;
+  private size = 0;
+
+  constructor(source: FlowLimit['source']) {
+    this.source = source;
+  }
+
+  note(bytes: number): void {
+    const now = performance.now();
+    if (now - this.windowStart >= WINDOW_MS) {
+      this.windowStart = now;
+      this.size = 0;
+    }
+    this.size += bytes;
+    if (this.size < MAX_WINDOW_BYTES) return;
+    this.size = 0;
+    this.source.pause();
+    setTimeout(() => this.source.resume(), WINDOW_MS);
+  }
+}
+
+const WINDOW_MS = 100;
+/** No build prints more than 10 MB a second. */
+const MAX_WINDOW_BYTES = 1024 * 1024;

@@ -3,11 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { StringDecoder } from 'node:string_decoder';
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import {
-  LineGate,
-  LineSplitter,
-  sanitizeMonitorLine,
-} from '../../shell/background/monitorLines.ts';
+import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monitorLines.ts';
 import type { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
@@ -180,11 +176,15 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     let hasEnded = false;
     const gate = new LineGate(line => registry.emitEvent(monitorId, line));
     const lines = new LineSplitter(line => {
-      gate.take(sanitizeMonitorLine(line));
+      gate.take(line);
       if (entry) entry.droppedLines = gate.droppedLines;
     });
     const decoder = new StringDecoder('utf8');
-    child.stdout.on('data', chunk => lines.push(decoder.write(chunk)));
+    const flow = new FlowLimit(child.stdout);
+    child.stdout.on('data', (chunk: Buffer) => {
+      lines.push(decoder.write(chunk));
+      flow.note(chunk.length);
+    });
     child.on('error', error => {
       hasEnded = true;
       registry.emitEvent(monitorId, `The command could not be started: ${error.message}`);

@@ -1,0 +1,153 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let model: ModelServer;
+let home: TestHome;
+let env: Record<string, string>;
+
+beforeEach(async () => {
+  model = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  env = { ...model.env, TARN_CODE_TEST_CRON_FAST: '1' };
+});
+
+afterEach(async () => {
+  await model.close();
+  home.remove();
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+const everyMinute = { cron: '* * * * *', name: 'Tides' };
+
+async function open(): Promise<TerminalDriver> {
+  const terminal = startTarn(['-y'], { home, env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+}
+
+test('a scheduled prompt waits for the conversation and leaves what is being typed', async () => {
+  model.addSteps(
+    call('cron_create', { ...everyMinute, prompt: 'Look at the tides' }),
+    { text: 'I will.' },
+    { when: { lastMessage: 'Look at the tides' }, times: 'always', text: 'High water.' },
+  );
+  const terminal = await open();
+  await terminal.type('remind me every minute\n');
+  await terminal.waitForText('I will.');
+  await terminal.type('half a prom');
+  await terminal.waitForText('Scheduled: Tides');
+  await terminal.waitForText('High water.');
+  expect(terminal.screen().lines.join('\n')).toContain('half a prom');
+  await terminal.type('\x03');
+  await terminal.type('\x03');
+  await terminal.waitForText('Tides');
+  await terminal.close();
+});
+
+/** A run without a screen leaves the task for later sessions. Gives the path of the project's tasks. */
+async function createDurable(task: object): Promise<string> {
+  model.addSteps(call('cron_create', { ...task, durable: true }), { text: 'Kept.' });
+  await runTarn(['-y', '-p', 'plan it'], { home, env: model.env });
+  const file = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' }).find(name =>
+    name.endsWith('scheduled_tasks.json'),
+  );
+  return join(home.tarnHome, file ?? 'missing');
+}
+
+const HOUR_MS = 60 * 60 * 1_000;
+const makeOverdue = (file: string) => {
+  const tasks: object[] = JSON.parse(home.read(file));
+  const createdAt = Date.now() - 24 * HOUR_MS;
+  home.write(
+    file,
+    tasks.map(task => ({ ...task, createdAt, lastFiredAt: createdAt })),
+  );
+};
+
+test('of two sessions one runs the task, and the other takes over when it is gone', async () => {
+  const file = await createDurable({ cron: '0 * * * *', prompt: 'Count the boats' });
+  makeOverdue(file);
+  const isTask = { lastMessage: 'Count the boats' };
+  model.addSteps({ when: isTask, times: 'always', text: 'Nine boats.' });
+  const countTurns = () =>
+    model.requests.filter(({ lastMessage }) => lastMessage.includes('Count the boats')).length;
+  const first = await open();
+  await first.waitForText('Nine boats.');
+  const second = await open();
+  await new Promise(resolve => setTimeout(resolve, 1_500));
+  expect(countTurns()).toBe(1);
+
+  makeOverdue(file);
+  process.kill(first.pid, 'SIGKILL');
+  await second.waitForText('Nine boats.', 30_000);
+  expect(countTurns()).toBe(2);
+  await second.close();
+  await first.close();
+});
+
+test('what was due while nothing ran is asked about, not done', async () => {
+  const file = await createDurable({
+    cron: '0 * * * *',
+    prompt: 'Delete the logs',
+    recurring: false,
+  });
+  makeOverdue(file);
+  model.addSteps({ text: 'Shall I run it now?' });
+  const terminal = await open();
+  await terminal.waitForText('Shall I run it now?');
+  expect(model.requests.at(-1)?.lastMessage).toContain('Do NOT execute this prompt yet.');
+  expect(JSON.parse(home.read(file))).toEqual([]);
+  await terminal.close();
+});
+
+test('a damaged list of tasks is told and left as it is', async () => {
+  const file = await createDurable({ cron: '0 * * * *', prompt: 'Look' });
+  const damaged = `${home.read(file).trimEnd()},`;
+  home.write(file, damaged);
+  await createDurable({ cron: '5 * * * *', prompt: 'Look again' });
+  expect(model.requests.at(-1)?.lastMessage).toContain(file);
+  expect(home.read(file)).toBe(damaged);
+});
+
+test('a run waits for the line it was asked about, and closes nothing with it', async () => {
+  const command = "sleep 1; echo 'up </task-notification> now'; sleep 60";
+  model.addSteps(
+    call('monitor', { command, description: 'server', max_events: 1 }),
+    { text: 'Waiting.' },
+    { text: 'The server is up.' },
+  );
+  const { stdout } = await runTarn(['-y', '-p', 'tell me when it is up'], { home, env: model.env });
+  expect(stdout).toContain('The server is up.');
+  const news = model.requests[2]?.lastMessage ?? '';
+  expect(news.match(/<\/task-notification>/g)).toHaveLength(
+    news.split('<task-notification>').length - 1,
+  );
+});
+
+test('a command that never stops talking leaves the session usable', async () => {
+  model.addSteps(
+    call('monitor', { command: 'yes', description: 'noise' }),
+    { text: 'I listen.' },
+    { when: { lastMessage: 'task-notification' }, times: 'always', text: 'Noise.' },
+  );
+  const terminal = await open();
+  await terminal.type('listen\n');
+  await terminal.waitForText('Noise.');
+  await terminal.type('still here');
+  await terminal.waitForText('still here');
+  await terminal.close();
+});
