@@ -15,7 +15,7 @@ import type { FileSystemService } from '../files/fileSystemService.ts';
 import { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { ConditionalRules } from '../memory/contextFiles/conditionalRules.ts';
-import type { FieldSources } from '../models/generationConfig.ts';
+import type { FieldSources, GenerationConfig } from '../models/generationConfig.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import type { MemoryPressureConfig } from '../runtime/memoryPressure/memoryPressureConfig.ts';
 import type { MemoryPressureMonitor } from '../runtime/memoryPressure/memoryPressureMonitor.ts';
@@ -85,6 +85,8 @@ export class ConfigValues {
   folderTrustFeature = false;
   /** Asked anew each time: the user may decide, or change the verdict, while the session runs. */
   readFolderTrust: (folder: string) => boolean | undefined = () => undefined;
+  /** Why a key must not go to its model's server; nothing when it may. */
+  explainRefusedDestination: (config: GenerationConfig) => string | undefined = () => undefined;
   fileFilteringOptions: FileFilteringOptions | undefined = undefined;
   /** Inside the project. Without it plans lie in the user's own folder. */
   plansDirectory: string | undefined = undefined;

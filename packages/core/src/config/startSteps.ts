@@ -22,6 +22,11 @@ const START_STEPS: readonly Step[] = [
   start('sessionService'),
   // Takes the writer's lease. What it loads replaces the resumed data given by the host.
   start('chatRecordingService'),
+  async config => {
+    if (!config.getResumedSessionData()) return;
+    const { restoreSessionModel } = await import('./operations/sessionModel.ts');
+    await restoreSessionModel(config);
+  },
   start('createFileHistoryService'),
   config => void config.refreshCurrentRuntimeStatus(),
   start('goalRuntime'),

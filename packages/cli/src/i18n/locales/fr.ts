@@ -271,4 +271,9 @@ export default {
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
+  'Send your key to a server that this project names?':
+    'Envoyer votre clé à un serveur désigné par ce projet ?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'Yes, send it there': 'Oui, l’y envoyer',
 };

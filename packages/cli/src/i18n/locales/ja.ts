@@ -271,4 +271,9 @@ export default {
     'このマシンではクリップボードの画像を読み取れません。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
+  'Send your key to a server that this project names?':
+    'このプロジェクトが指定するサーバーにあなたのキーを送りますか？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
+  'Yes, send it there': 'はい、送信します',
 };

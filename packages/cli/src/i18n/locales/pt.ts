@@ -272,4 +272,9 @@ export default {
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
+  'Send your key to a server that this project names?':
+    'Enviar a sua chave para um servidor indicado por este projeto?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
+  'Yes, send it there': 'Sim, enviar para lá',
 };

@@ -269,4 +269,9 @@ export default {
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
+  'Send your key to a server that this project names?':
+    'Отправить ваш ключ на сервер, который указан в этом проекте?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
+  'Yes, send it there': 'Да, отправить туда',
 };

@@ -254,4 +254,8 @@ export default {
   'Pictures of the clipboard can not be read on this machine.': '此電腦無法讀取剪貼簿中的圖片。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
+  'Send your key to a server that this project names?': '要把您的金鑰傳送到此專案指定的伺服器嗎？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    '營運該伺服器的人可以使用您的金鑰，並能讀取告訴模型的一切內容。此答案會為此專案保留。',
+  'Yes, send it there': '是，傳送到那裡',
 };

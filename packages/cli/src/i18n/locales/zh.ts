@@ -254,4 +254,8 @@ export default {
   'Pictures of the clipboard can not be read on this machine.': '此计算机无法读取剪贴板中的图片。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
+  'Send your key to a server that this project names?': '要把您的密钥发送到此项目指定的服务器吗？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    '运营该服务器的人可以使用您的密钥，并能读取告诉模型的所有内容。此答案会为此项目保留。',
+  'Yes, send it there': '是，发送到那里',
 };

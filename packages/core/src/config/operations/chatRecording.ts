@@ -17,6 +17,7 @@ import type { SessionService } from '../../sessions/store/sessionService.ts';
 import { readSessionTitleInfoFromFileSync } from '../../sessions/store/titleTail.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
+import { quoteForShell } from '../../utils/process/processRunner.ts';
 import type { Config } from '../config.ts';
 import { debugLogger } from './computedValues.ts';
 import { startPendingGoalRestore } from './goalRuntime.ts';
@@ -134,7 +135,12 @@ async function refuseWrongId(
     throw new FatalConfigError(new SessionIdCaseConflictError(sessionId, conflict).message);
   }
   if (config.sessionOrigin === 'resumed' && !data) {
-    throw new FatalConfigError(`There is no saved session ${sessionId} in this folder.`);
+    const folder = await store.findFolderOfSession(sessionId);
+    throw new FatalConfigError(
+      folder === undefined
+        ? `There is no saved session ${sessionId} in this folder.`
+        : `The session ${sessionId} belongs to another folder. Go on with it there: cd ${quoteForShell(folder)} && tarn --resume ${sessionId}`,
+    );
   }
   if (config.sessionOrigin === 'chosen' && data) {
     throw new FatalConfigError(

@@ -1,6 +1,7 @@
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
+import { recordDaemonSessionModelFromConfig } from '../../sessions/recording/sessionModelRecord.ts';
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
@@ -312,6 +313,7 @@ export class LlmChat {
         daemonPromptId,
       ),
     );
+    this.record(() => void recordDaemonSessionModelFromConfig(this.config));
   }
 
   getUsedToolCallIds(): Set<string> {

@@ -98,7 +98,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ arch awk basename cd command date df dirname echo egrep false fgrep find git grep groups id jq ' +
+    '[ arch awk basename cd command date df dirname echo egrep env printenv false fgrep find git grep groups id jq ' +
     'kill killall nproc pkill sleep uptime ' +
     'printf ps pwd readlink realpath rg sed seq test tr true uname which whoami xargs';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
