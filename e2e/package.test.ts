@@ -1,11 +1,21 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPackedProgram } from './support/packedProgram.ts';
 
@@ -68,3 +78,25 @@ const WITHOUT_NPM = (process.env['PATH'] ?? '')
   .split(delimiter)
   .filter(folder => !folder.includes('node_modules'))
   .join(delimiter);
+
+test('a session whose program was updated meanwhile asks for a restart', async () => {
+  const home = createTestHome();
+  home.trustProject();
+  const model = await startModelServer([{ text: 'Done.' }]);
+  const program = join(home.home, 'installed');
+  cpSync(dirname(tarnProgram), program, { recursive: true });
+  const terminal = startTerminal(process.execPath, [join(program, 'index.js')], {
+    cwd: home.project,
+    env: { ...home.env, ...model.env },
+  });
+  onTestFinished(async () => {
+    await terminal.close();
+    await model.close();
+    home.remove();
+  });
+  await terminal.waitForText('Type a prompt');
+  renameSync(join(program, 'dist'), join(program, 'replaced'));
+  await terminal.type('hello\n');
+  await terminal.waitForText('needs to be restarted');
+  expect(terminal.screen().lines.join('\n')).not.toContain('ENOENT');
+});

@@ -232,22 +232,28 @@ describe.concurrent('tarn -p', () => {
     }),
   );
 
-  test('tells who looks at a terminal that it tries again', () =>
+  test('tells that it tries again, whoever reads that', () =>
     withModel([{ status: 500, error: { message: 'boom' } }, { text: 'ok' }], async home => {
-      const terminal = startTarn(['-p', 'hi'], { home });
-      await terminal.exit();
-      const text = terminal.screen().lines.join('\n');
-      expect(text).toMatch(/boom[^\n]* Trying again in \d+s \(1\/\d\)\.\s+ok/);
-      await terminal.close();
+      const { stdout, stderr } = await runTarn(['-p', 'hi'], { home });
+      expect(stderr).toMatch(/^[^\n]*boom[^\n]* Trying again in \d+s \(1\/6\)\.\n$/);
+      expect(stdout).toBe('ok\n');
     }));
 
-  test('says so when the model can not be reached', () =>
+  test.each([
+    ['a closed port', undefined, /ECONNREFUSED/],
+    ['an unknown host', 'http://model.invalid/v1', /EAI_AGAIN|ENOTFOUND/],
+  ])('waits a little for a model at %s, then says why it can not be reached', (_, url, reason) =>
     withModel([], async (home, model) => {
       await model.close();
-      const result = await runTarn(['-p', 'hi'], { home });
+      const env: Record<string, string> = url ? { OPENAI_BASE_URL: url } : {};
+      const result = await runTarn(['-p', 'hi'], { home, env });
       expect(result).toMatchObject({ code: 1, stdout: '' });
-      expect(result.stderr).toMatch(/^[^\n]*ECONNREFUSED[^\n]*\n$/);
-    }));
+      const lines = result.stderr.trimEnd().split('\n');
+      expect(lines).toHaveLength(4);
+      for (const line of lines) expect(line).toMatch(reason);
+      expect(lines[2]).toMatch(/Trying again in \d+s \(3\/3\)\.$/);
+    }),
+  );
 
   test('explains why a SOCKS proxy of the environment is of no use', () =>
     withModel([{ text: 'ok' }], async home => {

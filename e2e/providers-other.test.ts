@@ -79,7 +79,7 @@ test('a conversation goes on with a model of another protocol', async () => {
     const args = ['-y', '-p', 'and now?', '--resume', id, '--auth-type', authType];
     expect(await runTarn(args, { home, env })).toMatchObject({
       stdout: expect.stringContaining(`Moss, says ${authType}.`),
-      stderr: expect.stringMatching(/^(Previous session appears to have stopped .*\n)?$/),
+      stderr: expect.stringMatching(/^(The last turn of this session was cancelled .*\n)?$/),
       code: 0,
     });
   }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
+import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -68,7 +69,7 @@ test('a turn with a tool call is recorded with all that belongs to it', async ()
   const lines = readFileSync(getTranscriptPath(), 'utf8').trimEnd().split('\n');
   const records = lines.map(line => JSON.parse(line));
   expect(records.map(({ type, subtype }) => subtype ?? type)).toEqual([
-    ...['file_history_snapshot', 'user', 'ui_telemetry', 'assistant'],
+    ...['file_history_snapshot', 'user', 'session_model', 'ui_telemetry', 'assistant'],
     ...['tool_result', 'ui_telemetry', 'ui_telemetry', 'assistant', 'branch_checkpoint'],
   ]);
   expect(records.map(it => it.parentUuid)).toEqual(
@@ -93,15 +94,19 @@ test('ids that can not be meant are refused', async () => {
   model.addSteps({ text: 'Hello.' });
   await ask('hi', '--session-id', id);
   const other = randomUUID();
+  const elsewhere = new TestTranscript('/some where').turn('a', 'b');
+  elsewhere.write(new SessionService('/some where', { runtimeBaseDir: home.tarnHome }));
   const refusals = await Promise.all([
     ask('hi', '--session-id', id),
     ask('hi', '--resume', other),
+    ask('hi', '--resume', elsewhere.sessionId),
     ask('hi', '--resume', '../x'),
   ]);
-  expect(refusals.map(it => it.code)).toEqual([78, 78, 78]);
+  expect(refusals.map(it => it.code)).toEqual([78, 78, 78, 78]);
   expect(refusals.map(it => it.stderr.trimEnd())).toEqual([
     `There is a session ${id} already. Go on with it: tarn --resume ${id}`,
     `There is no saved session ${other} in this folder.`,
+    `The session ${elsewhere.sessionId} belongs to another folder. Go on with it there: cd '/some where' && tarn --resume ${elsewhere.sessionId}`,
     expect.stringMatching(/^--resume needs the id of a session/),
   ]);
   expect(model.requests).toHaveLength(1);

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
@@ -173,23 +173,74 @@ test('a session that was killed while a tool ran says so once', async () => {
   expect(await ask('and now?', '--resume', id)).toMatchObject({ stdout: 'TWO\n', stderr: '' });
 });
 
-test('a prompt without an answer makes room for another one', async () => {
+test('a prompt without an answer stays before the next one', async () => {
   const id = randomUUID();
   model.addSteps({ text: 'ONE' }, { text: 'half', ending: 'silence' }, { text: 'TWO' });
   await ask('first', '--session-id', id);
-  const cut = startPipedTarn(['-y', '-p', 'forget this', '--resume', id], { home });
+  const cut = startPipedTarn(['-y', '-p', 'look at a.txt', '--resume', id], { home });
   const isRecorded = async () =>
-    JSON.stringify(await store.loadSession(id)).includes('forget this');
+    JSON.stringify(await store.loadSession(id)).includes('look at a.txt');
   await expect.poll(isRecorded).toBe(true);
   cut.process.kill('SIGKILL');
   await cut.ended;
-  const { stderr } = await ask('something else', '--resume', id);
+  const { stderr } = await ask('please go on', '--resume', id);
   expect(stderr).toMatch(/^Previous session appears to have stopped after user input .*\n$/);
-  expect(getDialog()).toEqual(['first', 'ONE', 'something else']);
-  // And does not come back.
+  expect(getDialog()).toEqual(['first', 'ONE', 'look at a.txt\nplease go on']);
   model.addSteps({ text: 'THREE' });
   expect(await ask('more', '--resume', id)).toMatchObject({ stdout: 'THREE\n', stderr: '' });
-  expect(getDialog()).toEqual(['first', 'ONE', 'something else', 'TWO', 'more']);
+  expect(getDialog()).toEqual(['first', 'ONE', 'look at a.txt\nplease go on', 'TWO', 'more']);
+});
+
+test.each(['the answer', 'a tool'])('a turn cancelled during %s is no crash', async during => {
+  const id = randomUUID();
+  const command = { command: 'touch started; sleep 60', is_background: false };
+  const call = { toolCalls: [{ name: 'run_shell_command', arguments: command }] };
+  model.addSteps(during === 'a tool' ? call : { hold: 'ever' });
+  const { process, ended } = startPipedTarn(['-y', '-p', 'begin', '--session-id', id], { home });
+  await model.waitForRequest(1);
+  if (during === 'a tool')
+    await expect.poll(() => existsSync(`${home.project}/started`)).toBe(true);
+  process.kill('SIGINT');
+  expect(await ended).toMatchObject({ code: 130 });
+  model.addSteps({ text: 'ONE' });
+  expect(await ask('go on', '--resume', id)).toMatchObject({
+    stdout: 'ONE\n',
+    stderr: 'The last turn of this session was cancelled before it was complete.\n',
+  });
+});
+
+test('a session whose records do not say where they belong is read as it was written', async () => {
+  const transcript = new TestTranscript(home.project).turn('a', 'b').turn('c', 'd').note('x', {});
+  for (const record of transcript.records.slice(1)) record.parentUuid = 'gone';
+  transcript.write(store);
+  model.addSteps({ text: 'ONE' });
+  const { stderr } = await ask('go on', '--resume', transcript.sessionId);
+  expect(stderr).toMatch(/^3 record\(s\) of this session do not say where they belong\..*\n.*\n$/);
+  expect(getDialog()).toEqual(['a', 'b', 'c', 'd', 'go on']);
+});
+
+test('a session keeps its model, unless the command line names one', async () => {
+  const id = randomUUID();
+  const getModel = () => model.requests.at(-1)?.body.model;
+  model.addSteps({ text: 'OK', times: 'always' });
+  await ask('one', '--session-id', id, '--model', 'other-model');
+  await ask('two', '--resume', id);
+  expect(getModel()).toBe('other-model');
+  await ask('three', '--resume', id, '--model', 'third-model');
+  await ask('four', '--resume', id);
+  expect(getModel()).toBe('third-model');
+
+  // A model of the user's list that is gone, and whose server is gone with it.
+  const settings = `${home.tarnHome}/settings.json`;
+  const listed = { id: 'listed', baseUrl: `${model.url}/v1/`, envKey: 'OPENAI_API_KEY' };
+  home.write(settings, { modelProviders: { openai: [listed] } });
+  await ask('five', '--resume', id, '--model', 'listed');
+  expect(getModel()).toBe('listed');
+  home.write(settings, {});
+  const { stderr } = await ask('six', '--resume', id);
+  expect(stderr).toBe(
+    'This session used the model listed, which is not among your models any more. It goes on with test-model.\n',
+  );
 });
 
 test('a fork can rewind files when the other session is gone', async () => {

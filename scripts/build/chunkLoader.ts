@@ -65,7 +65,7 @@ export function loadChunk(name: string): unknown {
   const [fileName = '', chunkName = ''] = name.slice(1).split('/');
   const file = files.get(fileName) ?? readProgramFile(fileName);
   const run = file.chunks[chunkName];
-  if (!run) throw new Error(`${fileName} has no ${chunkName}: tarn was replaced while it ran.`);
+  if (!run) throw new ReplacedProgramError();
   const module = { exports: {} };
   modules.set(name, module);
   try {
@@ -86,7 +86,7 @@ async function importChunk(name: string): Promise<unknown> {
 function readProgramFile(name: string): ProgramFile {
   const isShared = name === 'engine' || name === 'interface';
   const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
-  const source = readFileSync(path, 'latin1');
+  const source = readSource(path);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));
   const kept = readKept(name);
   const script = new Script(source, {
@@ -104,6 +104,25 @@ function readProgramFile(name: string): ProgramFile {
   if (unchecked.length === 0) keepSoon();
   unchecked.push(file);
   return file;
+}
+
+function readSource(path: string): string {
+  try {
+    return readFileSync(path, 'latin1');
+  } catch {
+    throw new ReplacedProgramError();
+  }
+}
+
+/** An update has taken away what this process still needs. The code is that of Node.js for such a file. */
+class ReplacedProgramError extends Error {
+  readonly code = 'ERR_MODULE_NOT_FOUND';
+
+  constructor() {
+    super(
+      'Tarn Code was updated in the background and needs to be restarted.\nPlease exit and restart Tarn Code.',
+    );
+  }
 }
 
 /** Loaded a short time ago. */

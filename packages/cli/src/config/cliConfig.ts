@@ -36,6 +36,7 @@ import { readHookDeclarations } from './settings/hookDeclarations.ts';
 import type { LoadedSettings } from './settings/settings.ts';
 import { readPlainParameters } from './settingsParameters.ts';
 import type { Settings } from './settingsSchema/settingsSchema.ts';
+import { explainRefusedDestination } from './trust/keyDestinations.ts';
 import { isFolderTrustEnabled, isWorkspaceTrusted } from './trust/trustedFolders.ts';
 import { resolveWebSearchSettings } from './webSearchSettings.ts';
 
@@ -68,6 +69,8 @@ export async function loadCliConfig(
     ...readFrontEnd(argv),
     targetDir,
     readFolderTrust,
+    explainRefusedDestination: used =>
+      explainRefusedDestination(settings, config.getTargetDir(), used),
     folderTrustFeature: isFolderTrustEnabled(merged),
     warnings: [...settings.migrationWarnings, ...approvalMode.warnings, ...models.warnings],
     approvalMode: approvalMode.mode,
@@ -115,6 +118,7 @@ function createModelsConfig(
     generationConfigSources: start.sources,
     initialAuthType: start.authType,
     initialRegistryBaseUrl: start.registryBaseUrl,
+    isNamedForThisRun: Boolean(argv.model || argv.authType),
     getModelSettings: () => settings.merged,
     onModelChange,
   });

@@ -1,4 +1,5 @@
 import type { WebSearchSettings } from '@tarn-code/core/config/valueTypes';
+import { rememberUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import type { Settings } from './settingsSchema/settingsSchema.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -15,6 +16,7 @@ export function resolveWebSearchSettings(
     return text === undefined ? undefined : isTruthy(text);
   };
   const baseUrl = read('WEB_SEARCH_BASE_URL');
+  rememberUsedKeys(read(OWN_KEY_VARIABLE), read('LUMERI_API_KEY'));
   const resolved: WebSearchSettings = {
     enabled: readFlag('ENABLE_WEB_SEARCH') ?? fromSettings?.enabled,
     model: read('WEB_SEARCH_MODEL') ?? fromSettings?.model,

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import type { Config } from '@tarn-code/core/config/config';
 import { startEarlyStartupPrefetches } from '@tarn-code/core/engine/transport/preconnect';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
@@ -10,12 +11,16 @@ import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { preResolveHomeEnvOverrides } from '../config/environment/environment.ts';
-import { takeBackEnvironment } from '../config/environment/environmentFiles.ts';
+import {
+  getProjectEnvironment,
+  takeBackEnvironment,
+} from '../config/environment/environmentFiles.ts';
 import { type CliArgs, parseArguments, UsageError } from '../config/options/parseArguments.ts';
 import { initializeLlmOutputLanguage } from '../config/settings/outputLanguageFile.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { getCorruptionHandOver, loadSettings } from '../config/settings/settingsLoader.ts';
 import type { Settings } from '../config/settingsSchema/settingsSchema.ts';
+import { findOpenDestination, keepDestinationAnswer } from '../config/trust/keyDestinations.ts';
 import { arePathsEquivalent } from '../config/trust/pathComparison.ts';
 import {
   isFolderTrustEnabled,
@@ -60,6 +65,9 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
 
   const args = await completeArguments(given, merged, frontEnd.isInteractive);
   if (!args) return exitAfterCleanup(0);
+  if (frontEnd.isInteractive && !(await judgeKeyDestinations(settings, args))) {
+    return exitAfterCleanup(0);
+  }
   const config = await createConfig(settings, args, frontEnd.isInteractive);
   await installProxy(args.proxy, merged.proxy);
   startEarlyStartupPrefetches(config);
@@ -124,6 +132,31 @@ function keepTrustAnswer(folder: string, answer: TrustLevel): string | undefined
     if (error instanceof FatalError) throw error;
     folders.setValueInMemory(folder, answer);
     return `Warning: Your answer about this folder counts for this session only, because it can't be saved: ${getErrorMessage(error)}`;
+  }
+}
+
+/** Asks before a key of the user goes to a server of the project's choice. False when the user leaves. */
+async function judgeKeyDestinations(settings: LoadedSettings, argv: CliArgs): Promise<boolean> {
+  const folder = process.cwd();
+  if (getProjectEnvironment().size === 0 && !settings.workspaceSettingsActive) return true;
+  const { generationConfig } = resolveCliGenerationConfig({ argv, settings: settings.merged });
+  for (;;) {
+    const destination = findOpenDestination(settings, folder, generationConfig);
+    if (!destination) return true;
+    const [{ askKeyDestination }, { prepareTheme }] = await Promise.all([
+      import('../ui/dialogs/trust/askKeyDestination.tsx'),
+      import('../ui/themes/prepareTheme.ts'),
+    ]);
+    await prepareTheme(settings.merged);
+    const isAllowed = await askKeyDestination(destination);
+    if (isAllowed === undefined) return false;
+    try {
+      keepDestinationAnswer(folder, destination, isAllowed);
+    } catch (error) {
+      settings.migrationWarnings.push(
+        `Warning: Your answer about ${destination.source} counts for this session only, because it can't be saved: ${getErrorMessage(error)}`,
+      );
+    }
   }
 }
 

@@ -7,6 +7,7 @@ import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import { isImagePart } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
 import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -173,7 +174,8 @@ async function readMentionedFile(
   if (!result) return createFileReadErrorResult(displayPath, REPLACED);
   if (result.error !== undefined) return createFileReadErrorResult(displayPath, result.error);
   recordAttachedFileRead(config, realPath, result);
-  const parts = result.llmContent === '' ? [{ text: '(empty file)' }] : toParts(result.llmContent);
+  const content = hideUsedKeysIn(result.llmContent);
+  const parts = content === '' ? [{ text: '(empty file)' }] : toParts(content);
   return {
     contentParts: [createHeader(displayPath), ...parts],
     info: { filePath: displayPath, content: result.returnDisplay, isDirectory: false },

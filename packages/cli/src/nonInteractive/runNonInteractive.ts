@@ -293,9 +293,9 @@ class RunOutput {
     if (info) this.tellOfWait(info);
   }
 
-  /** Somebody who looks at a silent terminal for a minute believes that the program hangs. */
+  /** Somebody who looks at a silent terminal or log for a minute believes that the program hangs. */
   private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
-    if (!process.stderr.isTTY || this.config.getOutputFormat() !== 'text') return;
+    if (this.config.getOutputFormat() !== 'text') return;
     const seconds = Math.ceil(delayMs / 1_000);
     writeStderrLine(
       `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,

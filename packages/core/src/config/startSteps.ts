@@ -19,6 +19,13 @@ type Action = (config: Config, options: InitializeOptions) => unknown;
 /** What else a session needs as soon as the services of a step are there. */
 const ACTIONS_AFTER: { [Step in StartStep]?: readonly Action[] } = {
   rules: [followAutoMode],
+  transcript: [
+    async config => {
+      if (!config.getResumedSessionData()) return;
+      const { restoreSessionModel } = await import('../engine/contentGenerator/sessionModel.ts');
+      await restoreSessionModel(config);
+    },
+  ],
   rewinding: [config => void config.refreshCurrentRuntimeStatus()],
   goals: [prepareGoalRuntime],
   schedules: [loadAlwaysPresentTexts, addLegacyPlanLocationWarning],

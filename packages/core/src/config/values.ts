@@ -2,6 +2,7 @@ import type { SystemInstruction } from '../engine/contentGenerator/contentGenera
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import type { FileFilteringOptions } from '../files/fileDiscoveryService.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import type { GenerationConfig } from '../models/generationConfig.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import type { MemoryPressureConfig } from '../runtime/memoryPressure/memoryPressureConfig.ts';
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
@@ -62,6 +63,8 @@ export class ConfigValues {
   folderTrustFeature = false;
   /** Asked anew each time: the user may decide, or change the verdict, while the session runs. */
   readFolderTrust: (folder: string) => boolean | undefined = () => undefined;
+  /** Why a key must not go to its model's server; nothing when it may. */
+  explainRefusedDestination: (config: GenerationConfig) => string | undefined = () => undefined;
   fileFilteringOptions: FileFilteringOptions | undefined = undefined;
   /** Inside the project. Without it plans lie in the user's own folder. */
   plansDirectory: string | undefined = undefined;

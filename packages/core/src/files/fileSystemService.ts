@@ -32,17 +32,19 @@ export class StandardFileSystemService implements FileSystemService {
     return readTextFileStandard(request);
   }
 
-  /** A link stays a link: its target gets the text, and keeps its mode. */
+  /**
+   * A link stays a link: its target gets the text, and keeps its mode. A file with several names keeps
+   * them all, which only works when it is written in its place.
+   */
   async writeTextFile({ path: filePath, content, _meta }: WriteTextFileRequest): Promise<void> {
-    const isNew = await stat(filePath).then(
-      () => false,
-      () => true,
-    );
+    const status = await stat(filePath).catch(() => undefined);
+    const isNew = !status;
     // Replacing a file takes no right to write to it; but who has protected it wants it to stay.
     if (!isNew) await access(filePath, constants.W_OK);
     const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ..._meta } : _meta;
     const { data, encoding } = await prepareTextFileContentAsync(filePath, content, meta);
     if (isNew) await mkdir(path.dirname(filePath), { recursive: true });
+    if (status && status.nlink > 1) return await writeFile(filePath, data, { encoding });
     try {
       await atomicWriteFile(filePath, data, { encoding });
     } catch (error) {

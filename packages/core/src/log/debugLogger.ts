@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { inspect } from 'node:util';
 import { Storage } from '../config/storage/storage.ts';
 import { debugSessionContext, sessionIdContext } from '../runtime/asyncContexts.ts';
+import { hideUsedKeys } from '../secrets/usedKeys.ts';
 import { stripAnsiAndControl } from '../utils/text/sanitizeText.ts';
 import { setWarningWriter } from '../utils/warnings.ts';
 import { updateLatestDebugLogAlias } from './latestLogAlias.ts';
@@ -108,7 +109,7 @@ export function buildLogLine(
 }
 
 function formatArgs(values: readonly unknown[]): string {
-  return stripAnsiAndControl(values.map(formatValue).join(' '));
+  return hideUsedKeys(stripAnsiAndControl(values.map(formatValue).join(' ')));
 }
 
 function formatValue(value: unknown): string {

@@ -9,7 +9,7 @@ import {
   buildIgnoredTopLevelGenerationConfigWarning,
   getIgnoredTopLevelGenerationConfigFields,
 } from './ignoredGenerationFields.ts';
-import { applyEndpoint, entrySource } from './modelEndpoint.ts';
+import { applyEndpoint, entrySource, rememberModelKeys } from './modelEndpoint.ts';
 import { defaultModalities, type InputModalities } from './modelModalities.ts';
 import { ModelRegistry, type RegistryBaseUrl, type ResolvedModelConfig } from './modelRegistry.ts';
 import type { ModelSettings } from './modelSettings.ts';
@@ -157,6 +157,7 @@ export function resolveCliGenerationConfig(input: CliGenerationInput): CliGenera
   const wishes = { argv, settings, env, registry };
   const authType = input.selectedAuthType ?? chooseAuthType(wishes);
   const warnings = warnOfUnknownProtocols(settings);
+  rememberModelKeys(settings, env);
   if (!authType) {
     return { generationConfig: {}, sources: {}, authType, registryBaseUrl: undefined, warnings };
   }

@@ -1,9 +1,14 @@
-import { AuthType, type Environment } from './authType.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
+import { AUTH_TYPES, AuthType, type Environment } from './authType.ts';
 import { DEFAULT_MODELS } from './builtinModels.ts';
 import type { FieldSource, FieldSources, GenerationConfig } from './generationConfig.ts';
 import type { ResolvedModelConfig } from './modelRegistry.ts';
 import type { ModelSettings } from './modelSettings.ts';
-import { DEFAULT_ENV_KEYS, getDefaultBaseUrlForProtocol } from './providerLookup.ts';
+import {
+  collectProviderModelsForProtocol,
+  DEFAULT_ENV_KEYS,
+  getDefaultBaseUrlForProtocol,
+} from './providerLookup.ts';
 
 /** Gives a model the endpoint and the key that belong to it. */
 export function applyEndpoint(
@@ -55,6 +60,21 @@ export function applyKey(
     config.apiKey = settingsKey;
     sources['apiKey'] = { kind: 'settings', detail: 'security.auth.apiKey' };
   }
+}
+
+/** Also those of models that are not in use: a tool may print them all the same. */
+export function rememberModelKeys(
+  { modelProviders, providerProtocol, security }: ModelSettings,
+  env: Environment,
+): void {
+  const variables = AUTH_TYPES.flatMap(authType => [
+    DEFAULT_ENV_KEYS[authType],
+    ...collectProviderModelsForProtocol(modelProviders, providerProtocol, authType).map(
+      ({ envKey }) => envKey,
+    ),
+  ]);
+  const keys = variables.map(name => (name ? env[name] : undefined));
+  rememberUsedKeys(security?.auth?.apiKey, ...keys);
 }
 
 /** The model that the environment names for an auth type. */

@@ -33,6 +33,8 @@ export interface ModelsConfigOptions {
   generationConfigSources?: FieldSources;
   initialAuthType?: AuthType;
   initialRegistryBaseUrl?: RegistryBaseUrl;
+  /** The user has named model or provider for this run, which counts more than what was recorded. */
+  isNamedForThisRun?: boolean;
   /** The merged settings of the moment, so that a key entered during the session counts at once. */
   getModelSettings?: () => ModelSettings;
 }
@@ -74,6 +76,7 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
   readonly modelRegistry: ModelRegistry;
   readonly onModelChange: ((change: ModelChange) => void) | undefined;
   readonly authTypeWasExplicitlyProvided: boolean;
+  readonly isNamedForThisRun: boolean;
   readonly getModelSettings: () => ModelSettings;
 
   currentAuthType: AuthType | undefined;
@@ -94,6 +97,7 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
     this.onModelChange = options.onModelChange;
     this.getModelSettings = options.getModelSettings ?? (() => ({}));
     this.authTypeWasExplicitlyProvided = options.initialAuthType !== undefined;
+    this.isNamedForThisRun = options.isNamedForThisRun ?? false;
     this.startWith({
       authType: options.initialAuthType,
       generationConfig: options.generationConfig ?? {},

@@ -73,6 +73,7 @@ const RESPONSE_NAMES: NamesOf<ResponseStep> = {
   status: true,
   headers: true,
   body: true,
+  isEndless: true,
   error: true,
   ...CONDITION_NAMES,
 };

@@ -49,10 +49,12 @@ export interface AnswerStep extends StepConditions {
 /**
  * - "close", "reset": the connection is closed, or reset, in mid-answer
  * - "silence": it stays open and nothing more comes
+ * - "endless": the last piece comes again and again, as fast as the client reads, until it leaves
  * - "unfinished": the response ends, but without finish reason, usage and end mark
  * - an error: an error object inside the stream, status 200
  */
-export type AnswerEnding = 'close' | 'reset' | 'silence' | 'unfinished' | { error: ProviderError };
+export type AnswerEnding =
+  'close' | 'reset' | 'silence' | 'endless' | 'unfinished' | { error: ProviderError };
 
 /**
  * Answers with exactly this: a refusal, an HTML page, anything that is not the model speaking. With a
@@ -63,6 +65,8 @@ export interface ResponseStep extends StepConditions {
   headers?: Record<string, string>;
   /** A text is sent as it is. Left out: the protocol's error object with `error`. */
   body?: string | object;
+  /** Sends the body again and again until the client leaves. */
+  isEndless?: boolean;
   error?: ProviderError;
 }
 

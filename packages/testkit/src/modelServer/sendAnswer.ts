@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises';
 import { finishAnswer, isContent } from './answer.ts';
@@ -11,7 +12,12 @@ export interface AnswerTools {
   released: (hold: string) => Promise<unknown> | undefined;
 }
 
-export function sendResponse(protocol: Protocol, step: ResponseStep, response: ServerResponse) {
+export async function sendResponse(
+  protocol: Protocol,
+  step: ResponseStep,
+  connection: ClientConnection,
+): Promise<void> {
+  const { response } = connection;
   const { status, headers = {}, error = { message: `Scripted status ${status}` } } = step;
   const body = step.body ?? protocol.errorBody(error, status);
   const isText = typeof body === 'string';
@@ -21,8 +27,20 @@ export function sendResponse(protocol: Protocol, step: ResponseStep, response: S
       : 'text/plain'
     : 'application/json';
   response.writeHead(status, { 'content-type': type, ...headers });
-  response.end(isText ? body : JSON.stringify(body));
+  const text = isText ? body : JSON.stringify(body);
+  if (step.isEndless) await sendEndlessly(text, connection);
+  else response.end(text);
 }
+
+/** As fast as the client reads. */
+async function sendEndlessly(text: string, { response, gone }: ClientConnection): Promise<void> {
+  const many = text.repeat(Math.ceil(SENT_AT_ONCE / text.length));
+  while (!gone.aborted) {
+    if (!response.write(many)) await once(response, 'drain', { signal: gone });
+  }
+}
+
+const SENT_AT_ONCE = 16_384;
 
 /** Plays one answer. It is done when the script's part is, even if the connection stays open. */
 export async function sendAnswer(
@@ -53,6 +71,8 @@ export async function sendAnswer(
     else await wait(piece.waitMs, undefined, { signal: gone });
     if (gone.aborted) return;
   }
+  const last = answer.pieces.findLast(isContent);
+  if (ending === 'endless' && last) return sendEndlessly(stream.piece(last), connection);
   if (typeof ending === 'string') return breakOff(connection, ending);
   await send(ending ? stream.error(ending.error) : stream.end());
   response.end();
@@ -81,7 +101,7 @@ async function breakOff(
   ending: Extract<AnswerEnding, string>,
 ): Promise<void> {
   const { response } = connection;
-  if (ending === 'silence') return;
+  if (ending === 'silence' || ending === 'endless') return;
   if (ending === 'unfinished') {
     response.end();
     return;

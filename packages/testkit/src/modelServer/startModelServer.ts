@@ -94,13 +94,13 @@ export async function startModelServer(
     step: ModelStep,
     connection: ClientConnection,
   ): Promise<void> {
-    const { gone, response } = connection;
+    const { gone } = connection;
     const released = (hold: string) =>
       releasedHolds.has(hold) ? undefined : once(releases, hold, { signal: gone });
     try {
       if (step.hold) await released(step.hold);
       if (step.delayMs) await wait(step.delayMs, undefined, { signal: gone });
-      if ('status' in step) sendResponse(protocol, step, response);
+      if ('status' in step) await sendResponse(protocol, step, connection);
       else {
         const newId = () => String(++ids);
         await sendAnswer(protocol, request, step, connection, { newId, released });

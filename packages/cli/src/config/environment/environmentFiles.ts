@@ -49,8 +49,16 @@ export function takeBackEnvironment(isWanted: (key: string) => boolean = () => t
     dotEnvSourcedKeys.delete(key);
     settingsEnvSourcedKeys.delete(key);
     appliedValues.delete(key);
+    projectValues.delete(key);
   }
 }
+
+/** The variables that have their value from the project. */
+export function getProjectEnvironment(): ReadonlyMap<string, string> {
+  return projectValues;
+}
+
+const projectValues = new Map<string, string>();
 
 /** What came from files, as it was written into the environment. */
 const appliedValues = new Map<string, string>();
@@ -99,6 +107,7 @@ function applyEnvFile(
     process.env[key] = value;
     appliedValues.set(key, value);
     sourcedKeys.add(key);
+    if (!file.isHomeScopedEnvFile) projectValues.set(key, value);
   }
 }
 
@@ -123,6 +132,11 @@ function findProjectEnvFiles(folder: string): string[] {
     const found = folders.map(parent => join(parent, name)).find(path => existsSync(path));
     return found === undefined ? [] : [found];
   });
+}
+
+/** Where the repository begins that the folder lies in, else the folder itself. */
+export function findProjectRoot(folder: string): string {
+  return foldersUpToRepositoryRoot(resolve(folder)).at(-1) ?? folder;
 }
 
 /** Only the folder itself when it lies in no repository. */

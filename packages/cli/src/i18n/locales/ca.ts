@@ -290,4 +290,9 @@ export default {
   Question: 'Pregunta',
   'back to the prompt': 'torna a l’entrada',
   '{{count}} more findings': '{{count}} troballes més',
+  'Send your key to a server that this project names?':
+    'Voleu enviar la vostra clau a un servidor que indica aquest projecte?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
+  'Yes, send it there': 'Sí, envia-la-hi',
 };

@@ -289,4 +289,9 @@ export default {
   Question: 'Frage',
   'back to the prompt': 'zurück zur Eingabe',
   '{{count}} more findings': '{{count}} weitere Befunde',
+  'Send your key to a server that this project names?':
+    'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'Yes, send it there': 'Ja, dorthin senden',
 };

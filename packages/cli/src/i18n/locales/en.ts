@@ -169,6 +169,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   Search: 'Search',
   'Searched {{count}} times': 'Searched {{count}} times',
+  'Send your key to a server that this project names?':
+    'Send your key to a server that this project names?',
   Session: 'Session',
   'Session ID': 'Session ID',
   Sessions: 'Sessions',
@@ -224,6 +226,8 @@ export default {
   'Vertex AI': 'Vertex AI',
   Vururi: 'Vururi',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
   'Work in another folder': 'Work in another folder',
   Working: 'Working',
   'Workspace Settings': 'Workspace Settings',
@@ -234,6 +238,7 @@ export default {
   'Yes, and accept all edits': 'Yes, and accept all edits',
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
+  'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
   You: 'You',
   'You can go on typing while the model works: it gets your prompt at its next step.':

@@ -288,4 +288,9 @@ export default {
   Question: 'Question',
   'back to the prompt': 'revenir à la saisie',
   '{{count}} more findings': '{{count}} autres constats',
+  'Send your key to a server that this project names?':
+    'Envoyer votre clé à un serveur désigné par ce projet ?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'Yes, send it there': 'Oui, l’y envoyer',
 };

@@ -288,4 +288,9 @@ export default {
   Question: '質問',
   'back to the prompt': '入力に戻る',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
+  'Send your key to a server that this project names?':
+    'このプロジェクトが指定するサーバーにあなたのキーを送りますか？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
+  'Yes, send it there': 'はい、送信します',
 };

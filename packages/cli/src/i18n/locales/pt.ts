@@ -289,4 +289,9 @@ export default {
   Question: 'Pergunta',
   'back to the prompt': 'voltar à entrada',
   '{{count}} more findings': 'Mais {{count}} constatações',
+  'Send your key to a server that this project names?':
+    'Enviar a sua chave para um servidor indicado por este projeto?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
+  'Yes, send it there': 'Sim, enviar para lá',
 };

@@ -286,4 +286,9 @@ export default {
   Question: 'Вопрос',
   'back to the prompt': 'вернуться к вводу',
   '{{count}} more findings': 'Ещё находок: {{count}}',
+  'Send your key to a server that this project names?':
+    'Отправить ваш ключ на сервер, который указан в этом проекте?',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
+  'Yes, send it there': 'Да, отправить туда',
 };

@@ -271,4 +271,8 @@ export default {
   Question: '問題',
   'back to the prompt': '返回輸入框',
   '{{count}} more findings': '還有 {{count}} 項發現',
+  'Send your key to a server that this project names?': '要把您的金鑰傳送到此專案指定的伺服器嗎？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    '營運該伺服器的人可以使用您的金鑰，並能讀取告訴模型的一切內容。此答案會為此專案保留。',
+  'Yes, send it there': '是，傳送到那裡',
 };

@@ -271,4 +271,8 @@ export default {
   Question: '问题',
   'back to the prompt': '返回输入框',
   '{{count}} more findings': '还有 {{count}} 条发现',
+  'Send your key to a server that this project names?': '要把您的密钥发送到此项目指定的服务器吗？',
+  'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
+    '运营该服务器的人可以使用您的密钥，并能读取告诉模型的所有内容。此答案会为此项目保留。',
+  'Yes, send it there': '是，发送到那里',
 };

@@ -2,6 +2,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
+import { hideUsedKeys, hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
 import type {
   ShellExecutionResult,
   ShellOutputEvent,
@@ -69,7 +70,7 @@ export class ShellCommandRunner {
         projectDir: config.getStorage().getProjectDir(),
       },
       onOutput: event => {
-        const display = toDisplay(event);
+        const display = hideUsedKeysIn(toDisplay(event));
         const pendingItem = display && describe('Executing', display);
         if (pendingItem) this.state.set({ ...this.state.get(), pendingItem });
       },
@@ -81,7 +82,7 @@ export class ShellCommandRunner {
     const result = await handle.result;
     this.state.set(IDLE);
 
-    const text = describeResult(result);
+    const text = hideUsedKeys(describeResult(result));
     const items = [
       describe(getStatus(result), text),
       ...(isFolderChange(command) && !result.error && !result.exitCode

@@ -21,6 +21,7 @@ import {
 } from '../contentGenerator/streamGuards.ts';
 import { summarizeAnthropicWireRequest } from '../loggingContentGenerator/wireSummary.ts';
 import { findErrorDetails } from '../openaiContentGenerator/providerError.ts';
+import { readWholeAnswer } from '../transport/answerLimits.ts';
 import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { type OutboundHeaderConfig, wrapFetchWithSessionId } from '../transport/outboundHeaders.ts';
@@ -65,7 +66,7 @@ export class AnthropicContentGenerator implements ContentGenerator {
         const attempt = reportAnthropicRequest(wireRequest);
         const response = await this.send(wireRequest, abort);
         const answer = readAnswer(
-          await this.createGuard(abort).wait(() => response.text()),
+          await readWholeAnswer(response, this.createGuard(abort)),
           response,
         );
         reportAnthropicResponse(attempt, answer);

@@ -3,7 +3,7 @@ import {
   FinishReason,
   type GenerateContentResponse,
 } from '../contentGenerator/contentGenerator.ts';
-import { readCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
+import { takeCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
 import type { AnthropicAnswer, AnthropicAnswerBlock } from './anthropicTypes.ts';
 import { buildAnthropicUsageMetadata, readAnthropicUsage } from './anthropicUsage.ts';
 
@@ -25,7 +25,7 @@ function convertAnswerBlock(block: AnthropicAnswerBlock): Part[] {
     return [{ text: thinking, thought: true, ...(signature && { thoughtSignature: signature }) }];
   }
   if (type !== 'tool_use') return [];
-  return [{ functionCall: { id, name, ...readCallArguments(JSON.stringify(input ?? {})) } }];
+  return [{ functionCall: { id, name, ...takeCallArguments(input) } }];
 }
 
 export interface LlmChunkPieces {

@@ -2,6 +2,10 @@ import type { SessionValues } from '../../config/values.ts';
 import type { HookSystem } from '../../hooks/hookSystem.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
+import {
+  recordDaemonSessionModelFromConfig,
+  type SessionModelHost,
+} from '../../sessions/recording/sessionModelRecord.ts';
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
@@ -62,6 +66,7 @@ export type ChatConfig = CompactionConfig &
   RestoringConfig &
   FileKnowledge &
   StartupHost &
+  SessionModelHost &
   Pick<
     SessionValues,
     | 'getModelFallbacks'
@@ -338,6 +343,7 @@ export class LlmChat {
         daemonPromptId,
       ),
     );
+    this.record(() => void recordDaemonSessionModelFromConfig(this.config));
   }
 
   getUsedToolCallIds(): Set<string> {

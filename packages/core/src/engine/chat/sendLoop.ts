@@ -25,6 +25,7 @@ import {
 import { isQuotaExhausted } from '../retry/quotaMessage.ts';
 import { attemptModelCall, isWorthRetrying, type RetryBudget } from '../retry/retryLoop.ts';
 import { openVisibleStream } from '../retry/visibleStream.ts';
+import { AnswerTooLongError } from '../transport/answerLimits.ts';
 import { appendAnswerPart, joinAnswerText } from './answerParts.ts';
 import type { SendRequest } from './chatTypes.ts';
 import { ContinuationText } from './continuationText.ts';
@@ -110,6 +111,7 @@ class Exchange {
       yield* this.promptSize.reduceNearLimit(route);
       yield* this.answerOnSomeRoute(route);
     } catch (error) {
+      if (error instanceof AnswerTooLongError) this.takeBack();
       if (!this.signal?.aborted) await this.report(error);
       throw error;
     } finally {

@@ -23,7 +23,7 @@ export class AnswerReader {
   /** Thoughts that are complete, for whoever compares them. */
   finishedThoughts: ThoughtSummary[] = [];
   private thought = '';
-  private shownOfThought = 0;
+  private isThoughtShown = false;
   private readonly options: TurnOptions;
   private readonly findAnsweredCalls: () => ReadonlyMap<string, string>;
 
@@ -53,10 +53,10 @@ export class AnswerReader {
 
   endThought(): AnswerPiece[] {
     if (!this.thought) return [];
-    const pieces = this.showThought(true);
+    const pieces = this.isThoughtShown ? [] : this.showThought(true);
     this.finishedThoughts.push(summarizeThought(this.thought));
     this.thought = '';
-    this.shownOfThought = 0;
+    this.isThoughtShown = false;
     return pieces;
   }
 
@@ -65,25 +65,24 @@ export class AnswerReader {
     this.calls = [];
     this.finishedThoughts = [];
     this.thought = '';
-    this.shownOfThought = 0;
+    this.isThoughtShown = false;
   }
 
   private readThought(text: string): AnswerPiece[] {
     this.thought += text;
+    // Not cut out of the whole, which would take longer with each piece.
+    if (this.isThoughtShown) {
+      return text ? [{ type: 'thought', value: { subject: '', description: text } }] : [];
+    }
     return this.showThought(false);
   }
 
   /** The subject comes first and whole; the rest follows piece by piece. */
   private showThought(isEnd: boolean): AnswerPiece[] {
-    if (this.shownOfThought === 0) {
-      const mayStartWithSubject = /^\s*(?:\*?$|\*\*(?!.*?\*\*))/s.test(this.thought);
-      if (mayStartWithSubject && !isEnd && this.thought.length < MAX_SUBJECT) return [];
-      this.shownOfThought = this.thought.length;
-      return [{ type: 'thought', value: summarizeThought(this.thought) }];
-    }
-    const description = this.thought.slice(this.shownOfThought);
-    this.shownOfThought = this.thought.length;
-    return description ? [{ type: 'thought', value: { subject: '', description } }] : [];
+    const mayStartWithSubject = /^\s*(?:\*?$|\*\*(?!.*?\*\*))/s.test(this.thought);
+    if (mayStartWithSubject && !isEnd && this.thought.length < MAX_SUBJECT) return [];
+    this.isThoughtShown = true;
+    return [{ type: 'thought', value: summarizeThought(this.thought) }];
   }
 
   private toRequest(

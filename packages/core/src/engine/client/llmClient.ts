@@ -7,6 +7,7 @@ import { logConversationFinishedEvent } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
+import { FatalBudgetExceededError } from '../../utils/errors/fatalErrors.ts';
 import type { FastCompressionOutcome } from '../chat/chatTypes.ts';
 import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
 import { LlmChat } from '../chat/llmChat.ts';
@@ -63,6 +64,7 @@ export class LlmClient {
   private chat: LlmChat | undefined;
   private pendingQuestions: FunctionCall[] = [];
   private resumeOutcome: ResumeOutcome | undefined;
+  private promptSignal: AbortSignal | undefined;
   private startOfConversation: Promise<void> = Promise.resolve();
   private cachedGitStatus: Promise<string | undefined> | undefined;
   private lastSessionStart: { context: string; source: SessionStartSource } | undefined;
@@ -169,18 +171,26 @@ export class LlmClient {
     signal: AbortSignal,
     options: TurnOptions,
   ): AsyncGenerator<TurnEvent, void, void> {
-    const { unanswered = [], unansweredTurns = 0 } = this.resumeOutcome ?? {};
+    // What was left without an answer stays before the new input: the user has said it.
     this.resumeOutcome = undefined;
-    // The user has thought of something else. What tools have done stays known.
-    const isForgotten = options.kind === 'prompt' && unanswered.length > 0;
-    if (isForgotten && !unanswered.some(part => part.functionResponse)) {
-      this.stripOrphanedUserEntriesFromHistory();
-      this.config
-        .getChatRecordingService()
-        ?.forgetLastTurns(unansweredTurns)
-        .catch(error => logger.warn('A prompt could not be taken out of the session:', error));
-    }
+    this.recordCancel(signal, options.promptId);
     return runTurn(this, parts, signal, options);
+  }
+
+  /** Whoever goes on with the session learns that nothing has broken. One signal serves a whole prompt. */
+  private recordCancel(signal: AbortSignal, promptId: string): void {
+    if (this.promptSignal === signal) return;
+    this.promptSignal = signal;
+    const record = () => {
+      // Some end the signal's life when all is done.
+      if (!this.isTurnRunning()) return;
+      const { reason } = signal;
+      this.config.getChatRecordingService()?.recordTurnResult({
+        ...{ promptId, state: 'cancelled', endedAt: Date.now() },
+        ...(reason instanceof FatalBudgetExceededError && { stopReason: reason.message }),
+      });
+    };
+    signal.addEventListener('abort', record, { once: true });
   }
 
   /**

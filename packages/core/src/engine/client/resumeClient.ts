@@ -3,6 +3,7 @@
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ChatRecordingService } from '../../sessions/recording/chatRecordingService.ts';
+import { isTurnResultRecordPayload } from '../../sessions/recording/turnResult.ts';
 import type { ChatRecord, ResumedSessionData } from '../../sessions/records/chatRecord.ts';
 import { opensTurn } from '../../sessions/records/recordKinds.ts';
 import {
@@ -44,15 +45,13 @@ export interface ResumeOutcome {
   notice?: string;
   /** What the model has not answered: a prompt, or results of tools. */
   unanswered: Part[];
-  /** How many prompts of the transcript are without any answer at its end. */
-  unansweredTurns: number;
 }
 
 export function readResumedConversation(
   config: Pick<SessionValues, 'getRestoreAskUserQuestion' | 'getSessionId'> & {
     getChatRecordingService(): ChatRecordingService | undefined;
   },
-  { conversation, historyGaps = [] }: ResumedSessionData,
+  { conversation, historyGaps = [], misplacedCount = 0 }: ResumedSessionData,
 ): ResumedConversation {
   const histories = new SessionApiHistoryAccumulator();
   let countedLength = 0;
@@ -75,18 +74,32 @@ export function readResumedConversation(
   for (const call of repairs) recordFailedResult(config.getChatRecordingService(), call);
   const isWaiting = pendingQuestions.length > 0 || interruption.kind === 'none';
   const outcome = describeOutcome(history, isWaiting, repairs.length, historyGaps);
-  const unansweredTurns = countUnansweredTurns(conversation.messages);
-  return {
-    ...{ history, tokenCounts, countedLength, pendingQuestions },
-    outcome: { ...outcome, unansweredTurns },
-  };
+  if (outcome.notice && outcome.kind !== 'degraded_history') {
+    outcome.notice = describeCancel(conversation.messages) ?? outcome.notice;
+  }
+  const damage = describeDamage(history, misplacedCount);
+  if (damage) outcome.notice = [damage, outcome.notice].filter(Boolean).join('\n');
+  return { history, tokenCounts, countedLength, pendingQuestions, outcome };
 }
 
-function countUnansweredTurns(records: readonly ChatRecord[]): number {
-  const answered = records.findLastIndex(
-    ({ type, subtype }) => type === 'tool_result' || (type === 'assistant' && !subtype),
-  );
-  return records.slice(answered + 1).filter(opensTurn).length;
+/** Nothing when the last turn was not ended by the user, or by a limit that the user has set. */
+function describeCancel(records: readonly ChatRecord[]): string | undefined {
+  const start = records.findLastIndex(opensTurn);
+  const result = records.slice(start).findLast(({ subtype }) => subtype === 'turn_result');
+  const { systemPayload: payload } = result ?? {};
+  if (!isTurnResultRecordPayload(payload) || payload.state !== 'cancelled') return undefined;
+  return payload.stopReason
+    ? `The last turn of this session was stopped: ${payload.stopReason}`
+    : 'The last turn of this session was cancelled before it was complete.';
+}
+
+function describeDamage(history: readonly Content[], misplacedCount: number): string | undefined {
+  if (history.length === 0) {
+    return 'This session holds no conversation that can be read. A new one begins here.';
+  }
+  return misplacedCount > 0
+    ? `${misplacedCount} record(s) of this session do not say where they belong. The conversation is in the order in which it was written, and may hold what was taken back.`
+    : undefined;
 }
 
 function describeOutcome(
@@ -94,7 +107,7 @@ function describeOutcome(
   isWaiting: boolean,
   repairCount: number,
   gaps: readonly unknown[],
-): Omit<ResumeOutcome, 'unansweredTurns'> {
+): ResumeOutcome {
   const left = detectTurnInterruption(history);
   const unanswered = !isWaiting && left.kind === 'interrupted_prompt' ? left.parts : [];
   const hasPrompt = unanswered.some(part => !part.functionResponse);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AuthType } from '../../models/authType.ts';
 import type { FieldSources } from '../../models/generationConfig.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import {
   type ContentGeneratorConfig,
   resolveContentGeneratorConfigWithSources,
@@ -60,8 +61,7 @@ test('a module that vanished under the running program asks for a restart', () =
   });
   const deep = new Error('c', { cause: new Error('b', { cause: missing }) });
   const wrapped = wrapProviderLoadError(deep, 'openai');
-  expect(wrapped).toMatchObject({ cause: missing });
-  expect(String(wrapped)).toContain("restart Tarn Code to use the 'openai' provider.");
+  expect(getErrorMessage(wrapped)).toMatch(/restart Tarn Code to use the 'openai' provider\.$/);
   const network = Object.assign(new Error('reset'), { code: 'ECONNRESET' });
   expect(wrapProviderLoadError(network, 'openai')).toBe(network);
 });

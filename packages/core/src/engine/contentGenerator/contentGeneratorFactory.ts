@@ -1,4 +1,6 @@
+import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { loadHttpClient } from '../../utils/network/proxy.ts';
 import type { AnthropicHost } from '../anthropicContentGenerator/anthropicContentGenerator.ts';
 import type { LoggingHost } from '../loggingContentGenerator/loggingContentGenerator.ts';
@@ -14,7 +16,11 @@ export interface CreateContentGeneratorOptions {
 }
 
 /** The session for which a generator works. */
-export type GeneratorOwner = LoggingHost & ProviderHost & AnthropicHost;
+export type GeneratorOwner = LoggingHost &
+  ProviderHost &
+  AnthropicHost & {
+    readonly explainRefusedDestination: (config: ContentGeneratorConfig) => string | undefined;
+  };
 
 interface GeneratorRow {
   /** Refuses at once what would otherwise fail with the first question. */
@@ -89,7 +95,10 @@ export async function createContentGenerator(
   owner: GeneratorOwner,
   options: CreateContentGeneratorOptions = {},
 ): Promise<ContentGenerator> {
-  const { authType } = config;
+  const { authType, apiKey } = config;
+  rememberUsedKeys(apiKey);
+  const refusal = owner.explainRefusedDestination(config);
+  if (refusal) throw new ModelConfigError(refusal);
   const row = CONTENT_GENERATORS[authType];
   await row.prepare?.(config, options);
   return new LazyContentGenerator(async () => {
@@ -105,11 +114,14 @@ export async function createContentGenerator(
 export function wrapProviderLoadError(error: unknown, authType: AuthType): unknown {
   const missing = findMissingModule(error);
   if (!missing) return error;
+  // The name of the file would tell the user nothing, so it is only in the log.
+  logger.error('A file of the program is missing:', missing);
   return new Error(
     `Tarn Code was updated in the background and needs to be restarted.\nPlease exit and restart Tarn Code to use the '${authType}' provider.`,
-    { cause: missing },
   );
 }
+
+const logger = createDebugLogger('PROVIDER_LOADING');
 
 function findMissingModule(error: unknown): Error | undefined {
   const seen = new Set<unknown>();

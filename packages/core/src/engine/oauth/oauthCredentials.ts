@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 
 /** The tokens of the maker's sign-in, as the file holds them. */
 export interface OAuthCredentials {
@@ -36,6 +37,7 @@ function assertCredentials(value: unknown): asserts value is OAuthCredentials {
   for (const name of ['access_token', 'refresh_token', 'token_type']) {
     const text = members.get(name);
     if (typeof text !== 'string' || !text) throw new Error(`Invalid credentials: missing ${name}`);
+    rememberUsedKeys(text);
   }
   const expiry = members.get('expiry_date');
   if (typeof expiry !== 'number' || !expiry) {

@@ -17,6 +17,7 @@ import type { ContentGeneratorConfig } from '../contentGenerator/contentGenerato
 import { resolveStreamLimits, StreamGuard } from '../contentGenerator/streamGuards.ts';
 import { summarizeOpenAIWireRequest } from '../loggingContentGenerator/wireSummary.ts';
 import { openVisibleStream } from '../retry/visibleStream.ts';
+import { readWholeAnswer } from '../transport/answerLimits.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { RequestTimeoutError } from '../transport/requestTimeout.ts';
 import { readServerSentEvents, type ServerSentEvent } from '../transport/sseReader.ts';
@@ -88,7 +89,7 @@ export class ContentGenerationPipeline {
         false,
         async (wireRequest, context, attempt) => {
           const response = await this.send(wireRequest, abort);
-          const text = await readBody(response, this.createGuard(abort));
+          const text = await readWholeAnswer(response, this.createGuard(abort));
           const completion = readCompletion(text, response);
           reportOpenAiResponse(attempt, completion);
           return convertOpenAIResponseToLlm(completion, context);
@@ -280,19 +281,6 @@ function readChunk(
   const details = findErrorDetails(chunk) ?? (event === 'error' ? chunk : undefined);
   if (details) throw new ProviderError(details, getRequestId(response));
   return chunk;
-}
-
-/** Some endpoints send blank lines until the answer is there, so any byte counts as a sign of life. */
-async function readBody({ body }: Response, guard: StreamGuard): Promise<string> {
-  if (!body) return '';
-  const reader = body.getReader();
-  const decoder = new TextDecoder();
-  let text = '';
-  for (;;) {
-    const { done, value } = await guard.wait(() => reader.read());
-    text += decoder.decode(value, { stream: !done });
-    if (done) return text;
-  }
 }
 
 function readCompletion(text: string, response: Response): WireCompletion {

@@ -43,7 +43,8 @@ export class StreamedAnswer {
     if (!choice) return undefined;
     if (choice.finish_reason) this.finishReason = mapOpenAIFinishReasonToLlm(choice.finish_reason);
     const answer = choice.delta ?? choice.message ?? {};
-    for (const { index, id: callId, function: call } of answer.tool_calls ?? []) {
+    const pieces = Array.isArray(answer.tool_calls) ? answer.tool_calls.filter(Boolean) : [];
+    for (const { index, id: callId, function: call } of pieces) {
       const { name, arguments: text } = call ?? {};
       this.toolCalls.addChunk(index, toArgumentText(text), callId || undefined, name || undefined);
     }

@@ -17,6 +17,8 @@ export class StreamingToolCallParser {
   private readonly buffers = new Map<number, string>();
   /** Open braces and brackets outside of texts. */
   private readonly depths = new Map<number, number>();
+  /** Calls whose arguments are more than blanks. To look into a long buffer at each piece takes long. */
+  private readonly filledIndices = new Set<number>();
   private readonly inStrings = new Map<number, boolean>();
   private readonly escapes = new Map<number, boolean>();
   private readonly toolCallMeta = new Map<number, ToolCallMeta>();
@@ -249,6 +251,7 @@ export class StreamingToolCallParser {
     this.toolCallMeta.set(index, meta);
     if (text === '') return;
     this.buffers.set(index, (this.buffers.get(index) ?? '') + text);
+    if (text.trim() !== '') this.filledIndices.add(index);
     this.follow(index, text);
   }
 
@@ -272,6 +275,7 @@ export class StreamingToolCallParser {
 
   private clearBuffer(index: number): void {
     this.buffers.set(index, '');
+    this.filledIndices.delete(index);
     this.depths.set(index, 0);
     this.inStrings.set(index, false);
     this.escapes.set(index, false);
@@ -294,7 +298,7 @@ export class StreamingToolCallParser {
   }
 
   private isBlank(index: number): boolean {
-    return (this.buffers.get(index) ?? '').trim() === '';
+    return !this.filledIndices.has(index);
   }
 
   /** Whether the arguments are whole, so that no further text can belong to them. */

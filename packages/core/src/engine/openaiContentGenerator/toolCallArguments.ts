@@ -1,20 +1,30 @@
 import { isRecord } from '../../utils/json/isRecord.ts';
+import { isNestedTooDeeply } from '../../utils/json/nesting.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { FunctionCall } from '../content/contentTypes.ts';
 
 export type ParsedToolCallArguments =
   | { success: true; args: Record<string, unknown> }
-  | { success: false; reason: 'MALFORMED_JSON' | 'NON_OBJECT' };
+  | { success: false; reason: 'MALFORMED_JSON' | 'NON_OBJECT' | 'NESTED_TOO_DEEPLY' };
 
 export function parseToolCallArguments(text: string): ParsedToolCallArguments {
   try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value)
-      ? { success: true, args: value }
-      : { success: false, reason: 'NON_OBJECT' };
+    return checkArguments(JSON.parse(text));
   } catch {
     return { success: false, reason: 'MALFORMED_JSON' };
   }
+}
+
+function checkArguments(value: unknown): ParsedToolCallArguments {
+  if (!isRecord(value)) return { success: false, reason: 'NON_OBJECT' };
+  if (isNestedTooDeeply(value)) return { success: false, reason: 'NESTED_TOO_DEEPLY' };
+  return { success: true, args: value };
+}
+
+/** The same for arguments that came as a value and not as a text. */
+export function takeCallArguments(value: unknown): Pick<FunctionCall, 'args' | 'argsError'> {
+  const checked = checkArguments(value ?? {});
+  return checked.success ? { args: checked.args } : refuseCallArguments(checked.reason, '');
 }
 
 /**

@@ -102,7 +102,9 @@ const MAX_TRANSPORT_CAUSE_DEPTH = 5;
 
 /** After these a new connection has a fair chance. */
 const RETRYABLE_STREAM_CODES: ReadonlySet<string> = new Set([
+  'ECONNABORTED',
   'ECONNRESET',
+  'EPIPE',
   'ETIMEDOUT',
   'UND_ERR_BODY_TIMEOUT',
   'UND_ERR_CONNECT_TIMEOUT',
@@ -110,16 +112,25 @@ const RETRYABLE_STREAM_CODES: ReadonlySet<string> = new Set([
   'UND_ERR_SOCKET',
 ]);
 
-const TRANSPORT_CODES: ReadonlySet<string> = new Set([
-  ...RETRYABLE_STREAM_CODES,
+/** No connection came about: a server that restarts, a network that comes back, or a wrong address. */
+const UNREACHABLE_CODES: ReadonlySet<string> = new Set([
   'EAI_AGAIN',
-  'ECONNABORTED',
   'ECONNREFUSED',
+  'EHOSTDOWN',
   'EHOSTUNREACH',
+  'ENETDOWN',
   'ENETUNREACH',
   'ENOTFOUND',
-  'EPIPE',
 ]);
+
+const TRANSPORT_CODES: ReadonlySet<string> = new Set([
+  ...RETRYABLE_STREAM_CODES,
+  ...UNREACHABLE_CODES,
+]);
+
+export function isUnreachable({ kind, transportCode = '' }: StreamErrorClassification): boolean {
+  return kind === 'transport' && UNREACHABLE_CODES.has(transportCode);
+}
 
 export function isRetryableStreamTransportError(failure: StreamErrorClassification): boolean {
   const { kind, transportCode } = failure;

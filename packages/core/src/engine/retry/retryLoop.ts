@@ -14,6 +14,7 @@ import {
   getRateLimitErrorDetails,
   isRetryableStreamTransportError,
   isThrottle,
+  isUnreachable,
 } from './errorClassification.ts';
 import { isQuotaExhausted, QuotaExhaustedError } from './quotaMessage.ts';
 import { getRetryAfterDelayMs, getRetryDelayMs } from './retryDelay.ts';
@@ -44,6 +45,9 @@ export interface RetryBudget {
 }
 
 export const DEFAULT_MAX_ATTEMPTS = 7;
+
+/** A wrong address stays wrong, and its owner should hear of it soon. */
+const MAX_ATTEMPTS_WITHOUT_SERVER = 4;
 
 /** Runs the operation until it succeeds or trying again makes no sense. */
 export async function retryModelCall<T>(
@@ -87,8 +91,9 @@ async function* waitBeforeRetry(
   budget: RetryBudget,
   options: RetryOptions,
 ): AsyncGenerator<RetryInfo, void, void> {
-  const { signal, maxAttempts = DEFAULT_MAX_ATTEMPTS } = options;
+  const { signal } = options;
   if (signal?.aborted) throw error;
+  const maxAttempts = limitAttempts(error, options.maxAttempts);
   if (isQuotaExhausted(error)) throw new QuotaExhaustedError(error);
   if (!isWorthRetrying(error) || budget.attempts >= maxAttempts) throw error;
 
@@ -115,6 +120,12 @@ async function* waitBeforeRetry(
   });
 }
 
+function limitAttempts(error: unknown, maxAttempts = DEFAULT_MAX_ATTEMPTS): number {
+  return isUnreachable(classifyStreamError(error))
+    ? Math.min(maxAttempts, MAX_ATTEMPTS_WITHOUT_SERVER)
+    : maxAttempts;
+}
+
 const HEARTBEAT_MS = 10_000;
 
 const DELAYS = {
@@ -128,7 +139,9 @@ const DELAYS = {
 /** Whether the same request can succeed a little later. */
 export function isWorthRetrying(error: unknown): boolean {
   const failure = classifyStreamError(error);
-  if (failure.kind !== 'provider') return isRetryableStreamTransportError(failure);
+  if (failure.kind !== 'provider') {
+    return isRetryableStreamTransportError(failure) || isUnreachable(failure);
+  }
   // Coming back earlier than the server asks for only burns attempts.
   if ((getRetryAfterDelayMs(error) ?? 0) > DELAYS.retryAfterMaxDelayMs) return false;
   return isThrottle(error) || (getFailureStatus(error) ?? 0) >= 500;

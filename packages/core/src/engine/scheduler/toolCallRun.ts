@@ -4,6 +4,7 @@ import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ToolCallVerdict } from '../../permissions/toolCallGate.ts';
 import { getInvocationContext, promptIdContext } from '../../runtime/asyncContexts.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { StructuredToolError, type ToolInvocation } from '../../tools/base/toolBase.ts';
 import {
   type ToolCallResponseInfo,
@@ -180,7 +181,8 @@ function describeFailure(execution: Execution): Failure | undefined {
   if (execution.status === 'failed') {
     const { error } = execution;
     const type = error instanceof StructuredToolError ? error.type : ToolErrorType.EXECUTION_FAILED;
-    return { message: getErrorMessage(error), type, status: 'failed', kind: 'error' };
+    const message = hideUsedKeys(getErrorMessage(error));
+    return { message, type, status: 'failed', kind: 'error' };
   }
   const { error } = execution.result;
   if (!error) return undefined;

@@ -1,3 +1,4 @@
+import { hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 import type { OutputCallback, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { Kind, type ToolResult } from '../../tools/base/toolTypes.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
@@ -27,11 +28,11 @@ export async function executeInvocation(
   const timers: NodeJS.Timeout[] = [];
   let isSettled = false;
   const updateOutput: OutputCallback = output => {
-    if (!isSettled) onOutput?.(output);
+    if (!isSettled) onOutput?.(hideUsedKeysIn(output));
   };
   const run = async (): Promise<Execution> => {
     try {
-      const result = await invocation.execute(abort.signal, updateOutput);
+      const result = hideUsedKeysIn(await invocation.execute(abort.signal, updateOutput));
       return { status: batchSignal.aborted ? 'interrupted' : 'completed', result };
     } catch (error) {
       return batchSignal.aborted ? { status: 'interrupted' } : { status: 'failed', error };

@@ -7,7 +7,9 @@ import {
   normalizeProxyUrl,
 } from '../../utils/network/proxy.ts';
 import { getTransportCode } from '../retry/errorClassification.ts';
+import { limitErrorBody } from './answerLimits.ts';
 import { replaceHalfCharacters } from './halfCharacters.ts';
+import { stayOnHost } from './redirects.ts';
 
 export type RuntimeFetch = typeof globalThis.fetch;
 
@@ -18,12 +20,13 @@ export type RuntimeFetch = typeof globalThis.fetch;
  */
 export function buildRuntimeFetchOptions(proxyUrl: string | undefined): { fetch: RuntimeFetch } {
   const send = createDispatcherFetch(() => getModelDispatcher(proxyUrl));
-  const fetch = proxyUrl ? send : explainSocksFailures(send);
+  const fetch = stayOnHost(proxyUrl ? send : explainSocksFailures(send));
   return {
-    fetch: (target, init) =>
-      typeof init?.body === 'string'
-        ? fetch(target, { ...init, body: replaceHalfCharacters(init.body) })
-        : fetch(target, init),
+    fetch: async (target, init) => {
+      const isText = typeof init?.body === 'string';
+      const body = isText ? { body: replaceHalfCharacters(String(init.body)) } : {};
+      return limitErrorBody(await fetch(target, { ...init, ...body }));
+    },
   };
 }
 

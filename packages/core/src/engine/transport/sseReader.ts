@@ -1,5 +1,7 @@
 /** Reads server-sent events, in the form that model providers and the gateways before them send. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
+import { AnswerSize } from './answerLimits.ts';
 
 export interface ServerSentEvent {
   event?: string;
@@ -50,16 +52,19 @@ export async function* readServerSentEvents(
   const reader: ByteReader = response.body.getReader();
   const decoder = new TextDecoder();
   const parser = new EventParser();
+  const size = new AnswerSize();
   // Some servers name no type, or a wrong one. Then the first characters tell.
   let unsure = isEventStreamType(response) ? undefined : '';
   let isFinished = false;
+  let sliceStart = performance.now();
   try {
     while (!isFinished) {
       const { done, value } = await watcher.wait(() => reader.read());
       isFinished = done;
       let text = done ? decoder.decode() : decoder.decode(value, { stream: true });
+      size.addText(text.length);
       if (unsure !== undefined) {
-        unsure += text;
+        unsure = (unsure + text).trimStart();
         const verdict = looksLikeEvents(unsure, done);
         if (verdict === false) {
           const prefix = done ? unsure : await readPrefix(unsure, reader, decoder, watcher);
@@ -76,6 +81,7 @@ export async function* readServerSentEvents(
           return;
         }
         watcher.chunkReceived();
+        size.addEvent(event.data.length);
         const endsHere = isLast(event);
         if (endsHere) {
           isFinished = true;
@@ -83,12 +89,19 @@ export async function* readServerSentEvents(
         }
         yield event;
         if (endsHere) return;
+        // What has arrived is there at once, so without this no key and no timer would get a turn.
+        if (performance.now() - sliceStart >= TIME_SLICE_MS) {
+          await nextTurn();
+          sliceStart = performance.now();
+        }
       }
     }
   } finally {
     if (!isFinished) reader.cancel().catch(() => {});
   }
 }
+
+const TIME_SLICE_MS = 8;
 
 const END_MARK = '[DONE]';
 

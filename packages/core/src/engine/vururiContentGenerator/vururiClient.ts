@@ -8,6 +8,8 @@ import type {
 } from '../contentGenerator/contentGenerator.ts';
 import { StreamGuard, type StreamLimits } from '../contentGenerator/streamGuards.ts';
 import { findErrorDetails, ProviderError } from '../openaiContentGenerator/providerError.ts';
+import { takeCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
+import { readWholeAnswer } from '../transport/answerLimits.ts';
 import type { RuntimeFetch } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { RequestTimeoutError } from '../transport/requestTimeout.ts';
@@ -51,7 +53,7 @@ export class VururiClient {
     const abort = new LinkedAbort(request.config?.abortSignal);
     try {
       const response = await this.post(WIRE.generateContent, toBody(request), request, abort);
-      return await this.readWhole(response, abort);
+      return checkCalls(await this.readWhole<GenerateContentResponse>(response, abort));
     } finally {
       abort.unlink();
     }
@@ -136,7 +138,7 @@ export class VururiClient {
     response: Response,
     abort: LinkedAbort,
   ): Promise<T> {
-    const text = await this.createGuard(abort).wait(() => response.text());
+    const text = await readWholeAnswer(response, this.createGuard(abort));
     const answer = parseAnswer<T>(text);
     if (answer) return answer;
     const type = response.headers.get('content-type') ?? 'unknown';
@@ -152,7 +154,7 @@ export class VururiClient {
     try {
       for await (const { data } of readServerSentEvents(response, this.createGuard(abort))) {
         const chunk = parseAnswer<GenerateContentResponse>(data);
-        if (chunk) yield chunk;
+        if (chunk) yield checkCalls(chunk);
         // A chunk that was cut off ends the answer, which then has no finish reason.
         else if (data.startsWith('{')) return;
       }
@@ -182,6 +184,14 @@ export class VururiApiError extends Error {
 function toBody({ model, contents, config = {} }: GenerateContentRequest): object {
   const { abortSignal: _signal, httpOptions: _options, ...rest } = config;
   return { model, contents, config: rest };
+}
+
+/** Changes the answer, which nobody else has yet. */
+function checkCalls(answer: GenerateContentResponse): GenerateContentResponse {
+  for (const { functionCall } of answer.candidates?.[0]?.content?.parts ?? []) {
+    if (functionCall) Object.assign(functionCall, takeCallArguments(functionCall.args));
+  }
+  return answer;
 }
 
 /** Nothing for what is no record. Its members are all optional, so each reader checks what it needs. */

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  linkSync,
   mkdtempSync,
   readFileSync,
   rmSync,
@@ -33,6 +34,8 @@ describe('a file that is read and written back keeps its bytes', () => {
     ['mixed line ends', Buffer.from('a\r\nb\nc'), { lineEnding: 'lf' }],
     ['CR LF that was converted twice', Buffer.from('a\r\r\nb\r\r\n'), { lineEnding: 'lf' }],
     ['UTF-8 with mark', Buffer.from('\ufeffa'), { encoding: 'utf-8', bom: true }],
+    ['UTF-8 with two marks', Buffer.from('\ufeff\ufeffa'), { encoding: 'utf-8', bom: true }],
+    ['UTF-16 LE with two marks', Buffer.from('\ufeff\ufeffa', 'utf16le'), { bom: true }],
     ['UTF-16 LE', Buffer.from('\ufeffaä\n', 'utf16le'), { encoding: 'utf-16le', bom: true }],
     ['UTF-16 BE', Buffer.from('\ufeffaä\n', 'utf16le').swap16(), { encoding: 'utf-16be' }],
     ['UTF-32 LE', iconv.encode('\ufeffaä😀', 'utf-32le'), { encoding: 'utf-32le' }],
@@ -68,6 +71,14 @@ test('characters that the encoding lacks fail the write, and the file is as it w
   });
   await expect(write).rejects.toThrow('windows-1252');
   expect(readFileSync(file)).toEqual(bytes);
+});
+
+test('a file with several names has the new text under each of them', async () => {
+  const [file, other] = [path.join(folder, 'text'), path.join(folder, 'other')];
+  writeFileSync(file, 'the old text');
+  linkSync(file, other);
+  await files.writeTextFile({ path: file, content: 'new' });
+  expect(readFileSync(other, 'utf8')).toBe('new');
 });
 
 test('a link stays a link and its target keeps its mode; batch files always get CR LF', async () => {

@@ -94,7 +94,7 @@ export function prepareTextFileContent(
     if (encoder.encodingExists(encoding)) return encode(content, encoding, bom, encoder);
   }
   if (!bom) return { data: content, encoding: 'utf-8' };
-  return { data: withMark('utf-8', Buffer.from(withoutMark(content))) };
+  return { data: withMark('utf-8', Buffer.from(content)) };
 }
 
 /** Some Windows programs take a script without the mark for text in the system's own character set. */
@@ -109,9 +109,8 @@ function encode(
   bom: boolean,
   encoder: CharsetEncoder,
 ): PreparedTextFile {
-  const content = bom ? withoutMark(text) : text;
-  const bytes = encoder.encode(content, encoding, { addBOM: false });
-  if (encoder.decode(bytes, encoding, { stripBOM: false }) !== content) {
+  const bytes = encoder.encode(text, encoding, { addBOM: false });
+  if (encoder.decode(bytes, encoding, { stripBOM: false }) !== text) {
     throw new Error(
       `This text has characters that don't exist in the file's encoding, ${encoding}. The file was not changed. Leave them out, or convert the file to UTF-8 first.`,
     );
@@ -122,10 +121,6 @@ function encode(
 function withMark(encoding: string, bytes: Uint8Array): Uint8Array {
   const mark = getBOMBytesForEncoding(encoding);
   return mark ? Buffer.concat([mark, bytes]) : bytes;
-}
-
-function withoutMark(text: string): string {
-  return text.startsWith('\ufeff') ? text.slice(1) : text;
 }
 
 function hasExtension(filePath: string, extensions: ReadonlySet<string>): boolean {

@@ -101,10 +101,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ arch awk basename cargo cd command date df dirname docker echo egrep false fgrep find free git ' +
-    'go grep groups hostname id jq kill killall lscpu lsof man npm nproc pip pip3 pkill printf ps pwd ' +
-    'read readlink realpath rg sed seq sleep ss tar test tr true uname unzip uptime wait which ' +
-    'whoami xargs';
+    '[ arch awk basename cargo cd command date df dirname docker echo egrep env false fgrep find free git go grep groups hostname id jq kill killall lscpu lsof man npm nproc pip pip3 pkill printenv printf ps pwd read readlink realpath rg sed seq sleep ss tar test tr true uname unzip uptime wait which whoami xargs';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

@@ -61,15 +61,21 @@ export async function restoreBackup(
   return false;
 }
 
-/** What the agent could only write into, in a folder that takes no new files, goes back so, too. */
+/**
+ * What the agent could only write into, in a folder that takes no new files or because the file has
+ * other names too, goes back so.
+ */
 async function copyInPlaceOf(backup: string, file: string, status: Stats): Promise<boolean> {
+  const current = await lstat(file).catch(() => undefined);
+  const isThere = current?.isFile() ?? false;
   try {
+    if (isThere && current && current.nlink > 1) {
+      await copyFile(backup, file);
+      await chmod(file, status.mode & PERMISSIONS).catch(() => {});
+      return true;
+    }
     return await safeCopyFile(backup, file, status);
   } catch (error) {
-    const isThere = await lstat(file).then(
-      it => it.isFile(),
-      () => false,
-    );
     if (!isIrreplaceable(error) || !isThere) throw error;
     await copyFile(backup, file);
     return true;

@@ -2,6 +2,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
+import { quoteForShell } from '../../utils/process/processRunner.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import {
   SessionTranscriptIdentityUnavailableError,
@@ -160,7 +161,12 @@ async function refuseWrongId(
     throw new FatalConfigError(new SessionIdCaseConflictError(sessionId, conflict).message);
   }
   if (config.sessionOrigin === 'resumed' && !data) {
-    throw new FatalConfigError(`There is no saved session ${sessionId} in this folder.`);
+    const folder = await store.findFolderOfSession(sessionId);
+    throw new FatalConfigError(
+      folder === undefined
+        ? `There is no saved session ${sessionId} in this folder.`
+        : `The session ${sessionId} belongs to another folder. Go on with it there: cd ${quoteForShell(folder)} && tarn --resume ${sessionId}`,
+    );
   }
   if (config.sessionOrigin === 'chosen' && data) {
     throw new FatalConfigError(

@@ -54,7 +54,7 @@ export interface RecordedToolCall extends Omit<ToolResultRecord, 'error'> {
   error?: { name: string; message: string };
 }
 
-/** A parent that no record of the transcript has: everything before it is lost. */
+/** A parent that no record of the transcript has: it is lost, and perhaps more before it. */
 export interface HistoryGap {
   childUuid: string;
   missingParentUuid: string;
@@ -72,4 +72,6 @@ export interface ResumedSessionData {
   lastCompletedUuid: string | null;
   fileHistorySnapshots?: readonly FileHistorySnapshot[];
   historyGaps?: readonly HistoryGap[];
+  /** Records that name a wrong one as the one before them. */
+  misplacedCount?: number;
 }

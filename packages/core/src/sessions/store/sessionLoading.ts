@@ -4,6 +4,7 @@ import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts'
 import { SessionFileHistoryAccumulator } from '../fileHistory/snapshots.ts';
 import type { TranscriptSink } from '../lock/transcriptProof.ts';
 import type { ChatRecord, HistoryGap, ResumedSessionData } from '../records/chatRecord.ts';
+import { mendRecordLinks } from '../replay/brokenLinks.ts';
 import { prepareTranscriptRecords } from '../replay/transcriptChain.ts';
 
 /** Reads a transcript while its writer's lease is taken, which has to go through all of it anyway. */
@@ -67,7 +68,8 @@ export function createResumedSessionData(
   sessionId: string,
   records: readonly unknown[],
 ): ResumedSessionData | undefined {
-  const { messages, gaps } = reconstructHistory(records, { detectGaps: true });
+  const { records: mended, gaps, misplacedCount } = mendRecordLinks(records);
+  const { messages } = reconstructHistory(mended);
   const [first] = messages;
   const last = messages.at(-1);
   if (!first || !last) return undefined;
@@ -77,6 +79,7 @@ export function createResumedSessionData(
     conversation: { sessionId, startTime: first.timestamp, messages },
     lastCompletedUuid: last.uuid,
     fileHistorySnapshots: fileHistory.finish(),
-    historyGaps: gaps,
+    historyGaps: gaps.filter(gap => messages.some(({ uuid }) => uuid === gap.childUuid)),
+    ...(misplacedCount > 0 && { misplacedCount }),
   };
 }

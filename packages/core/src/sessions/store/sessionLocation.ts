@@ -1,6 +1,7 @@
 // Finds out where sessions are. No more than the first record of a transcript is read for it.
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, readLines } from '../../utils/files/jsonl.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
@@ -88,6 +89,26 @@ export async function sessionExists(
     signal?.throwIfAborted();
     return false;
   }
+}
+
+/** The folder in which a session of another project began. */
+export async function findFolderOfSession(
+  { storage }: Pick<ProjectStore, 'storage'>,
+  sessionId: string,
+): Promise<string | undefined> {
+  if (!isSessionFileName(`${sessionId}.jsonl`)) return undefined;
+  const own = storage.getProjectDir();
+  const projects = dirname(own);
+  for (const name of await readFolder(projects)) {
+    const other = join(projects, name);
+    if (other === own) continue;
+    for (const state of ARCHIVE_STATES) {
+      const path = getSessionFilePath({ getProjectDir: () => other }, sessionId, state);
+      const head = existsSync(path) ? readHeadIfReadable(path) : undefined;
+      if (head) return head.cwd;
+    }
+  }
+  return undefined;
 }
 
 export interface SessionInfoCounts {

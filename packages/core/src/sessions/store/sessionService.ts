@@ -56,6 +56,7 @@ import {
   reconstructHistory,
 } from './sessionLoading.ts';
 import {
+  findFolderOfSession,
   findSessionIdIgnoringCase,
   getSessionInfoCounts,
   getSessionLocation,
@@ -148,6 +149,10 @@ export class SessionService implements ProjectStore {
 
   getSessionLocation(sessionId: string): Promise<SessionLocation | undefined> {
     return getSessionLocation(this, sessionId);
+  }
+
+  findFolderOfSession(sessionId: string): Promise<string | undefined> {
+    return findFolderOfSession(this, sessionId);
   }
 
   /** Archived sessions don't count. */

@@ -23,6 +23,7 @@ export type ArgumentRule =
   | 'awk'
   | 'command'
   | 'date'
+  | 'env'
   | 'find'
   | 'git'
   | 'printf'
@@ -130,6 +131,9 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     echo: { takesAnyText: true },
+    // What they show of the user's keys is taken out of the output.
+    env: { rule: 'env' },
+    printenv: { short: '0', long: 'null', isHarmless: true },
     egrep: COMMON_GREP,
     false: PLAIN,
     fgrep: COMMON_GREP,

@@ -146,6 +146,8 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     const operands = readOperands(READING_COMMANDS.get('date')!, words);
     return operands?.every(({ value }) => value.startsWith('+')) ? 'read-only' : 'unknown';
   },
+  // With any word it runs a program, or nearly does.
+  env: ({ length }) => (length === 0 ? 'read-only' : 'unknown'),
   find: (texts, words) =>
     !words.some(mayChangeMeaning) && hasOnlyReadingFindWords(texts) ? 'read-only' : 'unknown',
   git: (_, words) => evaluateGit(words),

@@ -1,5 +1,6 @@
 /** Reads text and colours out of a terminal emulator. */
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless';
+import { coverUsedKeys } from '../../secrets/usedKeys.ts';
 import { readMember } from '../../utils/json/members.ts';
 import type { AnsiLine, AnsiOutput, AnsiToken } from './executionTypes.ts';
 
@@ -55,13 +56,34 @@ export function renderTerminalView(terminal: Terminal, showColor: boolean): stri
   const end = Math.min(active.viewportY + terminal.rows, active.length);
   const start = Math.max(0, end - SHOWN_SCREENFULS * terminal.rows);
   const lines: AnsiOutput = [];
+  /** The rows of one line that the width has broken. */
+  let rows: AnsiOutput = [];
   for (let index = start; index < end; index++) {
     const line = active.getLine(index);
-    lines.push(line ? readLine(line, active.getNullCell()) : []);
+    const row = line ? readLine(line, active.getNullCell()) : [];
+    lines.push(row);
+    rows.push(row);
+    if (isContinued(active.getLine(index + 1))) continue;
+    coverKeysInRows(rows);
+    rows = [];
   }
   while (lines.at(-1)?.every(isBlank)) lines.pop();
   if (showColor) return lines;
   return lines.map(line => line.map(token => token.text).join('')).join('\n');
+}
+
+/** A key of the user may be longer than a row. */
+function coverKeysInRows(rows: AnsiOutput): void {
+  const tokens = rows.flat();
+  const text = tokens.map(token => token.text).join('');
+  const covered = coverUsedKeys(text);
+  if (covered === text) return;
+  let start = 0;
+  for (const token of tokens) {
+    const end = start + token.text.length;
+    token.text = covered.slice(start, end);
+    start = end;
+  }
 }
 
 /** Plain text in the form of a styled one. */

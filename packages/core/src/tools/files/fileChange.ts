@@ -116,7 +116,9 @@ export async function writeChangedText(
 
   await config.getFileHistoryService()?.trackEdit(filePath);
   await ensureParentDirectoriesExist(filePath);
-  await getFiles(config).writeTextFile({ path: filePath, content, _meta: meta });
+  // The file keeps its byte order mark, so one that the model has written would be a second.
+  const text = isWholeText && meta?.bom ? content.replace(/^\ufeff/, '') : content;
+  await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta });
 
   const after = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
   if (!after) return;

@@ -43,6 +43,11 @@ const hostile = {
 describe('getErrorMessage', () => {
   test.each<[string, unknown, string]>([
     ['code before the cause', new Error('M', { cause: coded('N', 'C') }), 'M (cause: C: N)'],
+    [
+      'the innermost of causes without a code',
+      new Error('M', { cause: new TypeError('fetch failed', { cause: new Error('bad port') }) }),
+      'M (cause: bad port)',
+    ],
     ['code already in it', new Error('M', { cause: coded('N C', 'C') }), 'M (cause: N C)'],
     [
       'deepest coded cause',
@@ -58,7 +63,7 @@ describe('getErrorMessage', () => {
     ],
     ['cause that says the same', new Error('M', { cause: new Error('M') }), 'M'],
     ['eight levels of causes', chain(8), 'level 8 (cause: DEEP: bottom)'],
-    ['nine levels of causes', chain(9), 'level 9 (cause: level 8)'],
+    ['nine levels of causes', chain(9), 'level 9 (cause: DEEP: bottom)'],
     ['causes in a circle', circle(), 'first (cause: second)'],
     [
       'refused connection, which has no message of its own',

@@ -102,7 +102,7 @@ export function toFriendlyError(error: unknown): unknown {
   }
 }
 
-/** What explains an error: the deepest cause with a code, else the cause itself. */
+/** What explains an error: the deepest cause with a code, else the deepest that says anything. */
 export function describeErrorCause(cause: unknown): string | undefined {
   if (cause === undefined || cause === null) return undefined;
   return describeCodedCause(cause, 0, new Set()) ?? describeCauseFallback(cause);
@@ -130,9 +130,13 @@ export function describeCodedCause(
 
 const MAX_CAUSE_DEPTH = 8;
 
-export function describeCauseFallback(cause: unknown): string | undefined {
+export function describeCauseFallback(cause: unknown, depth = 0): string | undefined {
+  const inner = read(cause, 'cause');
+  const isDeeper = inner !== undefined && inner !== null && depth < MAX_CAUSE_DEPTH;
   return (
-    joinDistinct(getAggregatedErrors(cause).map(describeSingleError)) || describeSingleError(cause)
+    (isDeeper ? describeCauseFallback(inner, depth + 1) : undefined) ||
+    joinDistinct(getAggregatedErrors(cause).map(describeSingleError)) ||
+    describeSingleError(cause)
   );
 }
 

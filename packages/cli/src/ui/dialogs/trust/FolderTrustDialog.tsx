@@ -3,75 +3,34 @@ import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
-import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
-import { keyMatchers } from '../../input/keyMatchers.ts';
-import { useKeypress } from '../../input/useKeypress.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
-import { theme } from '../../themes/semanticColors.ts';
-import { DialogFrame } from '../parts/DialogFrame.tsx';
-import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import type { QuestionProps } from './askBeforeStart.tsx';
+import { StartQuestion } from './StartQuestion.tsx';
 
-interface FolderTrustDialogProps {
+interface FolderTrustDialogProps extends QuestionProps<TrustLevel> {
   folder: string;
-  width: number;
-  /** All rows that it may take. */
-  height: number;
-  onAnswer: (level: TrustLevel) => void;
-  /** The user wants to get away from here. */
-  onLeave: () => void;
 }
 
-/** Asked before anything of the project counts. */
-export function FolderTrustDialog({
-  folder,
-  width,
-  height,
-  onAnswer,
-  onLeave,
-}: FolderTrustDialogProps): ReactNode {
-  useKeypress(
-    key => {
-      if (keyMatchers.interrupt(key) || keyMatchers.endOfInput(key)) onLeave();
-      else if (keyMatchers.escape(key)) onAnswer(TrustLevel.DO_NOT_TRUST);
-    },
-    { isActive: true },
-  );
+export function FolderTrustDialog({ folder, ...question }: FolderTrustDialogProps): ReactNode {
   const parent = path.basename(path.dirname(folder)) || path.dirname(folder);
-  const options = [
-    { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
-    {
-      value: TrustLevel.TRUST_SIBLINGS,
-      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
-    },
-    { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
-  ];
-  const explanation = t(
-    'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
-  );
   return (
-    <DialogFrame
+    <StartQuestion
+      {...question}
       title={t('Do you trust this folder?')}
-      width={width}
-      height={height}
-      borderColor={theme.status.warning}
-      minBodyRows={options.length + 3}
-    >
-      {room => (
-        <>
-          <ScrolledRows
-            rows={[makeVisibleLine(folder), ...wrapText(explanation, room.width)]
-              .flatMap(text => wrapText(text, room.width, { hard: true }))
-              .map(text => ({ text }))}
-            height={Math.max(1, room.rows - options.length)}
-            isFocused
-          />
-          <RadioButtonSelect
-            items={options.map(option => ({ key: option.value, ...option }))}
-            onSelect={onAnswer}
-            leavesPageKeys
-          />
-        </>
-      )}
-    </DialogFrame>
+      texts={[
+        makeVisibleLine(folder),
+        t(
+          'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
+        ),
+      ]}
+      options={[
+        { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
+        {
+          value: TrustLevel.TRUST_SIBLINGS,
+          label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
+        },
+        { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
+      ]}
+      refusal={TrustLevel.DO_NOT_TRUST}
+    />
   );
 }

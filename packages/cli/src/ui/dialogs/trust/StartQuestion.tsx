@@ -1,0 +1,57 @@
+import type { ReactNode } from 'react';
+import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { DialogFrame } from '../parts/DialogFrame.tsx';
+import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import type { QuestionProps } from './askBeforeStart.tsx';
+
+interface StartQuestionProps<Answer> extends QuestionProps<Answer> {
+  title: string;
+  /** What it is about, with nothing hidden in it, and then what follows from the answers. */
+  texts: readonly string[];
+  options: ReadonlyArray<{ value: Answer; label: string }>;
+  /** What Escape stands for. */
+  refusal: Answer;
+}
+
+/** Asked before anything of the project counts. */
+export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactNode {
+  const { title, texts, options, refusal, width, height, onAnswer, onLeave } = props;
+  useKeypress(
+    key => {
+      if (keyMatchers.interrupt(key) || keyMatchers.endOfInput(key)) onLeave();
+      else if (keyMatchers.escape(key)) onAnswer(refusal);
+    },
+    { isActive: true },
+  );
+  return (
+    <DialogFrame
+      title={title}
+      width={width}
+      height={height}
+      borderColor={theme.status.warning}
+      minBodyRows={options.length + 3}
+    >
+      {room => (
+        <>
+          <ScrolledRows
+            rows={texts
+              .flatMap(text => wrapText(text, room.width))
+              .flatMap(text => wrapText(text, room.width, { hard: true }))
+              .map(text => ({ text }))}
+            height={Math.max(1, room.rows - options.length)}
+            isFocused
+          />
+          <RadioButtonSelect
+            items={options.map(option => ({ key: option.label, ...option }))}
+            onSelect={onAnswer}
+            leavesPageKeys
+          />
+        </>
+      )}
+    </DialogFrame>
+  );
+}

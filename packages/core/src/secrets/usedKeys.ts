@@ -1,0 +1,58 @@
+// leaf
+/**
+ * The keys that this process signs in with. Tools may print them, as `env` does; nothing of that may
+ * reach a provider, a transcript, a log or a screen.
+ */
+
+/** Whoever is about to use a key tells so first. */
+export function rememberUsedKeys(...values: Array<string | undefined>): void {
+  for (const value of values) if (value && value.length >= MIN_KEY_LENGTH) usedKeys.add(value);
+}
+
+/**
+ * Servers on one's own machine take any word for a key, such as "ollama" or "not-needed". Those occur in
+ * texts, where nobody must miss them.
+ */
+const MIN_KEY_LENGTH = 16;
+
+const usedKeys = new Set<string>();
+
+export function hideUsedKeys(text: string): string {
+  let result = text;
+  for (const key of usedKeys) if (result.includes(key)) result = result.replaceAll(key, MASK);
+  return result;
+}
+
+const MASK = '[redacted]';
+
+/** Leaves each other character where it stands, for texts with a layout. */
+export function coverUsedKeys(text: string): string {
+  let result = text;
+  for (const key of usedKeys) {
+    if (result.includes(key)) result = result.replaceAll(key, MASK.padEnd(key.length));
+  }
+  return result;
+}
+
+/** The same for every text in a value. What holds no key comes back as it is, and is not copied. */
+export function hideUsedKeysIn<Value>(value: Value): Value;
+export function hideUsedKeysIn(value: unknown): unknown {
+  if (usedKeys.size === 0) return value;
+  if (typeof value === 'string') return hideUsedKeys(value);
+  if (Array.isArray(value)) {
+    const items = value.map(item => hideUsedKeysIn(item));
+    return items.some((item, index) => item !== value[index]) ? items : value;
+  }
+  if (typeof value !== 'object' || value === null || !isPlain(value)) return value;
+  const entries = Object.entries(value);
+  const changed = entries.flatMap(([name, item]) => {
+    const hidden = hideUsedKeysIn(item);
+    return hidden === item ? [] : [[name, hidden] as const];
+  });
+  return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value;
+}
+
+function isPlain(value: object): boolean {
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
