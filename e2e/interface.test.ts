@@ -53,7 +53,7 @@ const getText = () => {
 function expectCleanEnd({ modesLeft, childrenLeft }: ExitReport): string {
   expect(modesLeft).toEqual([]);
   expect(childrenLeft).toEqual([]);
-  const command = /tarn --resume (\S+)$/.exec(getText())?.[1] ?? '';
+  const command = / --resume (\S+)$/.exec(getText())?.[1] ?? '';
   expect(command).toMatch(/^[\da-f-]{36}$/);
   expect(getText()).not.toContain(PROMPT);
   return command;

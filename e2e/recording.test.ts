@@ -104,9 +104,9 @@ test('ids that can not be meant are refused', async () => {
   ]);
   expect(refusals.map(it => it.code)).toEqual([78, 78, 78, 78]);
   expect(refusals.map(it => it.stderr.trimEnd())).toEqual([
-    `There is a session ${id} already. Go on with it: tarn --resume ${id}`,
+    `There is a session ${id} already. Go on with it: node ${tarnProgram} --resume ${id}`,
     `There is no saved session ${other} in this folder.`,
-    `The session ${elsewhere.sessionId} belongs to another folder. Go on with it there: cd '/some where' && tarn --resume ${elsewhere.sessionId}`,
+    `The session ${elsewhere.sessionId} belongs to another folder. Go on with it there: cd '/some where' && node ${tarnProgram} --resume ${elsewhere.sessionId}`,
     expect.stringMatching(/^--resume needs the id of a session/),
   ]);
   expect(model.requests).toHaveLength(1);
@@ -213,7 +213,7 @@ test.skipIf(process.platform === 'win32')(
     );
     expect(stdout).toBe(`${long}\n`);
     expect(stderr).toMatch(/^Warning: the rest of this conversation is not saved: .*EFBIG/);
-    expect(stderr).toContain(`tarn --resume ${id}`);
+    expect(stderr).toContain(`--resume ${id}`);
 
     const later = await ask('c', '--resume', id);
     expect(later).toMatchObject({ stdout: 'THIRD.\n', stderr: expect.stringMatching(ONLY_NOTICE) });

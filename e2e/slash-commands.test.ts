@@ -4,6 +4,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -84,7 +85,7 @@ test('a session that has moved says where it can be continued', async () => {
   await terminal.type('/quit\n');
   await terminal.exit();
   expect(terminal.screen().lines.join('\n')).toContain(
-    `\ncd '${home.project}/sub folder'\ntarn --resume `,
+    `\ncd '${home.project}/sub folder'\nnode ${tarnProgram} --resume `,
   );
   await terminal.close();
 });

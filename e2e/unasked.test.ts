@@ -113,7 +113,7 @@ test('a question hides nothing, and says where a command runs and a file lies', 
     ];
     for (const text of expected) {
       await terminal.waitForText(text);
-      await terminal.waitForText('No (esc)');
+      await terminal.waitForText('No, and say what to do instead');
       // Keys that come with the question were meant for the prompt.
       await wait(500);
       terminal.press('escape');

@@ -1,4 +1,5 @@
 // npm start: brings libraries and program up to date, then becomes `tarn` in the caller's folder.
+import { existsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { projectRoot } from './build/freshness.mjs';
@@ -8,12 +9,25 @@ installWhenNeeded();
 const { buildWhenNeeded } = await import('./build/build.mjs');
 await buildWhenNeeded();
 
+tellOfCommand();
+
 // npm moves to the project folder before it runs a script, and leaves the former one here.
 if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD);
 removeTracesOfNpm();
 const program = join(projectRoot, 'build', 'package', 'index.js');
 process.argv[1] = program;
 await import(pathToFileURL(program).href);
+
+/** Once, and only to somebody who looks. */
+function tellOfCommand() {
+  const mark = join(projectRoot, 'build', 'command-was-told');
+  if (!process.stdout.isTTY || existsSync(mark)) return;
+  writeFileSync(mark, '');
+  const folders = process.env.PATH?.split(delimiter) ?? [];
+  if (folders.some(folder => existsSync(join(folder, 'tarn')))) return;
+  const folder = join(projectRoot, 'build', 'package');
+  console.log(`To have the command "tarn" everywhere: npm install --global ${folder}\n`);
+}
 
 /**
  * Or the commands that `tarn` runs would find the programs of this workspace before all others, and

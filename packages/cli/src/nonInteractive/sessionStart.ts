@@ -6,6 +6,7 @@ import type { Conversation } from '@tarn-code/core/engine/conversation/conversat
 import { showWarnings, startSession } from '@tarn-code/core/engine/conversation/startSession';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { requireAuthType } from '../config/credentialCheck.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
@@ -27,7 +28,7 @@ export async function startHeadlessSession(
       {
         showRecordingFailure: error =>
           writeStderrLine(
-            `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: tarn --resume ${sessionId}`,
+            `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: ${getOwnCommand()} --resume ${sessionId}`,
           ),
         showWarning: writeStderrLine,
       },

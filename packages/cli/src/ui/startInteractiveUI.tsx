@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
@@ -88,7 +89,9 @@ function sayGoodbye(config: Config, startFolder: string): void {
   // The shell is still where the program was started, and a session is found in its own folder.
   const folder = config.getTargetDir();
   const change = folder === startFolder ? '' : `cd ${quoteForShell(folder)}\n`;
-  writeStdoutLine(`\n${t('To continue this session, run')}\n${change}tarn --resume ${sessionId}`);
+  writeStdoutLine(
+    `\n${t('To continue this session, run')}\n${change}${getOwnCommand()} --resume ${sessionId}`,
+  );
 }
 
 function hasContent(file: string): boolean {

@@ -4,6 +4,8 @@
  */
 export interface DialogParameters {
   help: undefined;
+  /** What the conversation shows only in part. */
+  details: undefined;
   auth: undefined;
 }
 

@@ -60,6 +60,7 @@ export class InterfaceSession {
       restorePrompt: text =>
         request({ type: 'restore_prompt', text: this.prompts.findSentText(text) }),
     });
+    this.history.beforeAdding = this.turns.screen.settleOlder;
     this.shell = new ShellCommandRunner({ config, addItem });
     this.commands = new CommandList(config);
     this.prompts = new PromptSubmitter({

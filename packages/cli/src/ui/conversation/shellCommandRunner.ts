@@ -10,10 +10,11 @@ import type {
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { t } from '../../i18n/translate.ts';
 import { StateStore } from '../../utils/stateStore.ts';
-import type {
-  HistoryItemContent,
-  HistoryItemToolGroup,
-  ToolDisplayStatus,
+import {
+  type HistoryItemContent,
+  type HistoryItemToolGroup,
+  type ToolDisplayStatus,
+  USER_SHELL_NAME,
 } from '../history/historyItem.ts';
 import { addShellCommandToLlmHistory } from '../history/shellCommandRecord.ts';
 
@@ -137,7 +138,7 @@ function createGroup({ command, resultDisplay, ...fields }: GroupFields): Histor
     type: 'tool_group',
     tools: [
       {
-        ...{ ...fields, name: 'Shell Command', description: command },
+        ...{ ...fields, name: USER_SHELL_NAME, description: command },
         ...(resultDisplay !== undefined && { resultDisplay }),
       },
     ],

@@ -11,6 +11,7 @@ import type {
 import { checkImageFormatsSupport } from '@tarn-code/core/engine/conversation/promptParts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import type { HistoryManager } from '../history/useHistoryManager.ts';
@@ -304,7 +305,7 @@ export class TurnRunner {
   private refuseUnsavedTurn(turn: RunningTurn, error: unknown): void {
     // The writer may only say that it can't write any more.
     const cause = error instanceof Error && error.cause ? error.cause : error;
-    const command = `tarn --resume ${this.options.config.getSessionId()}`;
+    const command = `${getOwnCommand()} --resume ${this.options.config.getSessionId()}`;
     this.showRefusal(turn, {
       type: 'error',
       text: getErrorMessage(cause),

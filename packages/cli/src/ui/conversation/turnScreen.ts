@@ -1,4 +1,5 @@
 import { StateStore } from '../../utils/stateStore.ts';
+import { isQuietGroup } from '../components/toolGroups/toolGroupStatus.ts';
 import type { HistoryItemContent, HistoryItemToolGroup } from '../history/historyItem.ts';
 import type { HistoryManager } from '../history/useHistoryManager.ts';
 import { FrameThrottle } from './frameThrottle.ts';
@@ -26,6 +27,8 @@ export class TurnScreen {
   private promptTime = 0;
   private answer: { type: 'vururi' | 'vururi_content'; text: string } | undefined;
   private tools: HistoryItemToolGroup | undefined;
+  /** Reads and searches that came one after the other. They become final with the next entry. */
+  private quietCalls: HistoryItemToolGroup | undefined;
   private thought: LoadingThought | undefined;
   private thoughtText = '';
   private retry: RetryItems | undefined;
@@ -35,6 +38,7 @@ export class TurnScreen {
   }
 
   setResponding(isResponding: boolean): void {
+    if (!isResponding) this.settleQuietCalls();
     this.isResponding = isResponding;
     this.publish();
   }
@@ -119,7 +123,11 @@ export class TurnScreen {
   /** The final form of the group takes the place of the pending one. */
   commitTools(tools: HistoryItemToolGroup): void {
     this.tools = undefined;
-    this.addItem(tools);
+    this.commitPending();
+    if (isQuietGroup(tools.tools)) {
+      this.quietCalls = joinGroups(this.quietCalls, tools);
+      this.publish();
+    } else this.addItem(tools);
   }
 
   // The end of things
@@ -155,6 +163,12 @@ export class TurnScreen {
     this.publish();
   }
 
+  /** Something newer is about to be shown. A wait for the next attempt goes on below it. */
+  readonly settleOlder = (): void => {
+    this.settleQuietCalls();
+    if (this.retry && !this.retry.countdown) this.commitRetry();
+  };
+
   /** The user goes on with something else, so the failure takes its place in the history. */
   commitRetry(): void {
     const { retry } = this;
@@ -162,6 +176,12 @@ export class TurnScreen {
     // The hint speaks of a key that no longer does anything.
     if (retry) this.options.addItem({ type: 'error', text: retry.error.text });
     this.publish();
+  }
+
+  private settleQuietCalls(): void {
+    const { quietCalls } = this;
+    this.quietCalls = undefined;
+    if (quietCalls) this.options.addItem(quietCalls);
   }
 
   dispose(): void {
@@ -186,12 +206,16 @@ export class TurnScreen {
   }
 
   private publish(): void {
-    const { isResponding, prompt, answer, tools, retry, thought, canRetry } = this;
+    const { isResponding, prompt, answer, retry, thought, canRetry, quietCalls } = this;
+    const running = this.tools;
+    const isJoined = Boolean(quietCalls && running && isQuietGroup(running.tools));
+    const tools = running && (isJoined ? joinGroups(quietCalls, running) : running);
     this.throttle.cancel();
     this.state.set({
       streamingState: isResponding ? 'responding' : 'idle',
       pendingItems: [
         ...prompt,
+        ...(quietCalls && !isJoined ? [quietCalls] : []),
         ...(answer?.text.trim() ? [{ ...answer }] : []),
         ...(tools ? [tools] : []),
         ...(retry ? [retry.error] : []),
@@ -201,4 +225,11 @@ export class TurnScreen {
       canRetry,
     });
   }
+}
+
+function joinGroups(
+  earlier: HistoryItemToolGroup | undefined,
+  later: HistoryItemToolGroup,
+): HistoryItemToolGroup {
+  return earlier ? { ...later, tools: [...earlier.tools, ...later.tools] } : later;
 }

@@ -4,5 +4,6 @@ import type { DialogLoader } from './parts/dialogTypes.ts';
 /** The screen of each dialog, loaded when it is opened. A name without one does not compile. */
 export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   help: async () => ({ default: (await import('./help/Help.tsx')).HelpDialog }),
+  details: async () => ({ default: (await import('./details/DetailsDialog.tsx')).DetailsDialog }),
   auth: async () => ({ default: (await import('./auth/CredentialsDialog.tsx')).CredentialsDialog }),
 };

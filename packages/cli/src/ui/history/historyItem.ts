@@ -45,6 +45,9 @@ export interface HistoryItemToolGroup {
   batchId?: string;
 }
 
+/** The name of what the user runs himself, behind a "!". */
+export const USER_SHELL_NAME = 'Shell Command';
+
 export interface ToolCallDisplay {
   callId: string;
   name: string;

@@ -1,3 +1,4 @@
+import { compactToolResultDisplayForHistory } from '@tarn-code/core/sessions/recording/compactDisplay';
 import { useState, useSyncExternalStore } from 'react';
 import { StateStore } from '../../utils/stateStore.ts';
 import {
@@ -25,15 +26,30 @@ export function useHistoryManager(initial: readonly HistoryItem[] = []): History
   return { history, addItem, updateItem, clearItems, loadHistory };
 }
 
+/** What a tool has shown can be megabytes, and nobody scrolls through them. */
+function shortenResults(item: HistoryItemContent): HistoryItemContent {
+  if (item.type !== 'tool_group') return item;
+  const tools = item.tools.map(call => {
+    const { resultDisplay } = call;
+    const shortened = compactToolResultDisplayForHistory(resultDisplay);
+    return shortened === resultDisplay || !shortened ? call : { ...call, resultDisplay: shortened };
+  });
+  return { ...item, tools };
+}
+
 /** The same without React. */
 export class HistoryStore implements Omit<HistoryManager, 'history'> {
   readonly items: StateStore<readonly HistoryItem[]>;
+  /** Whatever stands below the history and is older than a new entry takes its place before it. */
+  beforeAdding: () => void = () => {};
 
   constructor(initial: readonly HistoryItem[] = []) {
     this.items = new StateStore(initial);
   }
 
-  readonly addItem = (item: HistoryItemContent, timestamp = Date.now()): number => {
+  readonly addItem = (given: HistoryItemContent, timestamp = Date.now()): number => {
+    this.beforeAdding();
+    const item = shortenResults(given);
     const items = this.items.get();
     // Ids rise along the list, so the last one is the highest.
     const id = (items.at(-1)?.id ?? 0) + 1;

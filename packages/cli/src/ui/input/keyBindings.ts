@@ -100,3 +100,11 @@ export const DEFAULT_KEY_BINDINGS = {
   toggleShellInputFocus: [{ key: 'f', ctrl: true }],
   moveShellToBackground: [{ key: 'b', ctrl: true }],
 } as const satisfies Record<string, readonly KeyBinding[]>;
+
+/** The keys of a command as people write them: "Home, Ctrl+A" becomes "Ctrl+A", which every keyboard has. */
+export function formatBinding(command: KeyCommand): string {
+  const bindings: readonly KeyBinding[] = DEFAULT_KEY_BINDINGS[command];
+  const { key = '', ctrl, meta, shift } = bindings.find(it => it.ctrl) ?? bindings[0] ?? {};
+  const name = key.length === 1 ? key.toUpperCase() : key.charAt(0).toUpperCase() + key.slice(1);
+  return [ctrl && 'Ctrl', meta && 'Alt', shift && 'Shift', name].filter(Boolean).join('+');
+}

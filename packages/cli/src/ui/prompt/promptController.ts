@@ -247,8 +247,9 @@ export class PromptController {
     const { buffer, host } = this.options;
     const { shellModeActive } = this.state.get();
     const isEmpty = buffer.text === '';
-    if (keyMatchers.submit(key)) this.submit();
-    else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
+    if (keyMatchers.submit(key)) {
+      if (!this.continueLine()) this.submit();
+    } else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
     else if (keyMatchers.escape(key)) this.escape();
     else if (keyMatchers.openExternalEditor(key)) void this.editExternally();
     else if (keyMatchers.pasteImage(key)) this.pictures.addFromClipboard();
@@ -266,6 +267,17 @@ export class PromptController {
     return true;
   }
 
+  /** As in every shell, a backslash before Return means that more is to come. */
+  private continueLine(): boolean {
+    const { buffer } = this.options;
+    const [row, column] = buffer.cursor;
+    const characters = Array.from(buffer.lines[row] ?? '');
+    const count = characters.slice(0, column).join('').match(/\\+$/)?.[0].length ?? 0;
+    if (column !== characters.length || count % 2 === 0) return false;
+    buffer.replaceRange(row, column - 1, row, column, '\n');
+    return true;
+  }
+
   private submit(deferUntilIdle = false): void {
     const { buffer, targetDir, host, vim } = this.options;
     const { shellModeActive, attachments } = this.state.get();
@@ -277,6 +289,8 @@ export class PromptController {
       return;
     }
     this.clear();
+    // One command, and what is typed next is for the model again.
+    this.setShellMode(false);
     this.forgetStash(targetDir);
     vim.startInserting();
     if (copies.length === 0) this.send(draft, deferUntilIdle);

@@ -64,6 +64,12 @@ export interface TextBuffer {
   moveToOffset: (offset: number) => void;
   moveTo: (row: number, column: number) => void;
 
+  /** Takes back or makes again what changed since the last `markChange`. False for nothing. */
+  undo: () => boolean;
+  redo: () => boolean;
+  /** What follows is a change of its own. */
+  markChange: () => void;
+
   vimMoveToLineStart: () => void;
   vimMoveRight: (count: number) => void;
   vimEscapeInsertMode: () => void;
@@ -94,6 +100,9 @@ export class TextBufferStore implements TextBuffer {
   readonly state: StateStore<TextBufferState>;
   options: Pick<TextBufferOptions, 'isValidPath' | 'shellModeActive'>;
   visualScrollRow = 0;
+  private readonly earlier: Snapshot[] = [];
+  private readonly later: Snapshot[] = [];
+  private isMarked = true;
 
   constructor(options: TextBufferOptions) {
     const { initialText = '', initialCursorOffset, viewportWidth } = options;
@@ -241,11 +250,43 @@ export class TextBufferStore implements TextBuffer {
     if (this.cursor[1] > 0) this.move('left');
   };
 
+  readonly markChange = (): void => {
+    this.isMarked = true;
+  };
+
+  readonly undo = (): boolean => this.step(this.earlier, this.later);
+  readonly redo = (): boolean => this.step(this.later, this.earlier);
+
+  private step(from: Snapshot[], to: Snapshot[]): boolean {
+    const snapshot = from.pop();
+    if (!snapshot) return false;
+    const { text, cursor } = this;
+    to.push({ text, cursor });
+    this.state.set(textBufferReducer(this.state.get(), { type: 'set_text', text: snapshot.text }));
+    this.moveTo(...snapshot.cursor);
+    this.isMarked = true;
+    return true;
+  }
+
   private dispatch(action: TextBufferAction): void {
-    this.state.set(textBufferReducer(this.state.get(), action));
+    const before = this.state.get();
+    const after = textBufferReducer(before, action);
+    this.state.set(after);
+    if (after.lines === before.lines) return;
+    this.later.length = 0;
+    if (!this.isMarked) return;
+    this.isMarked = false;
+    this.earlier.push({ text: before.lines.join('\n'), cursor: before.cursor });
+    if (this.earlier.length > MAX_CHANGES) this.earlier.shift();
   }
 }
 
+interface Snapshot {
+  text: string;
+  cursor: LogicalPosition;
+}
+
+const MAX_CHANGES = 100;
 const MIN_PATH_LENGTH = 3;
 const DELETE_CHARACTER = '\x7f';
 

@@ -2,6 +2,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
+import { getOwnCommand } from '../../utils/process/ownCommand.ts';
 import { quoteForShell } from '../../utils/process/processRunner.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import {
@@ -165,12 +166,12 @@ async function refuseWrongId(
     throw new FatalConfigError(
       folder === undefined
         ? `There is no saved session ${sessionId} in this folder.`
-        : `The session ${sessionId} belongs to another folder. Go on with it there: cd ${quoteForShell(folder)} && tarn --resume ${sessionId}`,
+        : `The session ${sessionId} belongs to another folder. Go on with it there: cd ${quoteForShell(folder)} && ${getOwnCommand()} --resume ${sessionId}`,
     );
   }
   if (config.sessionOrigin === 'chosen' && data) {
     throw new FatalConfigError(
-      `There is a session ${sessionId} already. Go on with it: tarn --resume ${sessionId}`,
+      `There is a session ${sessionId} already. Go on with it: ${getOwnCommand()} --resume ${sessionId}`,
     );
   }
 }

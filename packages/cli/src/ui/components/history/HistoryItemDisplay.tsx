@@ -81,7 +81,12 @@ type DisplayTable = {
 
 /** A new kind of entry is a new row here. */
 const DISPLAYS: DisplayTable = {
-  user: ({ text }) => <NoticeMessage sign=">" text={text} color={theme.text.secondary} />,
+  // Found at a glance when scrolling back.
+  user: ({ text }) => (
+    <Box paddingTop={1}>
+      <NoticeMessage sign=">" text={text} isBold />
+    </Box>
+  ),
   // Many models begin with line breaks, and the sign would stand above the answer.
   vururi: ({ text }, view) => <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />,
   vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,

@@ -56,7 +56,8 @@ export function planPendingItems(
     const hint = item.type === 'error' && share > 1 && !hasCountdown ? item.hint : undefined;
     const room = hint ? share - 1 : share;
     const { text, rowCount } = cutRows(item.text, room, width - SIGN_COLUMNS);
-    rows += rowCount + (hint ? 1 : 0);
+    // An empty row stands above a prompt.
+    rows += rowCount + (hint || item.type === 'user' ? 1 : 0);
     return item.type === 'error'
       ? { type: 'error', text, ...(hint && { hint }) }
       : { ...item, text };

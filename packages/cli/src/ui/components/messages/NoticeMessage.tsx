@@ -8,6 +8,7 @@ interface NoticeMessageProps {
   text: string;
   color?: string;
   isDim?: boolean;
+  isBold?: boolean;
   children?: ReactNode;
 }
 
@@ -17,9 +18,10 @@ export function NoticeMessage({
   text,
   color,
   isDim = false,
+  isBold = false,
   children,
 }: NoticeMessageProps): ReactNode {
-  const look = { dimColor: isDim, ...(color && { color }) };
+  const look = { dimColor: isDim, bold: isBold, ...(color && { color }) };
   return (
     <Box>
       <Box width={2} flexShrink={0}>

@@ -1,3 +1,4 @@
+import { isFileDiffDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -11,7 +12,13 @@ import type {
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
-import { getOverallStatus, readShellTimeout } from '../toolGroups/toolGroupStatus.ts';
+import {
+  getActiveToolHint,
+  getOverallStatus,
+  isQuietGroup,
+  readShellTimeout,
+  summarizeToolGroup,
+} from '../toolGroups/toolGroupStatus.ts';
 import { hasVisibleResult, planGroup } from './groupPlan.ts';
 import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
 import type { ImageHost } from './TerminalImageMessage.tsx';
@@ -38,6 +45,7 @@ export function ToolGroupMessage({
   showArgs = false,
 }: ToolGroupMessageProps): ReactNode {
   const overallStatus = getOverallStatus(tools);
+  if (!showArgs && isQuietGroup(tools)) return <QuietGroup tools={tools} isPending={isPending} />;
   const { shown, hiddenCount } = planGroup(
     tools,
     isPending ? availableHeight : undefined,
@@ -74,6 +82,34 @@ export function ToolGroupMessage({
   );
 }
 
+function QuietGroup({
+  tools,
+  isPending,
+}: {
+  tools: readonly ToolCallDisplay[];
+  isPending: boolean;
+}): ReactNode {
+  const status = getOverallStatus(tools);
+  const hint = isPending ? getActiveToolHint(tools) : undefined;
+  return (
+    <>
+      <Box>
+        <Box width={STATUS_COLUMNS} flexShrink={0}>
+          <StatusSign status={status} isPending={isPending} isDim />
+        </Box>
+        <Text color={theme.text.secondary} wrap="truncate">
+          {summarizeToolGroup(tools) + (status === 'Success' ? '' : '…')}
+        </Text>
+      </Box>
+      {hint && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {`  ${hint}`}
+        </Text>
+      )}
+    </>
+  );
+}
+
 /** The bar and the blank beside it. */
 const FRAME_COLUMNS = 2;
 const STATUS_COLUMNS = 2;
@@ -88,6 +124,11 @@ function isAskedBelow({ description, confirmationDetails }: ToolCallDisplay): bo
   );
 }
 
+/** In colours over many rows it would look like one that was made. */
+function isRefusedChange({ status, resultDisplay }: ToolCallDisplay): boolean {
+  return status === 'Canceled' && isFileDiffDisplay(resultDisplay);
+}
+
 interface ToolRowProps {
   tool: ToolCallDisplay;
   isPending: boolean;
@@ -100,6 +141,13 @@ interface ToolRowProps {
 function ToolRow(props: ToolRowProps): ReactNode {
   const { tool, isPending, width, resultHeight, config, showArgs } = props;
   const { name, description, status, args, resultDisplay, executionStartTime } = tool;
+  if (isRefusedChange(tool)) {
+    return (
+      <Text color={theme.text.secondary} wrap="truncate">
+        {`- ${t('refused')}: ${t(name)} ${makeVisibleLine(description)}`}
+      </Text>
+    );
+  }
   return (
     <Box flexDirection="column" flexShrink={0}>
       <Box>
@@ -148,12 +196,15 @@ function ToolRow(props: ToolRowProps): ReactNode {
 function StatusSign({
   status,
   isPending,
+  isDim = false,
 }: {
   status: ToolDisplayStatus;
   isPending: boolean;
+  isDim?: boolean;
 }): ReactNode {
   if (status === 'Executing' && isPending) return <StatusSpinner altText={t('running')} />;
-  return <Text color={getStatusColor(status)}>{SIGNS[status]}</Text>;
+  const color = isDim ? theme.text.secondary : getStatusColor(status);
+  return <Text color={color}>{SIGNS[status]}</Text>;
 }
 
 const SIGNS: Readonly<Record<ToolDisplayStatus, string>> = {

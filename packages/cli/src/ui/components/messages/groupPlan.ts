@@ -1,7 +1,7 @@
 /** What a group of running calls shows when not all of it fits. */
 
 import { stringWidth } from '../../../text/textWidth.ts';
-import type { ToolCallDisplay } from '../../history/historyItem.ts';
+import { type ToolCallDisplay, USER_SHELL_NAME } from '../../history/historyItem.ts';
 
 export interface GroupPlan {
   shown: ReadonlyArray<{ tool: ToolCallDisplay; resultHeight: number }>;
@@ -10,6 +10,8 @@ export interface GroupPlan {
 
 /** Of a result: enough to see what happened, the rest is the model's. */
 const FINAL_RESULT_ROWS = 20;
+/** What the user has run himself he wants to read. */
+const OWN_COMMAND_ROWS = 300;
 
 /** Shares the rows that a group may take. What is under way, and its output, comes first. */
 export function planGroup(
@@ -19,7 +21,10 @@ export function planGroup(
 ): GroupPlan {
   if (height === undefined) {
     return {
-      shown: tools.map(tool => ({ tool, resultHeight: FINAL_RESULT_ROWS })),
+      shown: tools.map(tool => ({
+        tool,
+        resultHeight: tool.name === USER_SHELL_NAME ? OWN_COMMAND_ROWS : FINAL_RESULT_ROWS,
+      })),
       hiddenCount: 0,
     };
   }

@@ -63,8 +63,7 @@ test('what is typed quickly is understood as if it were typed slowly', async () 
     ['hello there', false],
     ['ls -l', true],
   ]);
-  await view.see('Type a shell command');
-  view.type('\x7f');
+  // One command, and the next line is for the model again.
   await view.see('Type a prompt');
 });
 

@@ -87,6 +87,19 @@ function findActiveCall(calls: readonly ToolCallDisplay[]): ToolCallDisplay | un
 
 const ACTIVE_STATUSES: readonly ToolDisplayStatus[] = ['Confirming', 'Executing', 'Pending'];
 
+/** Looking around needs no more than a line: what came of it, the model tells. */
+export function isQuietGroup(calls: readonly ToolCallDisplay[]): boolean {
+  return (
+    calls.length > 0 &&
+    calls.every(
+      call => QUIET_CATEGORIES.includes(getCategory(call)) && QUIET_STATUSES.includes(call.status),
+    )
+  );
+}
+
+const QUIET_CATEGORIES: readonly string[] = ['Read', 'Search'];
+const QUIET_STATUSES: readonly ToolDisplayStatus[] = ['Success', 'Executing', 'Pending'];
+
 /** How many rows a group takes that is shown as one summary. */
 export function estimateCompactToolGroupHeight(
   calls: readonly ToolCallDisplay[],

@@ -1,8 +1,9 @@
+import type { FolderTrust } from '@tarn-code/core/permissions/approvalAnswers';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test, vi } from 'vitest';
 import { showView } from '../../testView.tsx';
-import { buildApprovalOptions, type FolderTrust } from './approvalOptions.ts';
+import { buildApprovalOptions } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
 
 const onConfirm = vi.fn(async () => {});
@@ -67,7 +68,7 @@ test('without trust in the folder nothing is offered that would not count', () =
 
 test('keys that were meant for the prompt answer nothing', async () => {
   const view = show(exec('npm test'));
-  await view.see('Always allow npm in this project');
+  await view.see('Always allow in this project: npm');
   view.type('\r');
   await new Promise(resolve => setTimeout(resolve, 350));
   expect(onConfirm).not.toHaveBeenCalled();
@@ -81,7 +82,7 @@ test('keys that were meant for the prompt answer nothing', async () => {
 
 test('a prompt that is typed while the question stands there goes to the prompt', async () => {
   const view = show(exec('npm test'));
-  await view.see('Always allow npm in this project');
+  await view.see('Always allow in this project: npm');
   await new Promise(resolve => setTimeout(resolve, 350));
   // In one piece, as from a busy terminal, and as a paste.
   for (const key of 'do 1\r') view.type(key);
@@ -119,8 +120,10 @@ test('a low terminal has its rows for what is asked about', async () => {
 test('nobody allows forever what he could not read', async () => {
   const permissionRules = ['Bash(npm run build *)', 'Bash(git push --force origin main)'];
   const view = show(exec('npm run build && git push', permissionRules));
-  await view.see('Always allow Bash(npm run build *)');
-  expect(view.getFrame().replace(/[│\s]+/g, ' ')).toContain(permissionRules.join(', '));
+  await view.see("stands for: run 'npm run build *' commands");
+  expect(view.getFrame().replace(/[│\s]+/g, ' ')).toContain(
+    "run 'npm run build *' commands, run 'git push --force origin main' commands",
+  );
 });
 
 test('a change is shown with its file', async () => {

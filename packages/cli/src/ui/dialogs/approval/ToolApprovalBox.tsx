@@ -1,4 +1,5 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { FolderTrust } from '@tarn-code/core/permissions/approvalAnswers';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
 import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -16,7 +17,7 @@ import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
-import { buildApprovalOptions, describeCutScope, type FolderTrust } from './approvalOptions.ts';
+import { buildApprovalOptions, describeCutScope } from './approvalOptions.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
 interface ToolApprovalBoxProps {

@@ -1,4 +1,9 @@
 import {
+  describeAlwaysScope,
+  type FolderTrust,
+  listApprovalAnswers,
+} from '@tarn-code/core/permissions/approvalAnswers';
+import {
   type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -11,77 +16,39 @@ export interface ApprovalOption {
   value: ToolConfirmationOutcome;
 }
 
-export type FolderTrust = boolean | 'undecided';
-
-/** The answers that a waiting call allows. */
 export function buildApprovalOptions(
   details: ToolCallConfirmationDetails,
   hasEditor: boolean,
   isTrusted: FolderTrust = true,
 ): ApprovalOption[] {
-  const mayAllowAlways = !details.hideAlwaysAllow && !details.autoModeFallback;
-  const isPossible = ({ value }: ApprovalOption) => {
-    if (value === ToolConfirmationOutcome.ProceedAlwaysUser) return true;
-    // The settings of a project count only with trust, a mode counts until trust is refused.
-    return value === ToolConfirmationOutcome.ProceedAlwaysProject ? isTrusted === true : isTrusted;
-  };
-  return [
-    ...(offersDefaultMode(details)
-      ? [
-          {
-            label: t('Switch to Default Mode and allow once (recommended)'),
-            value: ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault,
-          },
-        ]
-      : []),
-    { label: t('Yes, allow once'), value: ToolConfirmationOutcome.ProceedOnce },
-    ...(mayAllowAlways ? buildAlwaysOptions(details).filter(isPossible) : []),
-    ...(details.type === 'edit' && !details.hideModify && hasEditor
-      ? [{ label: t('Modify in the editor'), value: ToolConfirmationOutcome.ModifyWithEditor }]
-      : []),
-    { label: t('No (esc)'), value: ToolConfirmationOutcome.Cancel },
-  ];
+  return listApprovalAnswers(details, { hasEditor, isTrusted }).map(value => ({
+    value,
+    label: describeAnswer(value, details),
+  }));
 }
 
-/** While the judge of the automatic mode is away, each call would end in such a question. */
-function offersDefaultMode({ autoModeFallback }: ToolCallConfirmationDetails): boolean {
-  const { reason } = autoModeFallback ?? {};
-  return reason === 'classifier_unavailable' || reason === 'consecutive_unavailable';
-}
-
-function buildAlwaysOptions(details: ToolCallConfirmationDetails): ApprovalOption[] {
-  switch (details.type) {
-    case 'edit':
-      return [
-        { label: t('Yes, and accept all edits'), value: ToolConfirmationOutcome.ProceedAlways },
-      ];
-    case 'plan':
-      return [{ label: t('Yes, and accept edits'), value: ToolConfirmationOutcome.ProceedAlways }];
-    case 'ask_user_question':
-      return [];
-    default: {
-      const what = describeScope(details);
-      return [
-        {
-          label: what
-            ? t('Always allow {{what}} in this project', { what })
-            : t('Always allow in this project'),
-          value: ToolConfirmationOutcome.ProceedAlwaysProject,
-        },
-        {
-          label: what
-            ? t('Always allow {{what}} for this user', { what })
-            : t('Always allow for this user'),
-          value: ToolConfirmationOutcome.ProceedAlwaysUser,
-        },
-      ];
-    }
+function describeAnswer(
+  outcome: ToolConfirmationOutcome,
+  details: ToolCallConfirmationDetails,
+): string {
+  const what = makeVisibleLine(describeAlwaysScope(details));
+  const scope = what && `: ${what}`;
+  switch (outcome) {
+    case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
+      return t('Switch to Default Mode and allow once (recommended)');
+    case ToolConfirmationOutcome.ProceedOnce:
+      return t('Yes, allow once');
+    case ToolConfirmationOutcome.ProceedAlways:
+      return details.type === 'plan' ? t('Yes, and accept edits') : t('Yes, and accept all edits');
+    case ToolConfirmationOutcome.ProceedAlwaysProject:
+      return t('Always allow in this project') + scope;
+    case ToolConfirmationOutcome.ProceedAlwaysUser:
+      return t('Always allow for this user') + scope;
+    case ToolConfirmationOutcome.ModifyWithEditor:
+      return t('Modify in the editor');
+    default:
+      return t('No, and say what to do instead (esc)');
   }
-}
-
-function describeScope(details: ToolCallConfirmationDetails): string {
-  const rules = 'permissionRules' in details ? details.permissionRules?.join(', ') : undefined;
-  return makeVisibleLine(rules || (details.type === 'exec' ? details.rootCommand : ''));
 }
 
 /** Options take one row each. What "always" would allow must be seen all the same. */
@@ -90,7 +57,7 @@ export function describeCutScope(
   options: readonly ApprovalOption[],
   labelWidth: number,
 ): string | undefined {
-  const what = describeScope(details);
+  const what = makeVisibleLine(describeAlwaysScope(details));
   const isCut = options.some(
     ({ label }) => label.includes(what) && stringWidth(label) > labelWidth,
   );

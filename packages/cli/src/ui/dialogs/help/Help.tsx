@@ -17,7 +17,7 @@ import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { type DialogTab, DialogTabs } from '../parts/DialogTabs.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
-import { getHelpShortcuts, type HelpShortcut } from './helpShortcuts.ts';
+import { getFurtherShortcuts, getHelpShortcuts, type HelpShortcut } from './helpShortcuts.ts';
 
 export function HelpDialog({ session, width, height, onClose }: DialogProps<'help'>): ReactNode {
   const commands = useStore(session.commands.state);
@@ -100,7 +100,10 @@ function HelpPage({ rows, width, height, onClose }: HelpPageProps): ReactNode {
 
 function getRows(page: Page, commands: readonly SlashCommand[], width: number): HelpRow[] {
   if (page === 'keys') {
-    return getHelpShortcuts().map(shortcut => ({ type: 'shortcut', shortcut }));
+    return [...getHelpShortcuts(), ...getFurtherShortcuts()].map(shortcut => ({
+      type: 'shortcut',
+      shortcut,
+    }));
   }
   const lines = renderCommandLines(groupCommands(commands, page === 'custom'), width);
   if (lines.length > 0) return lines;

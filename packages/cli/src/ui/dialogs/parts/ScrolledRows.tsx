@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
+import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
@@ -11,10 +12,17 @@ interface ScrolledRowsProps {
   /** Everything is shown without it. */
   height?: number;
   isFocused: boolean;
+  /** Nothing else on the screen wants the arrow keys. */
+  takesArrows?: boolean;
 }
 
 /** What is approved must be seen: whatever does not fit can be reached with Page Up and Page Down. */
-export function ScrolledRows({ rows, height, isFocused }: ScrolledRowsProps): ReactNode {
+export function ScrolledRows({
+  rows,
+  height,
+  isFocused,
+  takesArrows = false,
+}: ScrolledRowsProps): ReactNode {
   const [offset, setOffset] = useState(0);
   const isCut = height !== undefined && rows.length > height;
   // One row says where in the text the others are.
@@ -28,6 +36,11 @@ export function ScrolledRows({ rows, height, isFocused }: ScrolledRowsProps): Re
     key => {
       if (key.name === 'pageup') scroll(-room);
       else if (key.name === 'pagedown') scroll(room);
+      else if (!takesArrows) return;
+      else if (keyMatchers.selectionUp(key)) scroll(-1);
+      else if (keyMatchers.selectionDown(key)) scroll(1);
+      else if (key.name === 'home') scroll(-rows.length);
+      else if (key.name === 'end') scroll(rows.length);
     },
     { isActive: isFocused && isCut },
   );

@@ -39,10 +39,13 @@ interface AppKeys {
 export function useAppKeys(options: AppKeysOptions): AppKeys {
   const { session, prompt, dialog } = options;
   const { config } = session.starting;
-  const [focusedPtyId, setFocusedPtyId] = useState<number>();
+  /** What the user has decided for a running command. */
+  const [focus, setFocus] = useState<{ ptyId: number; isFocused: boolean }>();
   const getPtyId = () => options.ptyId ?? session.tools.getRunningShell()?.processId;
   const ptyId = getPtyId();
-  const isShellFocused = ptyId !== undefined && focusedPtyId === ptyId;
+  // Whoever has typed a command himself goes on typing into it: a password, perhaps.
+  const isShellFocused =
+    ptyId !== undefined && (focus?.ptyId === ptyId ? focus.isFocused : options.ptyId === ptyId);
 
   const exitKeys = useExitKeys({
     // Sessions in a worktree of their own come later.
@@ -79,8 +82,13 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     const { ShellExecutionService } = await import(
       '@tarn-code/core/shell/execution/shellExecutionService'
     );
-    if (ShellExecutionService.isPtyActive(processId)) setFocusedPtyId(processId);
+    if (ShellExecutionService.isPtyActive(processId)) {
+      setFocus({ ptyId: processId, isFocused: true });
+    }
   };
+
+  const hasQuestion = () =>
+    dialog !== undefined || getWaitingApprovals(session.tools.state.get().calls).length > 0;
 
   /** In dialogs the key leads a page back, and nobody there wants another mode. */
   const turnsPages = () => {
@@ -94,7 +102,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     if (keyMatchers.toggleShellInputFocus(key)) {
       const running = getPtyId();
       if (running === undefined) return undefined;
-      return () => (isShellFocused ? setFocusedPtyId(undefined) : void focusShell(running));
+      return () =>
+        isShellFocused ? setFocus({ ptyId: running, isFocused: false }) : void focusShell(running);
     }
     if (isShellFocused) return undefined;
     if (keyMatchers.moveShellToBackground(key)) {
@@ -107,6 +116,9 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
     if (keyMatchers.suspend(key)) return options.suspend;
     if (keyMatchers.clearScreen(key)) return options.redraw;
+    if (keyMatchers.expandDetails(key) && !hasQuestion()) {
+      return () => session.requests.send({ type: 'open_dialog', request: { dialog: 'details' } });
+    }
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
     if (keyMatchers.nextApprovalMode(key) && key.shift && !turnsPages()) return changeApprovalMode;

@@ -63,6 +63,10 @@ export class VimController implements VimContext {
     if (key.name === 'escape') return this.clearPending();
     const isCharacter = key.sequence.length === 1 && key.sequence.charCodeAt(0) >= 32;
     if (pendingCharRead) return isCharacter ? handleCharRead(key.sequence, this) : true;
+    if (key.name === 'r' && key.ctrl) {
+      this.buffer.redo();
+      return true;
+    }
     if (key.name === 'backspace') return this.runCommand('h');
     return isCharacter && !key.ctrl && !key.meta ? this.runCommand(key.sequence) : false;
   }
@@ -80,6 +84,8 @@ export class VimController implements VimContext {
   }
 
   private runCommand(key: string): boolean {
+    // A change, with all that is typed in insert mode behind it, is one step back.
+    this.buffer.markChange();
     handleNormalKey(key, this);
     if (this.getState().mode === 'INSERT') {
       const { text, cursorOffset } = this.buffer;

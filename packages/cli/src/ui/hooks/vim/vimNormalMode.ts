@@ -281,6 +281,11 @@ function deleteRows(buffer: TextBuffer, first: number, last: number): void {
 function runCommand(key: string, context: VimContext): void {
   const { buffer, getState, dispatch } = context;
   const count = getState().count;
+  if (key === 'u') {
+    for (let step = 0; step < (count || 1) && buffer.undo(); step++);
+    dispatch({ type: 'CLEAR_PENDING_STATES' });
+    return;
+  }
   const shorthand = SHORTHANDS[key];
   if (shorthand) operate(...shorthand, count, context);
   else if (key === 'p' || key === 'P') paste(key, count || 1, context);

@@ -1,0 +1,116 @@
+/** What somebody who works with it all day would mind. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+let model: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  model = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  terminal = startTarn([], { home, env: model.env, columns: 80, rows: 24 });
+  await terminal.waitForText('Type a prompt');
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await model.close();
+  home.remove();
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+const getScreen = () => terminal.screen().lines.join('\n');
+/** Also what has scrolled away. */
+const getAll = () => stripVTControlCharacters(terminal.output().toString());
+
+test('a command of the user has his keys, and what he types there stays there', async () => {
+  const script = 'printf "Password: "; stty -echo; read word; stty echo; echo; echo "got ${#word}"';
+  home.write('ask.sh', script);
+  await terminal.type('!sh ask.sh\n');
+  await terminal.waitForText('Password:');
+  await terminal.type('s3cret-word\r');
+  await terminal.waitForText('got 11');
+  // Then the prompt is for the model again.
+  model.addSteps({ text: 'Sure.' });
+  await terminal.type('make it faster, yes please\n');
+  await terminal.waitForText('Sure.');
+  expect(getAll()).not.toContain('s3cret-word');
+  for (const { bodyText } of model.requests) expect(bodyText).not.toContain('s3cret-word');
+});
+
+test('the output of his command is there as a whole; of others a key shows the rest', async () => {
+  await terminal.type('!seq 1 100\n');
+  const countNumbers = () =>
+    new Set([...getAll().matchAll(/^\W+(\d+)\W*$/gm)].map(([, number]) => number)).size;
+  await expect.poll(countNumbers).toBe(100);
+  model.addSteps(call('run_shell_command', { command: 'seq 201 300' }), { text: 'Counted.' });
+  await terminal.type('count\n');
+  await terminal.waitForText('Counted.');
+  expect(getAll()).toContain('lines above');
+  await terminal.type('\x0f');
+  await terminal.waitForText('201');
+  expect(getScreen()).toContain('Bash seq 201 300');
+  await terminal.type('\x1b');
+  await terminal.waitForText('Type a prompt');
+});
+
+test('reads and searches are one quiet line, a refused change another', async () => {
+  home.write('a.txt', 'one\n');
+  home.write('b.txt', 'two\n');
+  model.addSteps(
+    call('read_file', { file_path: 'a.txt' }),
+    call('read_file', { file_path: 'b.txt' }),
+    call('grep_search', { pattern: 'one' }),
+    call('edit', { file_path: 'a.txt', old_string: 'one', new_string: 'three' }),
+    { text: 'As you like.' },
+  );
+  await terminal.type('change it\n');
+  await terminal.waitForText('No, and say what to do instead');
+  await sleep(800);
+  await terminal.type('\x1b');
+  await terminal.waitForText('refused');
+  const lines = terminal.screen().lines.map(line => line.trimEnd());
+  const prompt = lines.indexOf('> change it');
+  expect(lines[prompt - 1]).toBe('');
+  expect(lines[prompt + 1]).toMatch(/^✓ Read a\.txt, b\.txt, Search/);
+  expect(getScreen()).not.toContain('three');
+});
+
+test('an error stays where it happened', async () => {
+  model.addSteps({ status: 400, error: { message: 'Bad thing' } });
+  home.write('docs/x', '');
+  await terminal.type('go\n');
+  await terminal.waitForText('Bad thing');
+  await terminal.type('/cd docs\n');
+  await terminal.waitForText('> /cd docs');
+  const screen = getScreen();
+  expect(screen.indexOf('Bad thing')).toBeLessThan(screen.indexOf('> /cd docs'));
+  // And can still be tried again.
+  model.addSteps({ text: 'Better.' });
+  await terminal.type('\x19');
+  await terminal.waitForText('Better.');
+});
+
+test('a backslash before Return goes on in the next line', async () => {
+  model.addSteps({ text: 'Two lines.' });
+  for (const keys of ['one\\', '\r', 'two', '\r']) {
+    await terminal.type(keys);
+    await sleep(50);
+  }
+  await terminal.waitForText('Two lines.');
+  expect(model.requests[0]?.lastMessage).toContain('one\ntwo');
+});
