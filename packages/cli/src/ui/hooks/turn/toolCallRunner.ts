@@ -24,12 +24,16 @@ export interface ToolCallState extends RunningCallFacts {
 
 const NO_CALLS: ToolCallState = { calls: [] };
 
+/** Many quick calls change faster than they can be drawn, and would wait for it. */
+const CALLS_MS = 100;
+
 /** Runs the calls of the conversation on the screen, and lets the interface follow them. */
 export class ToolCallRunner {
-  /** Told of questions at once, and of all else at the pace of the screen. */
+  /** Told of questions at once, and of all else at a pace that can be drawn. */
   readonly state = new StateStore<ToolCallState>(NO_CALLS);
   private readonly options: ToolCallRunnerOptions;
-  private readonly throttle = new FrameThrottle(() => this.publish());
+  private readonly outputThrottle = new FrameThrottle(() => this.publish());
+  private readonly callThrottle = new FrameThrottle(() => this.publish(), CALLS_MS);
   private scheduler: CoreToolScheduler | undefined;
   private current: Required<ToolCallState> | undefined;
   private onComplete: ((calls: CompletedToolCall[]) => void) | undefined;
@@ -54,7 +58,8 @@ export class ToolCallRunner {
       this.current = { calls: [], batchId, outputs: new Map(), startTimes: new Map() };
       this.onComplete = calls => {
         // Some only learn of results here, so nobody may miss the last state of a call.
-        this.throttle.settle();
+        this.callThrottle.settle();
+        this.outputThrottle.cancel();
         this.current = undefined;
         onComplete?.(calls);
         this.state.set(NO_CALLS);
@@ -80,7 +85,7 @@ export class ToolCallRunner {
         // A sign of life must not take the place of what is on the screen.
         if (!this.current || isShellProgressData(output)) return;
         this.current.outputs = new Map([...this.current.outputs, [callId, output]]);
-        this.throttle.schedule();
+        this.outputThrottle.schedule();
       },
       onAllToolCallsComplete: calls => this.onComplete?.(calls),
     });
@@ -97,8 +102,8 @@ export class ToolCallRunner {
       if (status !== 'executing' || current.startTimes.has(request.callId)) continue;
       current.startTimes = new Map([...current.startTimes, [request.callId, Date.now()]]);
     }
-    if (isUrgent) this.throttle.flush();
-    else this.throttle.schedule();
+    if (isUrgent) this.callThrottle.flush();
+    else this.callThrottle.schedule();
   }
 
   private publish(): void {
