@@ -1,12 +1,30 @@
+import { basename } from 'node:path';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { listPackages } from './scripts/packages.mjs';
 
 const SETUP = 'packages/testkit/src/vitestSetup.ts';
 // A machine that runs all tests at once is slow; these limits only say when to give up.
 const PATIENCE = { poll: { timeout: 20_000 } };
 
+/** Begun late, one of these would still run when all others have ended. */
+const LONGEST = [
+  ...['sessions', 'stream-json', 'shell', 'compression', 'recording', 'ground-files'],
+  ...['hostile-files', 'turns', 'session-lock', 'providers-other', 'interface', 'program'],
+].map(name => `${name}.test.ts`);
+
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const place = ({ project, moduleId }: TestSpecification) =>
+      project.name === 'e2e' ? LONGEST.indexOf(basename(moduleId)) : -1;
+    const first = files.filter(file => place(file) >= 0).sort((a, b) => place(a) - place(b));
+    return [...first, ...(await super.sort(files.filter(file => place(file) < 0)))];
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {

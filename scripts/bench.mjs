@@ -1,4 +1,5 @@
-// npm run bench: how long whole runs of `tarn` take, as multiples of an empty run of Node.js.
+// npm run bench: how long whole runs of `tarn` take, as multiples of an empty run of Node.js, and what
+// larger work costs.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -6,33 +7,46 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { createWork, measureWork, median, workFiles, workSettings } from './benchWork.mjs';
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
 
-const tarn = 'build/package/index.js';
+const tarn = join(projectRoot, 'build', 'package', 'index.js');
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
   { name: 'tarn --help', command: [tarn, '--help'], goal: 1.8 },
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
   // In a terminal, until the prompt can be seen.
-  { name: 'tarn', command: [tarn], goal: 5, until: 'Type a prompt' },
+  { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
 ];
 const ROUNDS = 25;
 
 await buildWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
+const project = join(home, 'project');
 const modelServer = await startModelServer();
 /** @type {typeof import('@lydell/node-pty')} */
 const pty = createRequire(join(projectRoot, 'packages/testkit/package.json'))('@lydell/node-pty');
 // Else the first thing on the screen would be a question.
 mkdirSync(join(home, '.tarn'));
+mkdirSync(project);
 writeFileSync(
   join(home, '.tarn', 'trusted-folders.json'),
-  JSON.stringify({ [process.cwd()]: 'TRUST' }),
+  JSON.stringify({ [project]: 'TRUST', [process.cwd()]: 'TRUST' }),
 );
-const env = { ...process.env, HOME: home, TARN_HOME: join(home, '.tarn'), ...modelServer.env };
+writeFileSync(join(home, '.tarn', 'settings.json'), JSON.stringify(workSettings));
+for (const [name, text] of Object.entries(workFiles)) writeFileSync(join(project, name), text);
+const env = {
+  ...process.env,
+  HOME: home,
+  TARN_HOME: join(home, '.tarn'),
+  ...modelServer.env,
+  // With either, an empty run of Node.js itself takes half as long again, and all else looks better.
+  NODE_EXTRA_CA_CERTS: undefined,
+  NODE_OPTIONS: undefined,
+};
 
 try {
   // A new build is compiled by its first start, which keeps the result after a second.
@@ -49,7 +63,7 @@ try {
     }
   }
 
-  const medians = durations.map(each => each.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? 0);
+  const medians = durations.map(median);
   for (const [index, { name, goal }] of runs.entries()) {
     const median = medians[index] ?? 0;
     const ratio = (median / (medians[0] ?? median)).toFixed(2);
@@ -57,6 +71,10 @@ try {
       `${name.padEnd(16)} ${median.toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
     );
   }
+  await measureWork({
+    ...{ command: [tarn], env, cwd: project, startInTerminal },
+    nextRequest: modelServer.nextRequest,
+  });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
@@ -77,30 +95,57 @@ function measure(command) {
  */
 async function measureInTerminal(command, text, stayMs = 0) {
   const startedAt = performance.now();
-  const terminal = pty.spawn(process.execPath, command, { cols: 100, rows: 30, env });
-  const ended = new Promise(resolve => terminal.onExit(resolve));
-  let output = '';
-  await new Promise((resolve, reject) => {
-    terminal.onData((/** @type {string} */ data) => {
-      output += data;
-      // A real terminal says at once what it is.
-      if (data.includes('\x1b]11;?')) terminal.write('\x1b]11;rgb:0000/0000/0000\x07');
-      if (data.includes('\x1b[c')) terminal.write('\x1b[?62c');
-      if (output.includes(text)) resolve(undefined);
-    });
-    ended.then(() => reject(new Error(`Failed: node ${command.join(' ')}\n${output}`)));
-  });
+  const terminal = startInTerminal(command);
+  await terminal.see(text);
   const duration = performance.now() - startedAt;
   await new Promise(resolve => setTimeout(resolve, stayMs));
-  terminal.kill('SIGTERM');
-  await ended;
+  await terminal.end();
   return duration;
+}
+
+/** @param {string[]} command */
+function startInTerminal(command) {
+  const options = { cols: 100, rows: 30, cwd: project, env };
+  const terminal = pty.spawn(process.execPath, command, options);
+  const ended = new Promise(resolve => terminal.onExit(resolve));
+  let output = '';
+  let check = () => {};
+  terminal.onData((/** @type {string} */ data) => {
+    // A real terminal says at once what it is.
+    if (data.includes('\x1b]11;?')) terminal.write('\x1b]11;rgb:0000/0000/0000\x07');
+    if (data.includes('\x1b[c')) terminal.write('\x1b[?62c');
+    output = (output + data).slice(-100_000);
+    check();
+  });
+  return {
+    type: (/** @type {string} */ text) => terminal.write(text),
+    see: (/** @type {string} */ text) =>
+      /** @type {Promise<void>} */ (
+        new Promise((resolve, reject) => {
+          check = () => {
+            if (!output.includes(text)) return;
+            output = '';
+            resolve();
+          };
+          check();
+          ended.then(() => reject(new Error(`Failed: node ${command.join(' ')}\n${output}`)));
+        })
+      ),
+    end: async () => {
+      terminal.kill('SIGTERM');
+      await ended;
+    },
+  };
 }
 
 /** In a process of its own, because measuring blocks this one. */
 async function startModelServer() {
   const program = await bundleScript('packages/testkit/src/modelServer/cli.ts');
-  const server = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const script = join(home, 'script.json');
+  writeFileSync(script, JSON.stringify(createWork()));
+  const server = spawn(process.execPath, [program, script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   /** @type {Record<string, string>} */
   const variables = {};
   const lines = createInterface(server.stdout);
@@ -109,5 +154,20 @@ async function startModelServer() {
     if (name && value) variables[name] = value;
   });
   while (!variables['OPENAI_MODEL']) await once(lines, 'line');
-  return { env: variables, stop: () => server.kill() };
+  return {
+    env: variables,
+    stop: () => server.kill(),
+    /** Gives the time at which the model is asked with such a message. */
+    nextRequest: (/** @type {string} */ text) =>
+      /** @type {Promise<number>} */ (
+        new Promise(resolve => {
+          const look = (/** @type {string} */ line) => {
+            if (!line.startsWith('# ') || !line.includes(text)) return;
+            lines.off('line', look);
+            resolve(performance.now());
+          };
+          lines.on('line', look);
+        })
+      ),
+  };
 }

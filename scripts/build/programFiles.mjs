@@ -74,6 +74,9 @@ const SCRIPT = {
   platform: 'node',
   target: 'node20.19',
   define: { 'import.meta.url': 'programUrl' },
+  // Less to read and to compile at each start. Names stay: somebody has to make sense of a stack.
+  minifyWhitespace: true,
+  minifySyntax: true,
 };
 
 async function toScript(/** @type {string} */ text) {

@@ -42,7 +42,7 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: ToolNames.GREP_SEARCH,
-    load: async config => (await import('./search/grepTool.ts')).createGrepTool(config),
+    load: async config => new (await import('./search/grepTool.ts')).GrepSearchTool(config),
   },
   {
     name: ToolNames.EDIT,

@@ -295,4 +295,27 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
   'Yes, send it there': 'Sí, envia-la-hi',
+  'Back to the shell for a while (fg returns)': 'Torna al shell una estona (fg hi torna)',
+  'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
+  'Delete the word before the cursor': 'Esborra la paraula anterior al cursor',
+  'Delete to the end of the line': 'Esborra fins al final de la línia',
+  'Delete to the start of the line': "Esborra fins a l'inici de la línia",
+  Details: 'Detalls',
+  'Go to the end of the line': 'Ves al final de la línia',
+  'Go to the start of the line': "Ves a l'inici de la línia",
+  'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
+  'Let the running command go on in the background':
+    "Deixa que l'ordre en curs continuï en segon pla",
+  'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
+  'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
+  'Paste a picture': 'Enganxa una imatge',
+  'Search earlier prompts': 'Cerca en entrades anteriors',
+  'Show results, changes and thoughts as a whole':
+    'Mostra sencers els resultats, canvis i pensaments',
+  Thought: 'Pensament',
+  'Try the last prompt again': "Torna a provar l'última entrada",
+  'Type into the running command, and back': "Escriu a l'ordre en curs, i torna",
+  'Write the prompt in your editor': "Escriu l'entrada al teu editor",
+  'older and newer': 'més antic i més nou',
+  refused: 'rebutjat',
 };

@@ -294,4 +294,27 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
   'Yes, send it there': 'Ja, dorthin senden',
+  'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
+  'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
+  'Delete the word before the cursor': 'Das Wort vor dem Cursor löschen',
+  'Delete to the end of the line': 'Bis zum Zeilenende löschen',
+  'Delete to the start of the line': 'Bis zum Zeilenanfang löschen',
+  Details: 'Einzelheiten',
+  'Go to the end of the line': 'Zum Zeilenende',
+  'Go to the start of the line': 'Zum Zeilenanfang',
+  'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
+  'Let the running command go on in the background':
+    'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
+  'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
+  'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
+  'Paste a picture': 'Ein Bild einfügen',
+  'Search earlier prompts': 'Frühere Eingaben durchsuchen',
+  'Show results, changes and thoughts as a whole':
+    'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  Thought: 'Gedanke',
+  'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
+  'Type into the running command, and back': 'In den laufenden Befehl schreiben, und zurück',
+  'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
+  'older and newer': 'älter und neuer',
+  refused: 'abgelehnt',
 };

@@ -293,4 +293,27 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
   'Yes, send it there': 'Oui, l’y envoyer',
+  'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
+  'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
+  'Delete the word before the cursor': 'Supprimer le mot avant le curseur',
+  'Delete to the end of the line': "Supprimer jusqu'à la fin de la ligne",
+  'Delete to the start of the line': "Supprimer jusqu'au début de la ligne",
+  Details: 'Détails',
+  'Go to the end of the line': 'Aller à la fin de la ligne',
+  'Go to the start of the line': 'Aller au début de la ligne',
+  'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
+  'Let the running command go on in the background':
+    'Laisser la commande en cours continuer en arrière-plan',
+  'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
+  'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
+  'Paste a picture': 'Coller une image',
+  'Search earlier prompts': 'Chercher dans les saisies précédentes',
+  'Show results, changes and thoughts as a whole':
+    'Afficher en entier résultats, modifications et réflexions',
+  Thought: 'Réflexion',
+  'Try the last prompt again': 'Réessayer la dernière saisie',
+  'Type into the running command, and back': 'Écrire dans la commande en cours, et revenir',
+  'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
+  'older and newer': 'plus ancien et plus récent',
+  refused: 'refusé',
 };

@@ -294,4 +294,27 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
   'Yes, send it there': 'Sim, enviar para lá',
+  'Back to the shell for a while (fg returns)': 'Voltar ao shell por um momento (fg retorna)',
+  'Cancel; twice: leave': 'Cancelar; duas vezes: sair',
+  'Delete the word before the cursor': 'Apagar a palavra antes do cursor',
+  'Delete to the end of the line': 'Apagar até o fim da linha',
+  'Delete to the start of the line': 'Apagar até o início da linha',
+  Details: 'Detalhes',
+  'Go to the end of the line': 'Ir para o fim da linha',
+  'Go to the start of the line': 'Ir para o início da linha',
+  'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
+  'Let the running command go on in the background':
+    'Deixar o comando em execução continuar em segundo plano',
+  'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
+  'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
+  'Paste a picture': 'Colar uma imagem',
+  'Search earlier prompts': 'Procurar entradas anteriores',
+  'Show results, changes and thoughts as a whole':
+    'Mostrar resultados, alterações e pensamentos por inteiro',
+  Thought: 'Pensamento',
+  'Try the last prompt again': 'Tentar a última entrada de novo',
+  'Type into the running command, and back': 'Escrever no comando em execução, e voltar',
+  'Write the prompt in your editor': 'Escrever a entrada no seu editor',
+  'older and newer': 'mais antigo e mais novo',
+  refused: 'recusado',
 };

@@ -13,11 +13,15 @@ export interface ToolCallState extends RunningCallFacts {
 
 const NO_CALLS: ToolCallState = { calls: [] };
 
+/** Many quick calls change faster than they can be drawn, and would wait for it. */
+const CALLS_MS = 100;
+
 /** The calls of tools that run now, for whoever draws them or answers them. */
 export class ToolCallStore {
   /** Changes at the pace of the screen; only a question comes and goes at once. */
   readonly state = new StateStore<ToolCallState>(NO_CALLS);
-  private readonly throttle = new FrameThrottle(() => this.publish());
+  private readonly outputThrottle = new FrameThrottle(() => this.publish());
+  private readonly callThrottle = new FrameThrottle(() => this.publish(), CALLS_MS);
   private readonly listeners = new Set<(event: CallEvent) => void>();
   private current: Required<ToolCallState> | undefined;
 
@@ -34,7 +38,7 @@ export class ToolCallStore {
     else if (this.current && !isShellProgressData(event.output)) {
       const { callId, output } = event;
       this.current.outputs = new Map([...this.current.outputs, [callId, output]]);
-      this.throttle.schedule();
+      this.outputThrottle.schedule();
     }
     for (const listener of [...this.listeners]) listener(event);
   }
@@ -44,7 +48,8 @@ export class ToolCallStore {
     findRunningShell(this.current?.calls ?? []);
 
   dispose(): void {
-    this.throttle.cancel();
+    this.outputThrottle.cancel();
+    this.callThrottle.cancel();
   }
 
   private takeCalls(calls: readonly ToolCall[], batchId: string): void {
@@ -56,13 +61,14 @@ export class ToolCallStore {
       if (status !== 'executing' || current.startTimes.has(request.callId)) continue;
       current.startTimes = new Map([...current.startTimes, [request.callId, Date.now()]]);
     }
-    if (listWaiting(calls) === before) this.throttle.schedule();
-    else this.throttle.flush();
+    if (listWaiting(calls) === before) this.callThrottle.schedule();
+    else this.callThrottle.flush();
   }
 
   private forget(): void {
     this.current = undefined;
-    this.throttle.cancel();
+    this.outputThrottle.cancel();
+    this.callThrottle.cancel();
     this.state.set(NO_CALLS);
   }
 

@@ -1,5 +1,13 @@
 import { Box, Text, useStdout } from 'ink';
-import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useReducer } from 'react';
+import {
+  memo,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useState,
+} from 'react';
 import { t } from '../../i18n/translate.ts';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
@@ -9,8 +17,9 @@ import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
 import { theme } from '../themes/semanticColors.ts';
 import { getLoadedHighlighter, loadHighlighter } from './codeHighlighting.ts';
 import { colorize } from './colorCarry.ts';
-import { type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
+import { CODE_INDENT, type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
 import { reportLateDrawing, useIsUnmounted } from './lateDrawings.ts';
+import { OpenCodeFollower } from './openCode.ts';
 import type { SourceBlockCounts } from './sourceBlocks.ts';
 
 export interface MarkdownDisplayProps {
@@ -31,7 +40,12 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
 ): ReactNode {
   const { text, isPending = false, availableTerminalHeight, contentWidth, textColor } = props;
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
-  const drawn = drawMarkdown(text, {
+  const [openCode] = useState(() => new OpenCodeFollower());
+  const seen =
+    isPending && availableTerminalHeight !== undefined
+      ? openCode.leaveOutUnseen(text, availableTerminalHeight, contentWidth - CODE_INDENT)
+      : { text, rows: 0 };
+  const drawn = drawMarkdown(seen.text, {
     contentWidth,
     isPending,
     showsLinks: supportsHyperlinks(),
@@ -45,7 +59,7 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
   const depth = getColorDepth();
   return (
     <Box flexDirection="column" flexShrink={0}>
-      {limitHeight(blocks, availableTerminalHeight).map((lines, index) => (
+      {limitHeight(blocks, availableTerminalHeight, seen.rows).map((lines, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end.
         <Lines key={index} text={reduceColors(lines.join('\n'), depth)} />
       ))}
@@ -140,15 +154,16 @@ function parseSources(sources: string): readonly string[] {
   return Array.isArray(parsed) ? parsed.filter(source => typeof source === 'string') : [];
 }
 
-/** Keeps the end, and says how much stands above. */
+/** Keeps the end, and says how much stands above, with the rows that were not even drawn. */
 function limitHeight(
   blocks: ReadonlyArray<readonly string[]>,
   height: number | undefined,
+  undrawnRows: number,
 ): ReadonlyArray<readonly string[]> {
   const total = blocks.reduce((sum, lines) => sum + lines.length, 0);
   if (height === undefined || total <= height) return blocks;
   const shown = blocks.flat().slice(total - Math.max(0, height - 1));
-  const hidden = total - shown.length;
+  const hidden = total - shown.length + undrawnRows;
   const notice = t('... {{count}} lines above ...', { count: String(hidden) });
   return [[colorize(notice, theme.text.secondary)], ...shown.map(line => [line])];
 }

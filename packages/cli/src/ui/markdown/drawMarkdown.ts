@@ -193,7 +193,7 @@ function drawFormula(source: readonly string[], width: number): string[] {
     .filter(line => line.trim() !== '');
   return lines.flatMap(line => {
     const formula = colorize(renderInlineLatex(line, 0), theme.text.accent);
-    return indentLines(wrapText(formula, Math.max(1, width - INDENT), { hard: true }));
+    return indentLines(wrapText(formula, Math.max(1, width - CODE_INDENT), { hard: true }));
   });
 }
 
@@ -204,7 +204,7 @@ function drawCode(
 ): DrawnBlock {
   const { lines, isComplete } = drawCodeLines(source, {
     language,
-    width: Math.max(1, width - INDENT),
+    width: Math.max(1, width - CODE_INDENT),
     theme: themeManager.getActiveTheme(),
     hasOpenLine,
   });
@@ -212,7 +212,7 @@ function drawCode(
 }
 
 function drawDiagram(source: string, label: string, width: number): DrawnBlock {
-  const preview = previewDiagram(source, Math.max(1, width - INDENT));
+  const preview = previewDiagram(source, Math.max(1, width - CODE_INDENT));
   const title = `${colorize(label, theme.text.secondary)} ${applyStyle(preview.title, 'bold')}`;
   const warning = preview.warning ? colorize(preview.warning, theme.status.warning) : '';
   return {
@@ -226,8 +226,9 @@ function drawDiagram(source: string, label: string, width: number): DrawnBlock {
   };
 }
 
-const INDENT = 2;
+/** Of code and formulas. */
+export const CODE_INDENT = 2;
 
 function indentLines(lines: readonly string[]): string[] {
-  return lines.map(line => (line ? ' '.repeat(INDENT) + line : line));
+  return lines.map(line => (line ? ' '.repeat(CODE_INDENT) + line : line));
 }

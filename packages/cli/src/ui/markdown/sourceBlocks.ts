@@ -5,6 +5,7 @@ import {
   readFenceLine,
 } from '../../text/markdownBlocks.ts';
 import { scanMarkdown } from './blockScanner.ts';
+import { OpenCodeFollower } from './openCode.ts';
 
 /** How many blocks a text holds of each kind that can be copied by its number. */
 export interface SourceBlockCounts {
@@ -61,7 +62,7 @@ export function addSourceBlockCounts(
  * there is no such place. The rest begins with the blank line between both parts, which is drawn with it.
  */
 export function findSafeSplit(text: string): number {
-  const blocks = scanMarkdown(text, { isPending: true });
+  const blocks = scanMarkdown(openCode.leaveOutCode(text), { isPending: true });
   const last = blocks.findLastIndex((block, index) => {
     const next = blocks[index + 1];
     // What follows a list may still belong to it.
@@ -70,3 +71,5 @@ export function findSafeSplit(text: string): number {
   });
   return blocks[last]?.end ?? 0;
 }
+
+const openCode = new OpenCodeFollower();

@@ -19,6 +19,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getBackupFolder } from './backups.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
 import {
+  collectBackups,
   deserializeSnapshots,
   type FileHistorySnapshot,
   MAX_SNAPSHOTS,
@@ -171,6 +172,36 @@ test('what changed long ago is known to a later process, at the oldest prompt an
     await later.rewind(`p${prompt}`);
     expect(readAll()).toEqual({ 'old.txt': 'one', 'busy.txt': `${prompt - 1}` });
   }
+});
+
+test('an older transcript, with every file in each snapshot, is taken up', async () => {
+  write('a.txt', 'zero');
+  write('b.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.makeSnapshot('p2');
+  await change('b.txt', 'two');
+  await history.makeSnapshot('p3');
+  const snapshots = restoreRecorded();
+  const older = snapshots.map((snapshot, index) => ({
+    ...snapshot,
+    trackedFileBackups: collectBackups(snapshots.slice(0, index + 1)),
+  }));
+  history = createHistory();
+  history.restoreFromSnapshots(older);
+  await history.makeSnapshot('p4');
+  await change('a.txt', 'four');
+  const states = [];
+  for (const prompt of ['p4', 'p3', 'p2', 'p1']) {
+    await history.rewind(prompt);
+    states.push([read('a.txt'), read('b.txt')]);
+  }
+  expect(states).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+    ['one', 'zero'],
+    ['zero', 'zero'],
+  ]);
 });
 
 test.each([

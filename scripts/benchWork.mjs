@@ -1,0 +1,197 @@
+// What whole sessions cost: work whose price once grew with its square is measured in two sizes.
+import { spawn } from 'node:child_process';
+import { readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+
+const END = 'All of it is done.';
+const ROUNDS = 5;
+const SETTLING_MS = 1500;
+const CALLS = 100;
+const FILES_PER_PROMPT = 10;
+const MOST_FILES = 400;
+const CODE_LINE = 'export const value: number = compute(1, "two"); // why this one\n';
+
+/**
+ * What the model answers to the prompts below, and to any other.
+ *
+ * @returns {import('../packages/testkit/src/modelServer/scriptTypes.ts').ModelStep[]}
+ */
+export function createWork() {
+  const list = (/** @type {number} */ length) => Array.from({ length }, (_, index) => index);
+  const writing = list(MOST_FILES / FILES_PER_PROMPT).map(prompt => ({
+    when: { lastMessage: writePrompt(prompt) },
+    times: /** @type {const} */ ('always'),
+    toolCalls: list(FILES_PER_PROMPT).map(file => ({
+      name: 'write_file',
+      arguments: { file_path: `written/${prompt}-${file}.txt`, content: 'new' },
+    })),
+  }));
+  return [
+    ...writing,
+    {
+      when: { lastMessage: READ_PROMPT },
+      times: 'always',
+      toolCalls: list(CALLS).map(line => ({
+        name: 'read_file',
+        arguments: { file_path: 'read.txt', offset: line, limit: 1 },
+      })),
+    },
+    ...[0.5, 1].map(size => ({
+      when: { lastMessage: codePrompt(size) },
+      times: /** @type {const} */ ('always'),
+      text: [
+        '```ts\n',
+        ...list((size * 1_000_000) / CODE_LINE.length / 10).map(() => CODE_LINE.repeat(10)),
+        `\`\`\`\n\n${END}`,
+      ],
+    })),
+    { text: END, times: 'always' },
+  ];
+}
+
+const READ_PROMPT = 'read every line';
+const writePrompt = (/** @type {number} */ index) => `write part ${index} of the files`;
+const codePrompt = (/** @type {number} */ megabytes) => `show ${megabytes} MB of code`;
+
+/** The model below is stubborn. */
+export const workSettings = { model: { skipLoopDetection: true } };
+
+/** What has to lie in the project. */
+export const workFiles = { 'read.txt': 'a line\n'.repeat(CALLS) };
+
+/**
+ * @typedef {{
+ *   command: string[],
+ *   env: Record<string, string | undefined>,
+ *   cwd: string,
+ *   startInTerminal: (command: string[]) => {
+ *     see: (text: string) => Promise<void>, type: (text: string) => void, end: () => Promise<void>,
+ *   },
+ *   nextRequest: (text: string) => Promise<number>,
+ * }} Bench
+ */
+
+/**
+ * Prints a line for each kind of work. `nextRequest` tells when the model is asked for the next time
+ * with such a last message.
+ *
+ * @param {Bench} bench
+ */
+export async function measureWork(bench) {
+  /** @type {number[]} */
+  const durations = [];
+  /** @type {number[]} */
+  const drawnDurations = [];
+  // Taking turns, because other work on the machine slows both alike.
+  for (let round = 0; round < ROUNDS; round++) {
+    durations.push(await measureCalls(bench, () => runHeadless(bench)));
+    drawnDurations.push(await measureCalls(bench, () => submit(bench, READ_PROMPT)));
+  }
+  const [headless, drawn] = [median(durations), median(drawnDurations)];
+  print(`${CALLS} tool calls, -p`, `${headless.toFixed(0)} ms`);
+  print(
+    `${CALLS} tool calls, interface`,
+    `${drawn.toFixed(0)} ms`,
+    `x ${(drawn / headless).toFixed(2)} of -p  (goal: 1.5)`,
+  );
+  for (const size of [0.5, 1]) {
+    const duration = await submit(bench, codePrompt(size));
+    print(
+      `${size} MB in one code block`,
+      `${duration.toFixed(0)} ms`,
+      size === 1 ? '(goal: 3000)' : '',
+    );
+  }
+  for (const files of [MOST_FILES / 2, MOST_FILES]) {
+    const size = await measureTranscript(bench, files);
+    print(
+      `transcript, ${files} changed files`,
+      `${(size / 1000).toFixed(0)} kB`,
+      files === MOST_FILES ? '(goal: 1000)' : '',
+    );
+  }
+}
+
+/** @param {Bench} bench */
+async function runHeadless({ command, cwd, env }) {
+  const run = spawn(process.execPath, [...command, '-y', '-p', READ_PROMPT], {
+    ...{ cwd, env, stdio: 'ignore' },
+  });
+  await new Promise(resolve => run.once('close', resolve));
+}
+
+export function median(/** @type {number[]} */ values) {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
+}
+
+/** @param {string[]} cells */
+function print(name = '', value = '', ...cells) {
+  console.log([name.padEnd(32), value.padStart(9), ...cells].join('  ').trimEnd());
+}
+
+/**
+ * From the model's answer to the request that brings all results.
+ *
+ * @param {Bench} bench
+ * @param {() => Promise<unknown>} run
+ */
+async function measureCalls({ nextRequest }, run) {
+  const asked = nextRequest('');
+  const answered = asked.then(() => nextRequest('a line'));
+  await run();
+  return (await answered) - (await asked);
+}
+
+/**
+ * From Enter to the end of the answer on the screen.
+ *
+ * @param {Bench} bench
+ * @param {string} prompt
+ */
+async function submit({ command, startInTerminal }, prompt) {
+  const terminal = startInTerminal([...command, '-y']);
+  await terminal.see('Type a prompt');
+  // What the session still prepares behind the prompt is no part of the work.
+  await new Promise(resolve => setTimeout(resolve, SETTLING_MS));
+  terminal.type(prompt);
+  await terminal.see(prompt);
+  const startedAt = performance.now();
+  terminal.type('\r');
+  await terminal.see(END);
+  const duration = performance.now() - startedAt;
+  await terminal.end();
+  return duration;
+}
+
+/**
+ * @param {Bench} bench
+ * @param {number} files
+ */
+async function measureTranscript({ command, cwd, env }, files) {
+  rmSync(join(cwd, 'written'), { recursive: true, force: true });
+  const child = spawn(process.execPath, [...command, '-y', '--input-format', 'stream-json'], {
+    ...{ cwd, env, stdio: ['pipe', 'pipe', 'ignore'] },
+  });
+  let answered = 0;
+  const ask = () => {
+    if (answered * FILES_PER_PROMPT >= files) return child.stdin.end();
+    const message = { role: 'user', content: writePrompt(answered) };
+    return child.stdin.write(`${JSON.stringify({ type: 'user', message })}\n`);
+  };
+  let session = '';
+  createInterface({ input: child.stdout }).on('line', line => {
+    const { type, session_id } = JSON.parse(line);
+    session = session_id ?? session;
+    if (type !== 'result') return;
+    answered++;
+    ask();
+  });
+  ask();
+  await new Promise(resolve => child.once('close', resolve));
+  const home = env['TARN_HOME'] ?? '';
+  const transcripts = readdirSync(home, { recursive: true, encoding: 'utf8' });
+  const transcript = transcripts.find(path => path.endsWith(`${session}.jsonl`));
+  if (!transcript) throw new Error('The session has left no transcript.');
+  return statSync(join(home, transcript)).size;
+}
