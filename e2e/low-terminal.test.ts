@@ -51,7 +51,7 @@ describe.each([
   test('the question about trust is whole', async () => {
     home.write('.tarn/settings.json', { ui: {} });
     terminal = startTarn([], { home, env: server.env, columns, rows });
-    await terminal.waitForText('3. No, and say what to do instead');
+    await terminal.waitForText('3. No (esc)');
     expect(read()).toContain('Do you trust this folder?');
     expect(read()).toContain('❯ 1. Yes, trust this folder');
   });
@@ -67,7 +67,7 @@ describe.each([
     await pressUntil('pagedown', 'line 40.');
     expect(read()).toContain('made.txt?');
     expect(read()).toContain('❯ 1. Yes');
-    await pressUntil('down', '❯ 3. No, and say what to do instead');
+    await pressUntil('down', '❯ 3. No, and say');
     expect(read()).toContain('made.txt?');
   });
 

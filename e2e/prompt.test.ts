@@ -145,19 +145,18 @@ test.each([20, 40, 80])(
   },
 );
 
-test('the model knows a command of the user, and Escape ends one with its children', async () => {
+test('the model knows a command of the user, and Ctrl+C ends one with its children', async () => {
   const terminal = await start();
   await terminal.type('!printf o; printf k\n');
-  await terminal.waitForText(/^\W+ok$/m);
-  await terminal.type('sleep 100\n');
+  await terminal.waitForText('✓ Shell Command');
+  await terminal.type('!sleep 100\n');
   await terminal.waitUntil(() =>
     terminal.childProcesses().some(it => it.command.includes('sleep')),
   );
-  terminal.press('escape');
+  terminal.press('ctrl+c');
   await terminal.waitUntil(
     () => !terminal.childProcesses().some(it => it.command.includes('sleep')),
   );
-  terminal.press('backspace');
   await terminal.waitForText('Type a prompt');
   server.addSteps(DONE);
   await terminal.type('what was it?\n');

@@ -169,6 +169,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             <WorkingLine
               subject={hookStatus || turn.loadingThought?.subject}
               isHidden={hasDialog}
+              isEscapeTaken={keys.isShellFocused}
             />
           )}
           {views && approval ? (

@@ -30,6 +30,8 @@ export interface ShellCommandRunnerOptions {
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
 }
 
+const QUICK_COMMAND_MS = 300;
+
 const IDLE: UserShellState = { pendingItem: undefined, ptyId: undefined };
 
 export class ShellCommandRunner {
@@ -77,10 +79,14 @@ export class ShellCommandRunner {
       },
     });
     const { pid } = handle;
-    if (pid !== undefined && ShellExecutionService.isPtyActive(pid)) {
-      this.state.set({ ...this.state.get(), ptyId: pid });
-    }
+    // A quick command is over before anybody could type into it, and what he types is for the next.
+    const timer = setTimeout(() => {
+      if (pid !== undefined && ShellExecutionService.isPtyActive(pid)) {
+        this.state.set({ ...this.state.get(), ptyId: pid });
+      }
+    }, QUICK_COMMAND_MS);
     const result = await handle.result;
+    clearTimeout(timer);
     this.state.set(IDLE);
 
     const text = hideUsedKeys(describeResult(result));

@@ -10,10 +10,16 @@ interface WorkingLineProps {
   subject?: string | undefined;
   /** The time goes on. */
   isHidden?: boolean;
+  /** Escape goes to a running command. */
+  isEscapeTaken?: boolean;
 }
 
 /** Says that something is under way, for how long, and how to stop it. */
-export function WorkingLine({ subject, isHidden = false }: WorkingLineProps): ReactNode {
+export function WorkingLine({
+  subject,
+  isHidden = false,
+  isEscapeTaken = false,
+}: WorkingLineProps): ReactNode {
   const [startTime] = useState(Date.now);
   const [now, setNow] = useState(startTime);
   useEffect(() => {
@@ -22,7 +28,10 @@ export function WorkingLine({ subject, isHidden = false }: WorkingLineProps): Re
   }, []);
   const seconds = Math.floor((now - startTime) / 1000);
   const duration = formatDuration(seconds * 1000, { hideTrailingZeros: true });
-  const hint = t('esc to cancel');
+  const remarks = [
+    ...(seconds > 0 ? [duration] : []),
+    ...(isEscapeTaken ? [] : [t('esc to cancel')]),
+  ];
   if (isHidden) return null;
   return (
     <Box marginTop={1}>
@@ -31,9 +40,7 @@ export function WorkingLine({ subject, isHidden = false }: WorkingLineProps): Re
       </Box>
       <Text wrap="truncate">
         {subject ? sanitizeLine(subject) : t('Working')}
-        <Text color={theme.text.secondary}>
-          {` (${seconds > 0 ? `${duration}, ` : ''}${hint})`}
-        </Text>
+        <Text color={theme.text.secondary}>{remarks.length > 0 && ` (${remarks.join(', ')})`}</Text>
       </Text>
     </Box>
   );
