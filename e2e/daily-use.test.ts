@@ -107,14 +107,12 @@ test('an error stays where it happened', async () => {
 
 test('a backslash before Return goes on in the next line', async () => {
   model.addSteps({ text: 'Two lines.' });
-  // What is typed during the start comes in one piece.
-  await sleep(500);
   for (const text of ['one\\', 'two']) {
     await terminal.type(text);
     await terminal.waitForText(text);
-    // Several lines in one piece would be a paste.
-    await sleep(100);
     terminal.press('enter');
+    // With the next letter in the same piece it would be a paste.
+    await sleep(100);
   }
   await terminal.waitForText('Two lines.');
   expect(model.requests[0]?.lastMessage).toContain('one\ntwo');

@@ -100,6 +100,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const keys = useAppKeys({
     ...{ session, redraw, prompt, dialog: dialog?.dialog },
     ptyId: userShell.ptyId,
+    holdsKeys: userShell.holdsKeys,
     closeDialog: () => setDialog(undefined),
     suspend: screen.suspend,
   });

@@ -23,6 +23,11 @@ export interface UserShellState {
   pendingItem: HistoryItemToolGroup | undefined;
   /** Where typed keys go; only for a command that has a terminal. */
   ptyId: number | undefined;
+  /**
+   * A quick command is over before anybody can type into it, and a slow one may ask for a password: keys
+   * wait until it shows which of them this is.
+   */
+  holdsKeys: boolean;
 }
 
 export interface ShellCommandRunnerOptions {
@@ -32,7 +37,7 @@ export interface ShellCommandRunnerOptions {
 
 const QUICK_COMMAND_MS = 300;
 
-const IDLE: UserShellState = { pendingItem: undefined, ptyId: undefined };
+const IDLE: UserShellState = { pendingItem: undefined, ptyId: undefined, holdsKeys: false };
 
 export class ShellCommandRunner {
   readonly state = new StateStore<UserShellState>(IDLE);
@@ -58,7 +63,7 @@ export class ShellCommandRunner {
     const describe = (status: ToolDisplayStatus, resultDisplay?: ToolResultDisplay) =>
       createGroup({ callId, command, status, executionStartTime, resultDisplay });
 
-    this.state.set({ ...IDLE, pendingItem: describe('Executing') });
+    this.state.set({ ...IDLE, pendingItem: describe('Executing'), holdsKeys: true });
     const { ShellExecutionService } = await import(
       '@tarn-code/core/shell/execution/shellExecutionService'
     );
@@ -79,11 +84,9 @@ export class ShellCommandRunner {
       },
     });
     const { pid } = handle;
-    // A quick command is over before anybody could type into it, and what he types is for the next.
     const timer = setTimeout(() => {
-      if (pid !== undefined && ShellExecutionService.isPtyActive(pid)) {
-        this.state.set({ ...this.state.get(), ptyId: pid });
-      }
+      const ptyId = pid !== undefined && ShellExecutionService.isPtyActive(pid) ? pid : undefined;
+      this.state.set({ ...this.state.get(), ptyId, holdsKeys: false });
     }, QUICK_COMMAND_MS);
     const result = await handle.result;
     clearTimeout(timer);

@@ -6,6 +6,7 @@ import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { getWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
+import { keyToAnsi } from '../../input/keyToAnsi.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
 import { useExitKeys } from './useExitKeys.ts';
@@ -17,6 +18,8 @@ interface AppKeysOptions {
   closeDialog: () => void;
   /** Of a command that the user runs himself. */
   ptyId: number | undefined;
+  /** Whether that command gets the keys, or the prompt, is not clear yet. */
+  holdsKeys: boolean;
   redraw: () => void;
   suspend: () => void;
 }
@@ -96,8 +99,23 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     return approval ? approval.details.type === 'ask_user_question' : dialog !== undefined;
   };
 
+  const { holdsKeys } = options;
+  const heldKeys = useRef<KeypressEvent[]>([]);
+  useEffect(() => {
+    if (holdsKeys) {
+      // What takes the keys of the command has to be there when they are let go.
+      void import('../../components/prompt/ShellInputForwarder.tsx');
+      return;
+    }
+    const keys = heldKeys.current.splice(0);
+    if (keys.length === 0) return;
+    if (options.ptyId === undefined) for (const key of keys) prompt.current?.takeKey(key);
+    else void typeInto(options.ptyId, keys);
+  }, [holdsKeys, options.ptyId, prompt]);
+
   /** Does what a key stands for; nothing when it is for somebody else. */
   const findAction = (key: KeypressEvent): (() => void) | undefined => {
+    if (holdsKeys) return () => void heldKeys.current.push(key);
     if (key.paste) return undefined;
     if (keyMatchers.toggleShellInputFocus(key)) {
       const running = getPtyId();
@@ -141,4 +159,14 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     ...{ isShellFocused, ptyId, notice, changeApprovalMode },
     isTaken: key => decide(key) !== undefined,
   };
+}
+
+async function typeInto(ptyId: number, keys: readonly KeypressEvent[]): Promise<void> {
+  const { ShellExecutionService } = await import(
+    '@tarn-code/core/shell/execution/shellExecutionService'
+  );
+  for (const key of keys) {
+    const text = keyToAnsi(key);
+    if (text) ShellExecutionService.writeToPty(ptyId, text);
+  }
 }
