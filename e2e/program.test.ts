@@ -60,7 +60,7 @@ describe.concurrent('without a session', () => {
   });
 
   test.each([
-    [['--nosuch'], /--approval-mode[\s\S]*Unknown argument: nosuch\n$/],
+    [['--nosuch'], /^Unknown argument: nosuch\n[^\n]* --help lists the options\.\n$/],
     [['-p', 'a', 'b'], /^Give the prompt once[^\n]*\n$/],
     [['-y', '--approval-mode', 'plan', '-p', 'a'], /^--yolo and --approval-mode plan[^\n]*\n$/],
     [['--max-tool-calls', '1.5', '-p', 'a'], /^--max-tool-calls: [^\n]*\n$/],

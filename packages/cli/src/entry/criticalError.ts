@@ -11,9 +11,8 @@ export async function handleCriticalError(thrown: unknown): Promise<never> {
     ? new FatalConfigError('The current folder does not exist any more. Change to another one.')
     : thrown;
   if (error instanceof FatalError) {
-    writeStderrLineSafe(
-      process.env['NO_COLOR'] ? error.message : `\x1b[31m${error.message}\x1b[0m`,
-    );
+    const isColored = process.stderr.isTTY && !process.env['NO_COLOR'];
+    writeStderrLineSafe(isColored ? `\x1b[31m${error.message}\x1b[0m` : error.message);
     return exitAfterCleanup(error.exitCode);
   }
   if (error instanceof AlreadyReportedError) return exitAfterCleanup(error.exitCode);

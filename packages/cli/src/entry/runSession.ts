@@ -8,7 +8,7 @@ import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
-import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { preResolveHomeEnvOverrides } from '../config/environment/environment.ts';
 import {
@@ -43,7 +43,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   profileCheckpoint('engine_loaded');
   initializeWarningHandler(isDebug);
   preResolveHomeEnvOverrides();
-  const given = await parseOrShowHelp(argv);
+  const given = await parseOrPointToHelp(argv);
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
   const start = await frontEnd.load(given);
@@ -173,16 +173,13 @@ async function completeArguments(
   return resume === undefined ? undefined : { ...args, resume };
 }
 
-async function parseOrShowHelp(argv: readonly string[]): Promise<CliArgs> {
+/** What is wrong stands there alone. Sixty lines of help would hide it. */
+async function parseOrPointToHelp(argv: readonly string[]): Promise<CliArgs> {
   try {
     return await parseArguments(argv);
   } catch (error) {
-    if (error instanceof UsageError) {
-      const { getTopLevelHelp } = await import('../config/options/topLevelHelp.ts');
-      // The message comes last, where it is seen.
-      writeStderrLine(`${await getTopLevelHelp()}\n`);
-    }
-    throw error;
+    if (!(error instanceof UsageError)) throw error;
+    throw new UsageError(`${error.message}\n${getOwnCommand()} --help lists the options.`);
   }
 }
 

@@ -107,7 +107,7 @@ async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
         shouldProceed: true,
         toolDisplays: recording ? createDisplays(recording, reads) : [],
         filesRead: recording ? [...recording.filesRead] : [],
-        notices: described.notices,
+        notices: [...reads.flatMap(({ notice }) => notice ?? []), ...described.notices],
       },
       ...(recording && { recording }),
     };
@@ -179,6 +179,9 @@ async function readMentionedFile(
   return {
     contentParts: [createHeader(displayPath), ...parts],
     info: { filePath: displayPath, content: result.returnDisplay, isDirectory: false },
+    ...(result.refusedModality && {
+      notice: `${config.getModel()} can't take ${displayPath}, because it reads no files of the kind "${result.refusedModality}". Use a model that does, or name one for pictures in the setting "visionModel".`,
+    }),
   };
 }
 

@@ -31,6 +31,8 @@ export interface MentionReadResult {
   /** What goes into the prompt. */
   contentParts: Part[];
   info: FileReadInfo;
+  /** What the user has to know. */
+  notice?: string;
 }
 
 /** Nothing when the path leads to another file by now. */

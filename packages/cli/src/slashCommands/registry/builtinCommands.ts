@@ -79,6 +79,8 @@ function toCommand({
   return {
     ...row,
     kind: 'built-in',
+    // Nothing more is to be typed for them.
+    submitOnAccept: !argumentHint && !subCommands && !loadCompletion,
     description: t(description),
     ...(argumentHint && { argumentHint: t(argumentHint) }),
     ...(subCommands && { subCommands: subCommands.map(toCommand) }),

@@ -36,7 +36,7 @@ export async function readImageForModel(
   if (!getCurrentModalities(config).image && !preserveUnsupportedImage) {
     const note = unsupportedModalityMessage('image', displayName);
     const returnDisplay = `Skipped image file: ${displayName}`;
-    return { llmContent: note, returnDisplay, isTruncated: true };
+    return { llmContent: note, returnDisplay, isTruncated: true, refusedModality: 'image' };
   }
   if (size > MAX_SOURCE_BYTES) {
     const message = `The image ${displayName} is too large to be read (${formatByteSize(size)}).`;

@@ -165,7 +165,7 @@ async function readRecording(
   const returnDisplay = `Skipped ${modality} file: ${displayName}`;
   if (!supportsMimeType(mimeType, getCurrentModalities(config))) {
     const llmContent = unsupportedModalityMessage(modality, displayName);
-    return { llmContent, returnDisplay, isTruncated: true };
+    return { llmContent, returnDisplay, isTruncated: true, refusedModality: modality };
   }
   const limit = getMaxInlineMediaBytes();
   if (size > limit) {

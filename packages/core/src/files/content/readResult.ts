@@ -40,6 +40,8 @@ export interface FileReadResult {
   returnDisplay: string;
   error?: string;
   errorType?: ToolErrorType;
+  /** The kind of file, when the model takes none of that kind. */
+  refusedModality?: string;
   /** The model doesn't see all there is. */
   isTruncated?: boolean;
   /** What it does see of a text that is truncated. */
