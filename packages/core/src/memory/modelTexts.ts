@@ -1,6 +1,5 @@
 /** Loads the texts that instruct the model from the files of user and project. */
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
 import type { ExtensionRecord } from '../config/services.ts';
 import { isSameStyleName } from '../engine/outputStyles/builtInStyles.ts';
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
@@ -8,6 +7,7 @@ import { loadOutputStyleCatalog } from '../engine/outputStyles/styleCatalog.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
+import { realpathNearestExisting } from '../utils/paths/symlinks.ts';
 import { ConditionalRules } from './contextFiles/conditionalRules.ts';
 import { rememberContextFileNames } from './contextFiles/contextFileNames.ts';
 import { loadServerHierarchicalMemory } from './contextFiles/contextLoader.ts';
@@ -41,7 +41,8 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
   const fileNames = config.getContextFileNames();
   rememberContextFileNames(fileNames);
   const memory = await loadServerHierarchicalMemory(
-    resolve(folder) === resolve(homedir()) ? '' : folder,
+    // The home folder may be reached through a link.
+    realpathNearestExisting(folder) === realpathNearestExisting(homedir()) ? '' : folder,
     workspace.getDirectories().filter(each => !workspace.isInitialDirectory(each)),
     config.getFileService(),
     config.getActiveExtensions().flatMap(extension => extension.contextFiles),

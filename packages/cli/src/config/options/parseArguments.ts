@@ -73,7 +73,7 @@ export async function parseArguments(argv: readonly string[]): Promise<CliArgs> 
       command.positional('query', { type: 'string', array: true }),
     )
     .fail((message, error) => {
-      throw error ?? new UsageError(message);
+      throw new UsageError(error?.message ?? message);
     });
   const { options: given, words } = separateWords(argv);
   const parsed = await parser.parseAsync(given);

@@ -3,7 +3,7 @@
 import {
   APPROVAL_MODES,
   type ApprovalMode,
-  readApprovalMode,
+  parseApprovalModeValue,
 } from '@tarn-code/core/config/approvalMode';
 import type { AuthType } from '@tarn-code/core/models/authType';
 import { SUBCOMMANDS } from './subcommands.ts';
@@ -94,7 +94,7 @@ export const DEFAULT_COMMAND_OPTIONS = {
   'approval-mode': {
     type: 'string',
     choices: APPROVAL_MODES,
-    normalize: text => readApprovalMode(text) ?? text,
+    normalize: parseApprovalModeValue,
     description: `What may run without a question. ${describeApprovalModes()}`,
   },
   yolo: { alias: 'y', type: 'boolean', description: 'Short for --approval-mode yolo' },
