@@ -25,6 +25,7 @@ import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
 import type { CliArgs } from './options/parseArguments.ts';
 import { createPermissionRuleWriter } from './permissionRuleWriter.ts';
 import {
+  DEFAULT_GOAL_TOKEN_BUDGET,
   resolveGoalCheckpointTimeoutSeconds,
   resolveMaxSubagentDepth,
   resolveMaxToolCalls,
@@ -82,7 +83,9 @@ export async function loadCliConfig(
     maxSubagentDepth: normalizeMaxSubagentDepth(resolveMaxSubagentDepth(argv, merged)),
     maxSessionTurns: validateMaxSessionTurns(argv.maxSessionTurns ?? -1),
     goalCheckpointTimeoutSeconds: resolveGoalCheckpointTimeoutSeconds(merged),
-    goalTokenBudget: validateGoalTokenBudget(merged.model?.goalTokenBudget ?? -1),
+    goalTokenBudget: validateGoalTokenBudget(
+      merged.model?.goalTokenBudget ?? DEFAULT_GOAL_TOKEN_BUDGET,
+    ),
     webSearchSettings: resolveWebSearchSettings(merged, env),
 
     ...readPermissionRules(merged, argv),

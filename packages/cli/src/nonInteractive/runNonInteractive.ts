@@ -5,7 +5,9 @@ import type {
   Conversation,
   ConversationEnd,
   ConversationEvent,
+  PromptRequest,
 } from '@tarn-code/core/engine/conversation/conversation';
+import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -36,8 +38,8 @@ import {
   describeError,
   handleToolError,
 } from './errorExits.ts';
-import { formatLoopDetectedMessage } from './goalTexts.ts';
 import { takeInterruptedTurn } from './lastTurn.ts';
+import { formatLoopDetectedMessage } from './loopTexts.ts';
 import { buildPromptParts } from './promptParts.ts';
 import { limitTime } from './runBudget.ts';
 import {
@@ -50,6 +52,7 @@ import {
   describeSessionOnce,
   insertAfterFunctionResponses,
 } from './sessionDescription.ts';
+import type { HeadlessCommandResult, HeadlessPrompt } from './slashCommands.ts';
 
 export interface RunOptions {
   adapter: BaseJsonOutputAdapter;
@@ -67,6 +70,8 @@ export interface RunOptions {
   recoverableCancellation?: boolean;
   /** There is no new input: what the model has not answered yet is sent again. */
   continueLastTurn?: boolean;
+  /** There is no new input: these open the turn. */
+  news?: readonly InboxEntry[];
 }
 
 export interface ApprovalService {
@@ -104,32 +109,27 @@ export async function runNonInteractive(
       throw describeSessionRefusal(error, config.getSessionId());
     });
     await describeSessionOnce(config, adapter);
-    const prompt = options.continueLastTurn
-      ? takeInterruptedTurn(config)
-      : await buildPromptParts(input, config, signal, {
-          ...{ settings, conversation },
-          isPlainText: options.isPlainText ?? false,
-        });
+    let { news = [] } = options;
+    const prompt = await readPrompt(config, settings, input, options, signal);
     throwIfStopped(signal);
-    if (prompt.kind === 'answer') {
+    if (prompt.kind === 'answer' && !prompt.isError) news = conversation.takeOwedNews();
+    if (prompt.kind === 'answer' && news.length === 0) {
       const { text, isError } = prompt;
       const settle = () => settleChatRecording(config);
       await emitNonInteractiveFinalMessage(text, isError, adapter, config, startTime, settle);
       if (isError && config.getOutputFormat() === 'text') writeStderrLine(text);
       return isError ? 1 : 0;
     }
-    onComplete = prompt.onComplete;
+    if (prompt.kind === 'prompt') onComplete = prompt.onComplete;
     await signIn?.();
-    const reminders = buildInitialSystemReminders(config);
-    const isTyped = prompt.content === input && reminders.length === 0;
+    const goalRun = await followGoal(config, conversation);
     const maxToolCalls = config.getMaxToolCalls();
     const end = await conversation.run(
       {
-        ...{ signal, promptId, kind: prompt.turnKind ?? 'prompt' },
-        parts: insertAfterFunctionResponses(toParts(prompt.content), reminders),
-        ...(!isTyped && !options.continueLastTurn && { displayText: input }),
-        ...(prompt.modelOverride && { model: prompt.modelOverride }),
-        ...(prompt.onAccepted && { onAccepted: prompt.onAccepted }),
+        ...{ signal, promptId },
+        ...(prompt.kind === 'prompt' && news.length === 0
+          ? describePrompt(prompt, input, options, config)
+          : { kind: 'automatic' as const, parts: [], news }),
         ...(maxToolCalls >= 0 && { maxToolCalls }),
         isDone: calls => output.takeStructuredResult(calls),
       },
@@ -140,19 +140,22 @@ export async function runNonInteractive(
     if (end.message) writeStderrLine(end.message);
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
     if (output.structuredResult !== undefined) await stopBackgroundTasks(config);
+    const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
+    const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
+    const isError = goal?.isMet === false;
     adapter.emitResult({
-      isError: false,
+      ...{ isError, ...(isError && { errorMessage: answer }) },
       durationMs: Date.now() - startTime,
       apiDurationMs: output.apiDurationMs,
       numTurns: output.turnCount,
       ...readSessionFigures(config),
       ...(output.structuredResult === undefined
-        ? { summary: output.answerText }
+        ? { summary: answer }
         : { structuredResult: output.structuredResult }),
     });
-    return 0;
+    return isError ? 1 : 0;
   } catch (error) {
     const failure = signal.aborted ? describeStop(signal, options) : error;
     output.close();
@@ -171,6 +174,43 @@ export async function runNonInteractive(
     await onComplete?.();
     await adapter.waitForOutput();
   }
+}
+
+async function readPrompt(
+  config: Config,
+  settings: LoadedSettings,
+  input: string,
+  { conversation, continueLastTurn, news, isPlainText = false }: RunOptions,
+  signal: AbortSignal,
+): Promise<HeadlessCommandResult> {
+  if (news) return { kind: 'prompt', content: [] };
+  if (continueLastTurn) return takeInterruptedTurn(config);
+  return buildPromptParts(input, config, signal, { settings, conversation, isPlainText });
+}
+
+function describePrompt(
+  { content, turnKind, modelOverride, onAccepted }: HeadlessPrompt,
+  input: string,
+  { continueLastTurn }: RunOptions,
+  config: Config,
+): Omit<PromptRequest, 'signal'> {
+  const reminders = buildInitialSystemReminders(config);
+  const isTyped = content === input && reminders.length === 0;
+  return {
+    kind: turnKind ?? 'prompt',
+    parts: insertAfterFunctionResponses(toParts(content), reminders),
+    ...(!isTyped && !continueLastTurn && { displayText: input }),
+    ...(modelOverride && { model: modelOverride }),
+    ...(onAccepted && { onAccepted }),
+  };
+}
+
+/** For a run that ends with its work; other sessions keep their goal. */
+async function followGoal(config: Config, { endsWithWork }: Conversation) {
+  const goal = endsWithWork ? config.getGoalRuntime()?.getSnapshot().goal : undefined;
+  if (goal?.status !== 'active') return undefined;
+  const { endGoalRun } = await import('@tarn-code/core/goals/goalTurns');
+  return { end: () => endGoalRun(config) };
 }
 
 /** Tells whoever reads along what the conversation does, and keeps what the result will say. */

@@ -36,9 +36,8 @@ export async function emitNonInteractiveFinalMessage(
     durationMs: Date.now() - startTime,
     apiDurationMs: 0,
     numTurns: 0,
-    ...(isError && { errorMessage: text }),
     ...figures,
-    summary: text,
+    ...(isError ? { errorMessage: text } : { summary: text }),
   });
 }
 

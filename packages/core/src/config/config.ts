@@ -10,6 +10,7 @@ import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import { type FileReadCache, getFileReadCache } from '../files/fileReadCache.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import type { GoalRuntime, GoalTurnHost } from '../goals/goalRuntime.ts';
 import * as goals from '../goals/sessionGoals.ts';
 import * as restore from '../goals/sessionRestore.ts';
 import type { DebugLogger } from '../log/debugLogger.ts';
@@ -478,7 +479,7 @@ export class Config extends ConfigWithModels {
     return restore.takePendingRecoveredAgentsNotice(this);
   }
 
-  getGoalRuntimeReady(): Promise<services.GoalRuntime | undefined> {
+  getGoalRuntimeReady(): Promise<GoalRuntime | undefined> {
     return goals.getGoalRuntimeReady(this);
   }
 
@@ -487,7 +488,7 @@ export class Config extends ConfigWithModels {
   }
 
   /** Gives a function that ends the bond. */
-  bindGoalTurnHost(host: services.GoalTurnHost): () => void {
+  bindGoalTurnHost(host: GoalTurnHost): () => void {
     return goals.bindGoalTurnHost(this, host);
   }
 

@@ -2,13 +2,11 @@
  * What the rest of the system asks of services that no folder makes yet. Each record goes when its
  * folder comes: the row in `sessionServices.ts` then names the real class.
  */
-import type { GoalSnapshot } from '../engine/client/activeGoal.ts';
 import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
 import type { ToolRegistryHost, ToolRegistryMcpManager } from '../tools/base/toolRegistry.ts';
-import type { ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
 
 /** Work that goes on beside the conversation and ends with the session. */
 export interface BackgroundRegistry {
@@ -112,24 +110,6 @@ export interface MemoryManager {
     options: { recentToolNames: readonly string[]; signal: AbortSignal },
   ): Promise<RelevantMemoryResult>;
 }
-
-export interface GoalRuntime {
-  /** What the operation records belongs to the goal that owns the call. */
-  runInRequestGoalContext?<Result>(
-    request: ToolCallRequestInfo,
-    run: () => Promise<Result>,
-  ): Promise<Result>;
-  getSnapshot?(): GoalSnapshot;
-  restore(records: readonly object[]): void | Promise<void>;
-  /** Gives a function that ends the bond. */
-  bindHost?(host: GoalTurnHost): () => void;
-  /** Goes on with what was under way when the session was left. */
-  activateRestoredWork?(): Promise<void>;
-  dispose(): void;
-}
-
-/** Whoever runs the turns that a goal asks for; its members are the goal runtime's business. */
-export type GoalTurnHost = object;
 
 export interface ArenaManager {
   getArenaSessionDir?(): string;

@@ -9,6 +9,8 @@ import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
 import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
 import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
+import type { GoalRuntime } from '../goals/goalRuntime.ts';
+import { needsGoalRuntime } from '../goals/sessionGoals.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
@@ -41,7 +43,7 @@ export interface SessionServices {
   sessionService: SessionService;
   chatRecordingService: ChatRecordingService;
   createFileHistoryService: (config: Config) => FileHistoryService;
-  goalRuntime: awaited.GoalRuntime;
+  goalRuntime: GoalRuntime;
   backgroundTaskRegistry: awaited.BackgroundRegistry;
   backgroundShellRegistry: BackgroundShellRegistry;
   workflowRunRegistry: awaited.BackgroundRegistry;
@@ -204,7 +206,11 @@ export const SESSION_SERVICES: {
   goalRuntime: {
     start: 'goals',
     belongsTo: 'session',
-    awaitedFrom: 'goals',
+    async make(config) {
+      if (!needsGoalRuntime(config)) return undefined;
+      const { createGoalRuntime } = await import('../goals/createGoalRuntime.ts');
+      return createGoalRuntime(config);
+    },
     release: goals => goals.dispose(),
   },
   backgroundTaskRegistry: {

@@ -1,11 +1,13 @@
 /** The goals of a session live in its transcript, so their runtime follows the recorder. */
 
-import type { GoalRuntime, GoalTurnHost } from '../config/services.ts';
 import { keepForSession } from '../config/sessionState.ts';
 import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
+import { readMember } from '../utils/json/members.ts';
 import { GoalPersistenceUnavailableError } from './goalErrors.ts';
+import type { GoalListener, GoalRuntime, GoalTurnHost } from './goalRuntime.ts';
 
 /** What the goals ask of a session. */
 export interface GoalOwner {
@@ -31,6 +33,9 @@ interface GoalState {
   unbindTurnHost: (() => void) | undefined;
   /** Rises with each host: the unbind function of an earlier one does nothing any more. */
   turnHostGeneration: number;
+  /** The user sets a goal. */
+  isWanted: boolean;
+  listeners: Set<GoalListener>;
 }
 
 const goalsOf = keepForSession<GoalState>(() => ({
@@ -39,13 +44,53 @@ const goalsOf = keepForSession<GoalState>(() => ({
   turnHost: undefined,
   unbindTurnHost: undefined,
   turnHostGeneration: 0,
+  isWanted: false,
+  listeners: new Set(),
 }));
+
+/** Most sessions have no goal, and load nothing for one. */
+export function needsGoalRuntime(config: Pick<GoalOwner, 'getResumedSessionData'>): boolean {
+  const records = config.getResumedSessionData()?.conversation.messages ?? [];
+  return goalsOf(config).isWanted || records.some(namesGoal);
+}
+
+function namesGoal({ subtype, systemPayload }: { subtype?: string; systemPayload?: unknown }) {
+  if (subtype !== 'slash_command') return subtype === 'goal_state';
+  const items = readMember(systemPayload, 'outputHistoryItems');
+  return Array.isArray(items) && items.some(it => isRecord(it) && it['type'] === 'goal_status');
+}
+
+/** Of this session, whenever it comes to have one. Gives a function that unsubscribes. */
+export function subscribeToGoals(config: GoalOwner, listener: GoalListener): () => void {
+  const { listeners } = goalsOf(config);
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function follow(runtime: GoalRuntime, { listeners }: GoalState): void {
+  runtime.subscribe((snapshot, cause) => {
+    for (const listener of [...listeners]) listener(snapshot, cause);
+  });
+}
+
+/** For a session that is given its first goal. */
+export async function ensureGoalRuntime(config: GoalOwner): Promise<GoalRuntime> {
+  if (!config.getGoalRuntime()) {
+    goalsOf(config).isWanted = true;
+    await config.startService('goalRuntime');
+    prepareGoalRuntime(config);
+  }
+  const runtime = await getGoalRuntimeReady(config);
+  if (!runtime) throw new GoalPersistenceUnavailableError();
+  return runtime;
+}
 
 /** Brings back the goals of a resumed session. What was under way waits until its history is shown. */
 export function prepareGoalRuntime(config: GoalOwner): void {
   const runtime = config.getGoalRuntime();
   if (!runtime) return;
   const goals = goalsOf(config);
+  follow(runtime, goals);
   const ready = new Promise<GoalRuntime>((resolve, reject) => {
     goals.pendingRestore = { runtime, resolve, reject };
   });
@@ -54,7 +99,7 @@ export function prepareGoalRuntime(config: GoalOwner): void {
   goals.ready = ready;
   const restore = restoreOf(config);
   if (restore.sessionRestoreRuntime) {
-    restore.goalRestoreActivation = async () => (await ready).activateRestoredWork?.();
+    restore.goalRestoreActivation = async () => (await ready).activateRestoredWork();
   }
   if (config.getChatRecordingService()) startPendingGoalRestore(config);
 }
@@ -94,6 +139,7 @@ export async function rebaseGoalRuntimeFromActiveTranscript(config: GoalOwner): 
   await config.startService('goalRuntime');
   const next = config.goalRuntime;
   if (!next) return;
+  follow(next, goals);
   goals.ready = (async () => {
     await next.restore(records);
     return next;
@@ -109,7 +155,7 @@ export function bindGoalTurnHost(config: GoalOwner, host: GoalTurnHost): () => v
   const generation = ++goals.turnHostGeneration;
   goals.unbindTurnHost?.();
   goals.turnHost = host;
-  goals.unbindTurnHost = runtime.bindHost?.(host);
+  goals.unbindTurnHost = runtime.bindHost(host);
   return () => {
     if (goals.turnHostGeneration !== generation || goals.turnHost !== host) return;
     goals.unbindTurnHost?.();

@@ -2,21 +2,30 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { deriveConfig } from '../config/derivedConfig.ts';
-import type { GoalRuntime } from '../config/services.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
+import { GoalRuntime, type GoalTurnHost } from './goalRuntime.ts';
 
 useTestHome();
 
 function createGoals(): GoalRuntime & { seen: string[] } {
   const seen: string[] = [];
-  return {
+  const runtime = new GoalRuntime({
+    journal: async () => {},
+    verify: async () => ({ decision: 'accept', reason: '' }),
+    condense: async () => ({ kind: 'stalled', reason: '' }),
+  });
+  return Object.assign(runtime, {
     seen,
-    restore: records => void seen.push(`restore ${records.length}`),
+    restore: async (records: readonly unknown[]) => void seen.push(`restore ${records.length}`),
     activateRestoredWork: async () => void seen.push('activate'),
-    bindHost: host => () => void seen.push(`unbind ${JSON.stringify(host)}`),
-    dispose: () => void seen.push('dispose'),
-  };
+    bindHost: (host: GoalTurnHost) => () => void seen.push(`unbind ${hosts.indexOf(host)}`),
+  });
 }
+
+const hosts = [0, 1].map(
+  (): GoalTurnHost => ({ requestTurn() {}, withdrawTurn() {}, giveUpTurn() {} }),
+);
+const [host, secondHost] = hosts as [GoalTurnHost, GoalTurnHost];
 
 test('what was under way goes on only after the history has been shown', async () => {
   const goals = createGoals();
@@ -55,17 +64,17 @@ test('a resume that is given up tells whoever waits for the goals', () => {
 
 test('only the newest host of the goals can end its bond', () => {
   const config = new Config();
-  expect(() => config.bindGoalTurnHost({})).toThrow('Goals cannot be saved in this session.');
+  expect(() => config.bindGoalTurnHost(host)).toThrow('Goals cannot be saved in this session.');
   const goals = createGoals();
   config.goalRuntime = goals;
-  expect(() => deriveConfig(config).bindGoalTurnHost({})).toThrow('Goals cannot be saved');
-  const endFirst = config.bindGoalTurnHost({ host: 1 });
-  const endSecond = config.bindGoalTurnHost({ host: 2 });
+  expect(() => deriveConfig(config).bindGoalTurnHost(host)).toThrow('Goals cannot be saved');
+  const endFirst = config.bindGoalTurnHost(host);
+  const endSecond = config.bindGoalTurnHost(secondHost);
   endFirst();
-  expect(goals.seen).toEqual(['unbind {"host":1}']);
+  expect(goals.seen).toEqual(['unbind 0']);
   endSecond();
   endSecond();
-  expect(goals.seen).toEqual(['unbind {"host":1}', 'unbind {"host":2}']);
+  expect(goals.seen).toEqual(['unbind 0', 'unbind 1']);
 });
 
 test('the model hears once of agents that have come back', async () => {

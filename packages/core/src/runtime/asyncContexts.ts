@@ -29,6 +29,12 @@ export interface TeamIdentity {
   isLeader: boolean;
 }
 
+export interface GoalTurnIdentity {
+  goalId: string;
+  revision: number;
+  turnId: string;
+}
+
 function createStores() {
   return {
     sessionId: new AsyncLocalStorage<string>(),
@@ -43,6 +49,7 @@ function createStores() {
     forkExecution: new AsyncLocalStorage<boolean>(),
     team: new AsyncLocalStorage<TeamIdentity>(),
     requestCapture: new AsyncLocalStorage<(wireRequest: object) => void>(),
+    goalTurn: new AsyncLocalStorage<GoalTurnIdentity>(),
   };
 }
 
@@ -63,6 +70,9 @@ export const debugSessionContext = stores.debugSession;
 export const runtimeBaseContext = stores.runtimeBase;
 
 export const promptIdContext = stores.promptId;
+
+/** The turn of a goal for which a tool works. */
+export const goalTurnContext = stores.goalTurn;
 
 export const todoWorkChainContext = stores.todoWorkChain;
 

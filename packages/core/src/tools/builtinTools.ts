@@ -1,4 +1,5 @@
 import type { Config } from '../config/config.ts';
+import { getSessionConfig } from '../config/derivedConfig.ts';
 import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
@@ -109,6 +110,21 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
   },
   {
+    name: ToolNames.GET_GOAL,
+    load: async config => new (await import('./goals/getGoalTool.ts')).GetGoalTool(config),
+    ...{ deferred: true, existsWhen: isMainSession },
+  },
+  {
+    name: ToolNames.UPDATE_GOAL,
+    load: async config => new (await import('./goals/updateGoalTool.ts')).UpdateGoalTool(config),
+    ...{ deferred: true, existsWhen: isMainSession },
+  },
+  {
+    name: ToolNames.PROPOSE_GOAL,
+    load: async config => new (await import('./goals/proposeGoalTool.ts')).ProposeGoalTool(config),
+    ...{ deferred: true, existsWhen: isMainSession },
+  },
+  {
     name: ToolNames.REPORT_FINDINGS,
     load: async () => new (await import('./reportFindingsTool.ts')).ReportFindingsTool(),
     deferred: true,
@@ -126,6 +142,11 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     existsWhen: config => config.isRecordArtifactEnabled(),
   },
 ];
+
+/** Agents work for their own task. */
+function isMainSession(config: Config): boolean {
+  return getSessionConfig(config) === config;
+}
 
 /** Registers what this session may have. Nothing is loaded yet. */
 export async function registerBuiltinTools(

@@ -318,4 +318,7 @@ export default {
   'Write the prompt in your editor': "Escriu l'entrada al teu editor",
   'older and newer': 'més antic i més nou',
   refused: 'rebutjat',
+  'Work on by itself until a goal is met':
+    "Continua treballant tot sol fins que s'assoleix un objectiu",
+  '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
 };

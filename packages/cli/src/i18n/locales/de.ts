@@ -317,4 +317,7 @@ export default {
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
   'older and newer': 'älter und neuer',
   refused: 'abgelehnt',
+  'Work on by itself until a goal is met':
+    'Selbstständig weiterarbeiten, bis ein Ziel erreicht ist',
+  '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
 };

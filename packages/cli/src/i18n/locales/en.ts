@@ -13,6 +13,7 @@ export default {
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
   '<folder>': '<folder>',
+  '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
@@ -246,6 +247,7 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
   'Work in another folder': 'Work in another folder',
+  'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
   Working: 'Working',
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':

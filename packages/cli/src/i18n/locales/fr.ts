@@ -316,4 +316,7 @@ export default {
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
   'older and newer': 'plus ancien et plus récent',
   refused: 'refusé',
+  'Work on by itself until a goal is met':
+    "Continuer tout seul jusqu'à ce qu'un objectif soit atteint",
+  '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
 };

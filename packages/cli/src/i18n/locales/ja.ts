@@ -314,4 +314,6 @@ export default {
   'Write the prompt in your editor': '自分のエディターで入力を書く',
   'older and newer': '前後へ',
   refused: '却下',
+  'Work on by itself until a goal is met': '目標が達成されるまで自動で作業を続ける',
+  '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
 };

@@ -317,4 +317,6 @@ export default {
   'Write the prompt in your editor': 'Escrever a entrada no seu editor',
   'older and newer': 'mais antigo e mais novo',
   refused: 'recusado',
+  'Work on by itself until a goal is met': 'Continua trabalhando sozinho até atingir um objetivo',
+  '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
 };

@@ -312,4 +312,6 @@ export default {
   'Write the prompt in your editor': 'Написать запрос в своём редакторе',
   'older and newer': 'раньше и позже',
   refused: 'отклонено',
+  'Work on by itself until a goal is met': 'Работать самостоятельно, пока цель не достигнута',
+  '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
 };

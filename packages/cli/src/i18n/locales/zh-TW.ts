@@ -296,4 +296,6 @@ export default {
   'Write the prompt in your editor': '在你的編輯器中撰寫輸入',
   'older and newer': '較舊與較新',
   refused: '已拒絕',
+  'Work on by itself until a goal is met': '自動持續工作，直到目標達成',
+  '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
 };

@@ -296,4 +296,6 @@ export default {
   'Write the prompt in your editor': '在你的编辑器中撰写输入',
   'older and newer': '较旧与较新',
   refused: '已拒绝',
+  'Work on by itself until a goal is met': '自动持续工作，直到目标达成',
+  '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
 };

@@ -22,7 +22,7 @@ import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAda
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
 import { classifyLastTurn } from '../lastTurn.ts';
-import { runNonInteractive } from '../runNonInteractive.ts';
+import { type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
 import { signIn, startHeadlessSession } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
@@ -264,6 +264,7 @@ export class Session {
     profileCheckpoint('session_ready');
     finalizeStartupProfile(this.sessionId);
     this.startMonitorCallbacks(config.getMonitorRegistry());
+    this.releases.push(this.conversation.inbox.subscribe(() => this.ensureProcessingStarted()));
   }
 
   // Turns
@@ -285,7 +286,11 @@ export class Session {
 
   private hasQueuedWork(): boolean {
     const queues = [this.userMessageQueue, this.monitorStartedQueue, this.monitorQueue];
-    return this.pendingContinueTurn || queues.some(queue => queue.length > 0);
+    return (
+      this.pendingContinueTurn ||
+      queues.some(queue => queue.length > 0) ||
+      this.conversation.inbox.hasGoalTurn()
+    );
   }
 
   private async drain(): Promise<void> {
@@ -293,22 +298,31 @@ export class Session {
       this.tellMonitorEvents();
       if (this.pendingContinueTurn) {
         this.pendingContinueTurn = false;
-        await this.runTurn('', true);
+        await this.runTurn('', { continueLastTurn: true });
         continue;
       }
       const message = this.userMessageQueue.shift();
       if (message) await this.processUserMessage(message);
+      else await this.goOnWithGoal();
     }
+  }
+
+  private async goOnWithGoal(): Promise<void> {
+    const news = this.conversation.inbox.takeGoalTurn();
+    if (news.length > 0) await this.runTurn('', { news });
   }
 
   private async processUserMessage(message: InputMessage): Promise<void> {
     const text = extractUserMessageText(message);
-    if (text) await this.runTurn(text, false);
+    if (text) await this.runTurn(text);
     else log.debug('A user message without text is skipped.');
   }
 
   /** Whatever becomes of it, the program reads one result. */
-  private async runTurn(text: string, continueLastTurn: boolean): Promise<void> {
+  private async runTurn(
+    text: string,
+    opening: Partial<Pick<RunOptions, 'continueLastTurn' | 'news'>> = {},
+  ): Promise<void> {
     // From here on an interrupt counts, also while the session still starts.
     const abortController = new AbortController();
     this.activeTurnAbortController = abortController;
@@ -324,7 +338,7 @@ export class Session {
         conversation: this.conversation,
         abortController,
         recoverableCancellation: true,
-        continueLastTurn,
+        ...opening,
         ...(this.controlService && { controlService: this.controlService }),
       });
     } catch (error) {

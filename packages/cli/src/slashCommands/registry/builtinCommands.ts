@@ -41,6 +41,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
   },
   {
+    name: 'goal',
+    description: 'Work on by itself until a goal is met',
+    argumentHint: '<objective> | edit | pause | resume | clear',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../work/goalCommand.ts')).goal,
+  },
+  {
     name: 'help',
     description: 'Show what tarn can do',
     supportedModes: ALL_MODES,

@@ -1,9 +1,13 @@
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
+import { GOAL_PAUSE_REASON_INTERRUPTED } from '@tarn-code/core/goals/goalState';
+import { subscribeToGoals } from '@tarn-code/core/goals/sessionGoals';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
+import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/useHistoryManager.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
@@ -75,6 +79,10 @@ export class InterfaceSession {
     });
     this.conversation.inbox.addSource(this.prompts.inboxSource);
     this.conversation.inbox.subscribe(this.turns.deliverNews);
+    subscribeToGoals(config, ({ goal }, cause) => {
+      const item = describeGoalChange(cause, goal);
+      if (item) this.turns.screen.addItem(item);
+    });
     this.turns.screen.state.subscribe(this.sendWaiting);
   }
 
@@ -115,6 +123,17 @@ export class InterfaceSession {
       return;
     }
     await prompts.submit(text, options);
+  };
+
+  /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */
+  readonly cancel = (): boolean => {
+    if (this.prompts.cancel()) return true;
+    const goals = this.starting.config.getGoalRuntime();
+    if (goals?.getSnapshot().goal?.status !== 'active') return false;
+    goals
+      .dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_INTERRUPTED })
+      .catch(error => this.history.addItem({ type: 'error', text: getErrorMessage(error) }));
+    return true;
   };
 
   /** For prompts of another program. False while something else is under way. */

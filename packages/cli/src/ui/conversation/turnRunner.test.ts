@@ -117,7 +117,7 @@ test('a session that can not be saved any more says how to go on, and keeps the 
   expect(history.items.get().at(-1)).toMatchObject({
     type: 'error',
     text: 'The session transcript changed outside its active writer.',
-    hint: expect.stringContaining(`tarn --resume ${config.getSessionId()}`),
+    hint: expect.stringContaining(`--resume ${config.getSessionId()}`),
   });
   expect(restorePrompt).toHaveBeenCalledWith('second');
   expect(server.requests).toHaveLength(1);

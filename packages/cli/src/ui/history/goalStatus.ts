@@ -1,4 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
+import type { GoalRecord, GoalStateCause } from '@tarn-code/core/goals/goalState';
+import type { HistoryItemContent } from './historyItem.ts';
 
 export const GOAL_STATUS_KINDS = [
   'set',
@@ -26,8 +28,8 @@ export function isTerminalGoalStatusKind(kind: GoalStatusKind): boolean {
   return TERMINAL_GOAL_STATUS_KINDS.includes(kind);
 }
 
-/** What made a goal change, and whether people are told. The silent ones come with every turn. */
-const GOAL_STATE_CAUSES = {
+/** Whether people are told. The silent ones come with every turn. */
+const IS_DISPLAYED: Record<GoalStateCause, boolean> = {
   create: true,
   replace: true,
   edit: true,
@@ -42,15 +44,30 @@ const GOAL_STATE_CAUSES = {
   verifier_accept: false,
   turn_finished: false,
   checkpoint: false,
-} as const;
-export type GoalStateCause = keyof typeof GOAL_STATE_CAUSES;
-
-export function isGoalStateCause(value: unknown): value is GoalStateCause {
-  return typeof value === 'string' && Object.hasOwn(GOAL_STATE_CAUSES, value);
-}
+};
 
 export function shouldDisplayGoalStateCause(cause: GoalStateCause): boolean {
-  return GOAL_STATE_CAUSES[cause];
+  return IS_DISPLAYED[cause];
+}
+
+type ShownGoal =
+  Partial<Pick<GoalRecord, 'status' | 'objective' | 'lastReason'>> | null | undefined;
+
+/** The row of a change, or nothing when it is a silent one. */
+export function describeGoalChange(
+  cause: GoalStateCause,
+  goal: ShownGoal,
+): Extract<HistoryItemContent, { type: 'goal_state' }> | undefined {
+  const { status, objective, lastReason } = goal ?? {};
+  const hasEnded = status === 'complete' || status === 'blocked';
+  // The judge agrees: what people want to know is with what.
+  const shownCause = cause === 'verifier_accept' && hasEnded ? status : cause;
+  if (!shouldDisplayGoalStateCause(shownCause)) return undefined;
+  return {
+    ...{ type: 'goal_state', cause: shownCause },
+    ...(objective && { objective }),
+    ...(lastReason && { lastReason }),
+  };
 }
 
 /** False when the session's goal was not read in time. Without a limit it waits as long as it takes. */

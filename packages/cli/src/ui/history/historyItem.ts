@@ -1,10 +1,11 @@
 import type { ChatCompressionInfo } from '@tarn-code/core/engine/compression/compressionStatus';
+import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
 import type {
   ToolCallConfirmationDetails,
   ToolResultDisplay,
 } from '@tarn-code/core/tools/base/toolTypes';
 import type { SystemInfo } from '../../diagnostics/systemInfo.ts';
-import type { GoalStateCause, GoalStatusKind } from './goalStatus.ts';
+import type { GoalStatusKind } from './goalStatus.ts';
 
 /** What the conversation on the screen is made of, one record for each kind of entry. */
 export type HistoryItemContent = HistoryItemExtras &

@@ -3,6 +3,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { summarizeThought } from '@tarn-code/core/engine/client/answerReader';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/systemReminderTags';
+import { isGoalStateCause, isGoalStatus } from '@tarn-code/core/goals/goalState';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type {
   ChatRecord,
@@ -24,7 +25,7 @@ import { t } from '../../i18n/translate.ts';
 import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
 import { describeArguments } from './describeArguments.ts';
-import { isGoalStateCause, shouldDisplayGoalStateCause } from './goalStatus.ts';
+import { describeGoalChange } from './goalStatus.ts';
 import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';
 import { isHistoryItemVisibleAfterRestore, restoreHistoryItem } from './restoreHistoryItem.ts';
 import { readCompression } from './storedCompression.ts';
@@ -172,19 +173,17 @@ class Conversion {
       if (compression) this.add({ type: 'compression', compression }, record);
     } else if (subtype === 'goal_state') {
       const cause = readMember(systemPayload, 'cause');
-      if (!isGoalStateCause(cause) || !shouldDisplayGoalStateCause(cause)) return;
+      if (!isGoalStateCause(cause)) return;
       const goal = readMember(readMember(systemPayload, 'snapshot'), 'goal');
-      const objective = readText(goal, 'objective');
-      const lastReason = readText(goal, 'lastReason');
-      this.add(
-        {
-          type: 'goal_state',
-          cause,
-          ...(objective && { objective }),
-          ...(lastReason && { lastReason }),
-        },
-        record,
+      const [status, objective, lastReason] = ['status', 'objective', 'lastReason'].map(name =>
+        readText(goal, name),
       );
+      const item = describeGoalChange(cause, {
+        ...(isGoalStatus(status) && { status }),
+        ...(objective && { objective }),
+        ...(lastReason && { lastReason }),
+      });
+      if (item) this.add(item, record);
     }
   }
 }

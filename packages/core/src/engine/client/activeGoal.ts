@@ -1,16 +1,4 @@
-// leaf
-/** A goal as its runtime describes it; the members that a turn needs. */
-export interface GoalSnapshot {
-  goal?: {
-    status: string;
-    objective: string;
-    turnCount: number;
-    createdAt: string | number;
-    goalId: string;
-    revision: number;
-    lastReason?: string;
-  };
-}
+import type { GoalSnapshot } from '../../goals/goalState.ts';
 
 /** The goal that front ends show while the agent works for it. */
 export interface ActiveGoalProjection {

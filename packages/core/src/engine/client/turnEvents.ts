@@ -89,6 +89,8 @@ export interface TurnEndEvent {
   type: 'turn_end';
   reason: TurnEndReason;
   message?: string;
+  /** Hooks would have had it go on for ever. */
+  isStoppedByHooks?: true;
   usage?: UsageMetadata;
 }
 

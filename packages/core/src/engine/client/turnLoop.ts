@@ -28,7 +28,7 @@ import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repeatedToolCalls.ts';
-import { type GoalSnapshot, projectActiveGoal } from './activeGoal.ts';
+import { projectActiveGoal } from './activeGoal.ts';
 import { AnswerReader } from './answerReader.ts';
 import type { LlmClient } from './llmClient.ts';
 import { createPromptWork } from './promptWork.ts';
@@ -214,7 +214,7 @@ class Turn {
   }
 
   private *describeGoal(): Generator<TurnEvent, void, void> {
-    const snapshot: GoalSnapshot | undefined = this.config.getGoalRuntime()?.getSnapshot?.();
+    const snapshot = this.config.getGoalRuntime()?.getSnapshot();
     if (!snapshot?.goal) return;
     yield { type: 'goal_state', value: snapshot };
     yield { type: 'active_goal', value: projectActiveGoal(snapshot) };
@@ -234,10 +234,8 @@ class Turn {
       const reason = await this.askStopHook();
       if (reason === undefined) return this.end('answered');
       if (work.stopHookBlocks >= MAX_STOP_HOOK_BLOCKS) {
-        return this.end(
-          'answered',
-          `Stop hooks have sent the agent back ${MAX_STOP_HOOK_BLOCKS} times in a row. It stops now; the last reason was: ${reason}`,
-        );
+        const message = `Stop hooks have sent the agent back ${MAX_STOP_HOOK_BLOCKS} times in a row. It stops now; the last reason was: ${reason}`;
+        return { ...this.end('answered', message), isStoppedByHooks: true };
       }
       if (this.hasReachedLimit()) return yield* this.stopAtLimit();
       work.stopHookBlocks++;

@@ -3,6 +3,8 @@
  * send their results together with the news, until it asks for no more.
  */
 import type { Config } from '../../config/config.ts';
+import { getSessionConfig } from '../../config/derivedConfig.ts';
+import type { GoalTurn } from '../../goals/goalTurns.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createNextPromptId } from '../../sessions/resume/turnState.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
@@ -59,6 +61,8 @@ export interface RunningPrompt {
   /** What the last request to the model said. */
   sentParts: readonly Part[];
   toolCallCount: number;
+  /** What the turn that runs owes to the session's goal. */
+  goalTurn?: GoalTurn | undefined;
 }
 
 export type ConversationEvent =
@@ -73,7 +77,7 @@ export type ConversationListener = (event: ConversationEvent, prompt: RunningPro
 
 /** Whatever the reason, the history is complete: each call in it has its answer. */
 export type ConversationEnd =
-  | { reason: 'finished'; message?: string }
+  | { reason: 'finished'; message?: string; isStoppedByHooks?: true }
   /** A hook has refused the prompt. */
   | { reason: 'blocked'; message: string }
   /** The user has refused every call, and wants to say something himself. */
@@ -91,6 +95,7 @@ export class Conversation {
   private readonly config: Config;
   private readonly calls: CallRunner;
   private lastPromptId = '';
+  private goalTurnCount = 0;
   private end: Promise<unknown> = Promise.resolve();
   private failureHooks: Promise<void> = Promise.resolve();
 
@@ -125,6 +130,16 @@ export class Conversation {
     });
     this.end = run.catch(() => {});
     return run;
+  }
+
+  /** What a run without a user goes on for, such as a goal that a command has just set. */
+  takeOwedNews(): InboxEntry[] {
+    return this.endsWithWork ? this.inbox.takeForNextTurn(true) : [];
+  }
+
+  /** Nobody could go on with what is left. */
+  get endsWithWork(): boolean {
+    return this.options.audience === 'none';
   }
 
   /** Goes on counting where a resumed session ended. */
@@ -180,9 +195,11 @@ export class Conversation {
     const tell = (event: ConversationEvent) => listener(event, prompt);
     try {
       const end = await this.converse(prompt, tell);
+      await this.endGoalTurn(prompt, end);
       await runTurnSteps(this.config, step => step.afterPrompt?.(end, prompt));
       return end;
     } finally {
+      await this.endGoalTurn(prompt, { reason: 'cancelled' });
       this.getClient().closeOpenCalls(INTERRUPTED);
       // The process may end with the run.
       if (!this.hasUser) await this.failureHooks;
@@ -192,20 +209,25 @@ export class Conversation {
   private async converse(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
     const { request } = prompt;
     const { parts, kind = 'prompt', news } = request;
+    await this.beginGoalTurn(prompt, kind === 'prompt');
+    if (isForGoalOnly(news) && !prompt.goalTurn) return { reason: 'finished' };
     let message = typeof parts === 'function' ? parts() : parts;
     if (kind === 'prompt') message = preparePromptParts(message, request.displayText, this.config);
-    if (news) message = [...message, ...(await this.recordNews(news))];
+    if (news) message = [...message, ...(await this.recordNews(news, prompt))];
     // The results of calls come right behind them.
     if (!this.hasUser && kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
     for (;;) {
       const { end, calls } = await this.ask(prompt, message, options, tell);
       if (calls.length === 0) {
+        await this.endGoalTurn(prompt, end);
         const next = end.reason === 'finished' ? await this.waitForOwedNews(request.signal) : [];
         if (request.signal.aborted && end.reason === 'finished') return { reason: 'cancelled' };
         if (next.length === 0) return end;
+        await this.beginGoalTurn(prompt, false);
+        if (isForGoalOnly(next) && !prompt.goalTurn) return end;
         tell({ type: 'news', entries: next });
-        message = await this.recordNews(next);
+        message = await this.recordNews(next, prompt);
         options = { kind: 'automatic', displayText: describeNews(next) };
         continue;
       }
@@ -223,7 +245,8 @@ export class Conversation {
     options: RequestOptions,
     tell: Tell,
   ): Promise<{ end: ConversationEnd; calls: ToolCallRequestInfo[] }> {
-    const { signal, model, goalContext } = prompt.request;
+    const { signal, model } = prompt.request;
+    const goalContext = prompt.goalTurn?.permit ?? prompt.request.goalContext;
     prompt.sentParts = message;
     tell({ type: 'request' });
     const events = this.getClient().sendMessageStream([...message], signal, {
@@ -266,6 +289,7 @@ export class Conversation {
       return { reason: 'limit', limit: 'max_tool_calls' };
     }
     const calls = await this.calls.run(requests, signal, tell);
+    prompt.goalTurn?.noteCalls(calls);
     const open = findUnansweredCalls(calls, client.getHistoryFunctionResponseIds());
     const parts = open.flatMap(({ response }) => response.responseParts);
     let isSent = false;
@@ -277,7 +301,7 @@ export class Conversation {
         return { reason: 'refused' };
       }
       sharedGoalPermit(open.map(({ request }) => request.goalContext));
-      const news = await this.collectNews(signal, tell);
+      const news = await this.collectNews(prompt, tell);
       if (!news) return { reason: 'cancelled' };
       isSent = true;
       return [...parts, ...news];
@@ -287,10 +311,31 @@ export class Conversation {
     }
   }
 
+  // The session's goal
+
+  /** Whoever works for the goal, typed or not, needs its permit first. Agents work for their task. */
+  private async beginGoalTurn(prompt: RunningPrompt, isTyped: boolean): Promise<void> {
+    const isMain = !this.options.getClient && getSessionConfig(this.config) === this.config;
+    const goal = isMain ? this.config.getGoalRuntime()?.getSnapshot().goal : undefined;
+    if (goal?.status !== 'active') return;
+    const { beginGoalTurn } = await import('../../goals/goalTurns.ts');
+    const { signal } = prompt.request;
+    prompt.goalTurn = await beginGoalTurn(this.config, `${prompt.id}:${++this.goalTurnCount}`, {
+      ...{ isTyped, signal },
+    });
+  }
+
+  private async endGoalTurn(prompt: RunningPrompt, end: ConversationEnd): Promise<void> {
+    const { goalTurn } = prompt;
+    prompt.goalTurn = undefined;
+    await goalTurn?.end(end);
+  }
+
   // News
 
   /** What others have to say joins the results of tools. Nothing when the turn has ended meanwhile. */
-  private async collectNews(signal: AbortSignal, tell: Tell): Promise<Part[] | undefined> {
+  private async collectNews(prompt: RunningPrompt, tell: Tell): Promise<Part[] | undefined> {
+    const { signal } = prompt.request;
     const deliveries = await this.inbox.takeDeliveries(signal);
     if (signal.aborted) {
       for (const delivery of deliveries.reverse()) delivery.giveBack();
@@ -301,15 +346,18 @@ export class Conversation {
     if (entries.length > 0) tell({ type: 'news', entries });
     return [
       ...deliveries.flatMap(({ parts }: InboxDelivery) => parts),
-      ...(await this.recordNews(entries)),
+      ...(await this.recordNews(entries, prompt)),
     ];
   }
 
-  private async recordNews(entries: readonly InboxEntry[]): Promise<Part[]> {
+  private async recordNews(
+    entries: readonly InboxEntry[],
+    prompt?: RunningPrompt,
+  ): Promise<Part[]> {
     const parts: Part[] = [];
     for (const entry of entries) {
       const part = { text: await readNews(entry) };
-      this.recordEntry(entry, part);
+      this.recordEntry(entry, part, prompt);
       parts.push(part);
     }
     return parts;
@@ -324,18 +372,24 @@ export class Conversation {
     }
   }
 
-  private recordEntry({ kind, displayText, onDelivered }: InboxEntry, part: Part): void {
+  private recordEntry(
+    { kind, displayText, onDelivered }: InboxEntry,
+    part: Part,
+    prompt?: RunningPrompt,
+  ): void {
     const recorder = this.config.getChatRecordingService();
-    if (kind === 'schedule') recorder?.recordCronPrompt([part], displayText);
+    const permit = prompt?.goalTurn?.permit;
+    if (kind === 'goal' && permit) recorder?.recordGoalRuntimeMessage([part], permit);
+    else if (kind === 'schedule') recorder?.recordCronPrompt([part], displayText);
     else recorder?.recordNotification([part], displayText);
     onDelivered?.();
   }
 
   /** Empty as soon as nobody owes the model anything. Else the next turn is for that. */
   private async waitForOwedNews(signal: AbortSignal): Promise<InboxEntry[]> {
-    if (this.options.audience !== 'none') return [];
+    if (!this.endsWithWork) return [];
     while (!signal.aborted) {
-      const entries = this.inbox.takeForNextTurn(true);
+      const entries = this.takeOwedNews();
       if (entries.length > 0 || !this.inbox.hasPending()) return entries;
       await this.inbox.waitForChange(signal);
     }
@@ -351,6 +405,11 @@ export class Conversation {
     if (!client) throw new Error('The session has no model client.');
     return client;
   }
+}
+
+/** What was due when the goal has ended or rests by now. */
+function isForGoalOnly(news: readonly InboxEntry[] = []): boolean {
+  return news.length > 0 && news.every(({ kind }) => kind === 'goal');
 }
 
 type Tell = (event: ConversationEvent) => void;
@@ -373,12 +432,15 @@ function isNewAnswer(event: TurnEvent): boolean {
   return event.type === 'model_fallback' || (event.type === 'retry' && !event.isContinuation);
 }
 
-function describeEnd({ reason, message }: TurnEndEvent, limit: TurnLimit): ConversationEnd {
+function describeEnd(
+  { reason, message, isStoppedByHooks }: TurnEndEvent,
+  limit: TurnLimit,
+): ConversationEnd {
   const said = message === undefined ? {} : { message };
   switch (reason) {
     case 'answered':
     case 'tool_calls':
-      return { reason: 'finished', ...said };
+      return { reason: 'finished', ...said, ...(isStoppedByHooks && { isStoppedByHooks }) };
     case 'blocked':
       return { reason, message: message ?? '' };
     case 'limit':

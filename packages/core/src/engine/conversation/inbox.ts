@@ -114,6 +114,11 @@ export class Inbox {
     return true;
   }
 
+  /** For news that have become untrue before anybody read them. */
+  remove(entry: InboxEntry): void {
+    this.takeOut(it => it === entry);
+  }
+
   /** Gives a function that takes the source away. */
   addSource(source: InboxSource): () => void {
     this.sources.add(source);
@@ -173,6 +178,15 @@ export class Inbox {
     if (!first) return [];
     if (RULES[first.kind].joins === 'alone') return this.takeOut(entry => entry === first);
     return this.takeOut(entry => RULES[entry.kind].joins !== 'alone');
+  }
+
+  hasGoalTurn(): boolean {
+    return this.entries.some(({ kind }) => kind === 'goal');
+  }
+
+  /** For a program that sends the prompts itself: a goal goes on between them. */
+  takeGoalTurn(): InboxEntry[] {
+    return this.takeOut(({ kind }) => kind === 'goal');
   }
 
   private takeOut(isMeant: (entry: InboxEntry) => boolean): InboxEntry[] {

@@ -1,6 +1,7 @@
 import type { Config } from '../../config/config.ts';
 import type { InitializeOptions } from '../../config/lifecycle.ts';
 import type { ResumedSessionData } from '../../sessions/records/chatRecord.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { followBackgroundWork } from './backgroundWork.ts';
 import type { Conversation } from './conversation.ts';
 
@@ -26,9 +27,20 @@ export async function startSession(
     config.hydrateSessionRestoreFileHistory();
     await host.showResumed?.(resumed);
   }
-  config.finalizeSessionRestore();
   followBackgroundWork(config, conversation.inbox);
+  // Before its runtime goes on by itself, which needs somebody who runs its turns.
+  if (config.getGoalRuntime()) await goOnWithGoal(config);
+  config.finalizeSessionRestore();
   showWarnings(config, host.showWarning);
+}
+
+async function goOnWithGoal(config: Config): Promise<void> {
+  try {
+    const { startGoalTurns } = await import('../../goals/goalTurns.ts');
+    await startGoalTurns(config);
+  } catch (error) {
+    config.warnings.push(`The goal of this session was not restored: ${getErrorMessage(error)}`);
+  }
 }
 
 /** Each once, when it has come up. */

@@ -319,7 +319,7 @@ function inCallContexts<Result>(
 ): Promise<Result> {
   const goals = config.getGoalRuntime();
   return promptIdContext.run(request.prompt_id, () =>
-    goals?.runInRequestGoalContext ? goals.runInRequestGoalContext(request, run) : run(),
+    goals ? goals.runInRequestGoalContext(request, run) : run(),
   );
 }
 

@@ -311,7 +311,9 @@ export class ChatRecordingService extends RecordWriters {
 
   override recordAssistantTurn(turn: AssistantTurnRecord): void {
     super.recordAssistantTurn(turn);
-    const tokens = turn.tokens?.totalTokenCount ?? 0;
+    const { totalTokenCount = 0, cachedContentTokenCount = 0 } = turn.tokens ?? {};
+    // What the provider has kept costs next to nothing, and comes with every request.
+    const tokens = totalTokenCount - cachedContentTokenCount;
     if (turn.goalContext && Number.isFinite(tokens) && tokens > 0) {
       const { turnId } = turn.goalContext;
       const spent = this.goalTurnSpend?.turnId === turnId ? this.goalTurnSpend.tokens : 0;

@@ -5,6 +5,7 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, type LookupFunction } from 'node:net';
 import type { Dispatcher } from 'undici';
+import { waitForAbortable } from '../async/waitForAbortable.ts';
 import { isBlockedAddress, isMetadataHost, toPlainHost } from './addressRanges.ts';
 import { isPrivateHost } from './fetchGuard.ts';
 import { getResolvedProxyUrl, loadHttpClient } from './proxy.ts';
@@ -63,20 +64,6 @@ export async function createTargetDispatcher({
     else callback(null, addresses[0]?.address ?? '', addresses[0]?.family);
   };
   return new Agent({ connect: { lookup: answer } });
-}
-
-/** Ends with the signal's reason as soon as it is aborted, whatever the work does. */
-export async function waitForAbortable<Result>(
-  pending: Promise<Result>,
-  signal?: AbortSignal,
-): Promise<Result> {
-  if (!signal) return pending;
-  signal.throwIfAborted();
-  return await new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason);
-    signal.addEventListener('abort', stop, { once: true });
-    pending.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
 }
 
 /** Behind a proxy, only the name of a host can be judged. */

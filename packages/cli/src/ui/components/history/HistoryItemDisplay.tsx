@@ -1,8 +1,8 @@
+import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import type { GoalStateCause } from '../../history/goalStatus.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';

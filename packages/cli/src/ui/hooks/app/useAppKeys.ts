@@ -61,7 +61,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
       return dialog !== undefined;
     },
     cancelSideQuestion: () => false,
-    cancelOngoingRequest: session.prompts.cancel,
+    cancelOngoingRequest: session.cancel,
     clearPrompt: () => prompt.current?.clear() ?? false,
   });
 

@@ -1,0 +1,217 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { AnswerStep, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+import { StreamDriver } from './support/streamDriver.ts';
+
+let model: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  model = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await model.close();
+  home.remove();
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const JUDGE = { system: 'whether a coding agent may stop working' };
+const judge = (decision: string, reason: string): ModelStep => ({
+  ...{ when: JUDGE, text: JSON.stringify({ decision, reason }) },
+});
+const call = (name: string, args: object): AnswerStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+const claim = (status: string, reason = 'All of it works') =>
+  call('update_goal', { status, reason });
+const runTests = call('run_shell_command', {
+  ...{ command: 'echo ran > tests.log', description: 'Runs the tests', is_background: false },
+});
+
+const open = async (args: string[] = []): Promise<TerminalDriver> => {
+  const terminal = startTarn(['-y', ...args], { home, env: model.env, columns: 110, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+};
+const runGoal = (objective: string, args: string[] = []) =>
+  runTarn(['-y', ...args, '-p', `/goal ${objective}`], { home, env: model.env });
+
+interface GoalRow {
+  cause: string;
+  snapshot: { goal: { goalId: string; turnCount: number; status: string } | null };
+}
+
+function findTranscript(): string {
+  const files = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
+  return join(home.tarnHome, files.find(name => /chats.*\.jsonl$/.test(name)) ?? 'missing');
+}
+
+const readSessionId = () => basename(findTranscript(), '.jsonl');
+
+function readGoalRows(): GoalRow[] {
+  const lines = home.read(findTranscript()).trim().split('\n');
+  return lines
+    .map(line => JSON.parse(line))
+    .filter(({ subtype }) => subtype === 'goal_state')
+    .map(({ systemPayload }) => systemPayload);
+}
+
+test('a goal is met when an independent check agrees, and the exit status says so', async () => {
+  model.addSteps(
+    ...[claim('complete'), { text: 'I think that it is done.' }],
+    ...[runTests, claim('complete'), { text: 'Now it is.' }],
+    judge('reject', 'No test has run.'),
+    judge('accept', 'The log shows the tests.'),
+  );
+  const { code, stdout } = await runGoal('all tests pass');
+  expect(code).toBe(0);
+  expect(stdout).toMatch(/Now it is\.\n\nGoal complete: all tests pass\nUsage: 2 turns/);
+  expect(readGoalRows().map(({ cause }) => cause)).toEqual([
+    ...['create', 'turn_finished', 'verifier_reject', 'turn_finished', 'verifier_accept'],
+  ]);
+  const [, , afterCheck] = model.requests.filter(({ system }) => !system.includes(JUDGE.system));
+  expect(afterCheck?.lastMessage).toContain('Verifier feedback: No test has run.');
+  expect(existsSync(join(home.project, 'tests.log'))).toBe(true);
+});
+
+const endings: [string, { steps: ModelStep[]; output: RegExp; requests: number }][] = [
+  [
+    'only the user can go on',
+    {
+      steps: [
+        call('update_goal', {
+          ...{ status: 'blocked', reason: 'There is no key', blocker_kind: 'needs_user' },
+        }),
+        ...[{ text: 'Stuck.' }, judge('accept', 'A key is missing.')],
+      ],
+      output: /Stuck\.\n\nGoal blocked: ship\n.*Reason: A key is missing\./s,
+      requests: 3,
+    },
+  ],
+  [
+    'the model only talks',
+    {
+      steps: [{ times: 'always', text: 'I am on it.' }],
+      output: /Goal paused: ship\n.*no progress/s,
+      requests: 3,
+    },
+  ],
+  [
+    'the check can not be made',
+    {
+      steps: [
+        { when: JUDGE, times: 'always', text: 'I think so!' },
+        ...[1, 2, 3].flatMap(() => [claim('complete'), { text: 'Done.' }]),
+      ],
+      output: /Goal paused: ship\n.*could not be made.*resume/s,
+      requests: 9,
+    },
+  ],
+  [
+    'the budget is spent',
+    {
+      steps: [
+        { ...runTests, usage: { input: 6_000, output: 10 } },
+        { text: 'There is more to do.', usage: { input: 100, output: 10 } },
+        { when: { lastMessage: 'this is its last turn' }, text: 'Half of it is done.' },
+      ],
+      output: /Half of it is done\.\n\nGoal usage limited: ship/s,
+      requests: 3,
+    },
+  ],
+];
+
+test.for(endings)('a run ends when %s', async ([, { steps, output, requests }]) => {
+  home.write(join(home.tarnHome, 'settings.json'), { model: { goalTokenBudget: 5_000 } });
+  const usage = { input: 100, output: 10 };
+  model.addSteps(...steps.map(step => ({ usage, ...step })));
+  const { code, stdout } = await runGoal('ship');
+  expect(stdout).toMatch(output);
+  expect(code).toBe(1);
+  expect(model.requests).toHaveLength(requests);
+});
+
+test('Escape pauses the goal until the user resumes it', async () => {
+  model.addSteps({ pieces: [{ text: 'Working on it' }, { hold: 'first' }] });
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await terminal.waitForText('Working on it');
+  await terminal.type('\x1b');
+  await terminal.waitForText('Goal (pause): the wall stands');
+  model.addSteps({ text: 'It is of stone.' });
+  await terminal.type('what is it made of?\r');
+  await terminal.waitForText('It is of stone.');
+  await new Promise(resolve => setTimeout(resolve, 2_000));
+  expect(model.requests).toHaveLength(2);
+  model.addSteps(runTests, claim('complete'), { text: 'Done.' }, judge('accept', 'It stands.'));
+  await terminal.type('/goal resume\r');
+  await terminal.waitForText('Goal (complete): the wall stands');
+  await terminal.close();
+});
+
+test('what the user types comes before the next turn of the goal', async () => {
+  model.addSteps({ ...runTests, hold: 'first' }, { text: 'A step is done.' });
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
+  model.addSteps(
+    { when: { lastMessage: 'use stone' }, text: 'Stone it is.' },
+    ...[claim('complete'), { text: 'Done.' }, judge('accept', 'It stands.')],
+  );
+  await terminal.type('use stone\r');
+  model.release('first');
+  await terminal.waitForText('Goal (complete): the wall stands');
+  const asked = model.requests.findIndex(({ lastMessage }) => lastMessage.includes('use stone'));
+  expect(asked).toBe(1);
+  await terminal.close();
+});
+
+test('a goal survives the death of the program while it is being checked', async () => {
+  model.addSteps(
+    runTests,
+    claim('complete'),
+    { text: 'Done.' },
+    {
+      ...{ when: JUDGE, hold: 'judge', text: '' },
+    },
+  );
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(4), 20_000);
+  await terminal.kill('SIGKILL');
+  model.addSteps(claim('complete'), { text: 'Done again.' }, judge('accept', 'It stands.'));
+  const next = await open(['--resume', readSessionId()]);
+  await next.waitForText('Goal (complete): the wall stands');
+  const goals = readGoalRows().flatMap(({ snapshot }) => snapshot.goal ?? []);
+  expect(new Set(goals.map(({ goalId }) => goalId)).size).toBe(1);
+  expect(goals.at(-1)).toMatchObject({ status: 'complete', turnCount: 2 });
+  await next.close();
+});
+
+test('a program that sends its prompts itself can set a goal, too', async () => {
+  model.addSteps(runTests, { text: 'A step.' }, claim('complete'), { text: 'Done.' });
+  model.addSteps(judge('accept', 'It stands.'));
+  const tarn = new StreamDriver(home, ['-y'], model.env);
+  tarn.prompt('/goal the wall stands');
+  const results = [];
+  for (let turn = 0; turn < 3; turn++) {
+    const { result } = await tarn.next(({ type }) => type === 'result');
+    results.push(result);
+  }
+  expect(results).toEqual(['Goal active: the wall stands', 'A step.', 'Done.']);
+  await vi.waitFor(() => expect(readGoalRows().at(-1)?.cause).toBe('verifier_accept'), 10_000);
+  tarn.child.stdin.end();
+  expect((await tarn.ended).code).toBe(0);
+});

@@ -1,0 +1,812 @@
+/** The one authority on the goal of a session: who may work for it, and what becomes of it. */
+import { randomUUID } from 'node:crypto';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { goalTurnContext } from '../runtime/asyncContexts.ts';
+import type { ChatRecord } from '../sessions/records/chatRecord.ts';
+import type { ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
+import {
+  buildGoalEvidenceCheckpointWindow,
+  CHECKPOINT_SHARE,
+  type CheckpointOutcome,
+  measureEvidence,
+} from './goalCheckpoint.ts';
+import {
+  GoalConflictError,
+  GoalInvalidTransitionError,
+  GoalPersistenceUnavailableError,
+  STALE_GOAL_TURN_MESSAGE,
+} from './goalErrors.ts';
+import {
+  buildEvidenceCatalog,
+  checkpointEvidenceItems,
+  findCursor,
+  type GoalEvidenceCatalog,
+  repeatedBlockerCoverageCatalogued,
+  toEvidenceItem,
+} from './goalEvidence.ts';
+import { renderGoalContinuationPrompt } from './goalPrompt.ts';
+import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
+import {
+  type BlockedAudit,
+  type CheckpointPending,
+  createGoal,
+  EMPTY_GOAL_SNAPSHOT,
+  type EvidenceCursor,
+  GOAL_PAUSE_REASON_INTERRUPTED,
+  GOAL_STATE_VERSION,
+  type GoalRecord,
+  type GoalSnapshot,
+  type GoalStateCause,
+  type GoalStateRecord,
+  type GoalTurnPermit,
+  isSamePermit,
+  reduceGoalTurnFinished,
+  transitionGoal,
+} from './goalState.ts';
+import {
+  BLOCKED_POLICY,
+  fitEvidence,
+  GOAL_VERIFIER_REQUEST_BYTE_LIMIT,
+  type GoalProposal,
+  type GoalVerifier,
+} from './goalVerifier.ts';
+
+/** Whoever runs the turns that a goal asks for. */
+export interface GoalTurnHost {
+  /** Behind everything that others have to say. */
+  requestTurn(cause: GoalStateCause): void;
+  /** Somebody else has opened a turn meanwhile, or the goal rests. */
+  withdrawTurn(): void;
+  /** The turn that runs works for nothing any more. */
+  giveUpTurn(reason: string): void;
+}
+
+export interface GoalRuntimeOptions {
+  /** Completes when the record is on the disk. */
+  journal: (recordUuid: string, payload: GoalStateRecord) => Promise<unknown>;
+  /** With everything that was said so far. */
+  readTranscript?: () => Promise<readonly ChatRecord[]>;
+  verify: GoalVerifier;
+  condense: (
+    input: { records: readonly ChatRecord[]; goal: GoalRecord },
+    signal: AbortSignal,
+  ) => Promise<CheckpointOutcome>;
+  /** For each new goal. */
+  tokenBudget?: number;
+  now?: () => number;
+}
+
+interface ExpectedGoal {
+  expectedGoalId?: string;
+  expectedRevision?: number;
+}
+
+export type GoalControlRequest =
+  | { action: 'create'; objective: string }
+  | ({ action: 'replace' | 'edit'; objective: string } & ExpectedGoal)
+  | ({ action: 'pause'; reason?: string } & ExpectedGoal)
+  | ({ action: 'resume' | 'clear' } & ExpectedGoal);
+
+export interface GoalTurnEnd {
+  outcome: 'finished' | 'cancelled' | 'failed';
+  /** Why it failed. */
+  reason?: string;
+  tokens: number;
+  progressed: boolean;
+}
+
+export interface GoalWorkerView {
+  goalId: string;
+  revision: number;
+  objective: string;
+  evidenceCursor: EvidenceCursor;
+  evidenceCatalog?: GoalEvidenceCatalog;
+  verifierFeedback?: string;
+}
+
+export interface RecordedProposal {
+  recorded: boolean;
+  readyForVerification: boolean;
+  /** Of three turns in which the same obstacle has to come. */
+  repetition?: number;
+}
+
+export type GoalListener = (snapshot: GoalSnapshot, cause: GoalStateCause) => void;
+
+interface TurnState {
+  permit: GoalTurnPermit;
+  key: string;
+  host: GoalTurnHost | undefined;
+  feedback: string | undefined;
+  isWindDown: boolean;
+  proposal?: GoalProposal & { isReady: boolean; audit: BlockedAudit | undefined };
+}
+
+/** Told apart by identity: after each wait the runtime looks whether it is still the current one. */
+interface Attempt {
+  abort: AbortController;
+}
+
+export const GOAL_PROPOSAL_REASON_MAX_CHARACTERS = 2_000;
+export const GOAL_PROPOSAL_REASON_MAX_BYTES = 6_000;
+export const GOAL_PAUSE_REASON_MAX_CHARACTERS = 500;
+export const GOAL_PAUSE_REASON_COMMAND = 'You paused it.';
+export const GOAL_PAUSE_REASON_STOP_HOOK_CAP =
+  'Hooks have kept the agent from stopping too many times.';
+export const GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED =
+  'The run without a screen ended. Resume it to go on.';
+const NO_PROGRESS_REASON =
+  'Three turns in a row brought no progress. Say what to try next, and resume it.';
+
+const MAX_IDLE_TURNS = 3;
+const MAX_CHECKPOINT_STALLS = 3;
+const MAX_VERIFIER_FAILURES = 3;
+const REPETITIONS = 3;
+
+export class GoalRuntime {
+  private readonly options: GoalRuntimeOptions;
+  private readonly now: () => number;
+  private readonly listeners = new Set<GoalListener>();
+  private snapshot: GoalSnapshot = EMPTY_GOAL_SNAPSHOT;
+  private queue: Promise<unknown> = Promise.resolve();
+  private host: GoalTurnHost | undefined;
+  private turn: TurnState | undefined;
+  private queuedKey: string | undefined;
+  private attempt: Attempt | undefined;
+  private audit: BlockedAudit | undefined;
+  private feedback: string | undefined;
+  private objectiveUpdated = false;
+  private verifierFailures = 0;
+  /** What a judge would have to read. */
+  private evidenceBytes = 0;
+  private state: 'ready' | 'unavailable' | 'disposed' = 'ready';
+  private restored:
+    | { cause: GoalStateCause | undefined; pending: CheckpointPending | undefined }
+    | undefined;
+  private activation: Promise<void> | undefined;
+
+  constructor(options: GoalRuntimeOptions) {
+    this.options = options;
+    this.now = options.now ?? Date.now;
+  }
+
+  getSnapshot(): GoalSnapshot {
+    return structuredClone(this.snapshot);
+  }
+
+  /** Gives a function that unsubscribes. */
+  subscribe(listener: GoalListener): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  bindHost(host: GoalTurnHost): () => void {
+    this.host = host;
+    return () => {
+      if (this.host === host) this.host = undefined;
+    };
+  }
+
+  // What the user wants
+
+  dispatch(
+    request: GoalControlRequest,
+    { refuseIfActive = false }: { refuseIfActive?: boolean } = {},
+  ): Promise<{ snapshot: GoalSnapshot }> {
+    return this.inTurn(async () => {
+      this.assertOperational();
+      const { goal } = this.snapshot;
+      this.assertExpected(request, goal);
+      if (refuseIfActive && goal?.status === 'active') {
+        throw new GoalConflictError('A Goal has become active meanwhile.', this.getSnapshot());
+      }
+      await this.control(request, goal);
+      return { snapshot: this.getSnapshot() };
+    });
+  }
+
+  private assertExpected(request: GoalControlRequest, goal: GoalRecord | null): void {
+    if (!('expectedGoalId' in request) || request.expectedGoalId === undefined) return;
+    const { expectedGoalId, expectedRevision = goal?.revision } = request;
+    if (goal?.goalId === expectedGoalId && goal.revision === expectedRevision) return;
+    throw new GoalConflictError('The Goal has changed meanwhile.', this.getSnapshot());
+  }
+
+  private async control(request: GoalControlRequest, goal: GoalRecord | null): Promise<void> {
+    const { action } = request;
+    const uuid = randomUUID();
+    if (action === 'create' || action === 'replace') {
+      if (action === 'create' && goal) {
+        throw new GoalConflictError('The session has a Goal already.', this.getSnapshot());
+      }
+      const objective = readObjective(request.objective);
+      const { tokenBudget } = this.options;
+      const next = createGoal(randomUUID(), objective, this.now(), { recordId: uuid }, tokenBudget);
+      await this.step(action, next, { uuid });
+      this.startOver('The Goal was replaced.');
+      this.askForTurn(action);
+      return;
+    }
+    if (!goal) throw this.refuse('There is no Goal.');
+    switch (action) {
+      case 'edit': {
+        if (goal.status === 'complete') throw this.refuse('The Goal is met. Set a new one.');
+        const next = transitionGoal(goal, this.now(), {
+          ...{ objective: readObjective(request.objective), revision: goal.revision + 1 },
+          ...{ evidenceCursor: { recordId: uuid }, evidenceCheckpoint: undefined },
+          ...{ noProgressTurns: undefined, checkpointStalls: undefined },
+        });
+        await this.step(action, next, { uuid });
+        this.startOver('The Goal was edited.');
+        this.objectiveUpdated = true;
+        this.askForTurn(action);
+        return;
+      }
+      case 'pause':
+        if (goal.status === 'paused') return;
+        if (goal.status !== 'active') throw this.refuse('Only an active Goal can be paused.');
+        await this.pause(request.reason ?? GOAL_PAUSE_REASON_COMMAND);
+        return;
+      case 'resume': {
+        if (goal.status === 'active') return;
+        if (goal.status === 'complete') throw this.refuse('The Goal is met. Set a new one.');
+        const isSpent = goal.status === 'usage_limited';
+        const { tokenBudget } = this.options;
+        const next = transitionGoal(goal, this.now(), {
+          ...{ status: 'active', noProgressTurns: undefined, checkpointStalls: undefined },
+          ...(isSpent && { windDownTurnId: undefined }),
+          ...(isSpent &&
+            tokenBudget !== undefined && { tokenBudget: goal.tokensUsed + tokenBudget }),
+        });
+        await this.step(action, next);
+        this.verifierFailures = 0;
+        this.askForTurn(action);
+        return;
+      }
+      case 'clear': {
+        const { goalId, revision } = goal;
+        const clearedGoal = { goalId, revision, updatedAt: this.now() };
+        await this.write(action, {
+          ...{ v: GOAL_STATE_VERSION, goal: null, activity: 'idle', clearedGoal },
+        });
+        this.startOver('The Goal was cleared.');
+      }
+    }
+  }
+
+  private refuse(message: string): GoalInvalidTransitionError {
+    return new GoalInvalidTransitionError(message, this.getSnapshot());
+  }
+
+  private async pause(reason: string): Promise<void> {
+    const { goal } = this.snapshot;
+    if (goal?.status !== 'active') return;
+    assertPauseReason(reason);
+    this.cancelAttempt(reason);
+    this.host?.withdrawTurn();
+    await this.step(
+      'pause',
+      transitionGoal(goal, this.now(), { status: 'paused', lastReason: reason }),
+    );
+  }
+
+  /** What was under way was for another objective. */
+  private startOver(reason: string): void {
+    const { turn } = this;
+    this.turn = undefined;
+    this.queuedKey = undefined;
+    this.audit = undefined;
+    this.feedback = undefined;
+    this.objectiveUpdated = false;
+    this.evidenceBytes = 0;
+    this.verifierFailures = 0;
+    this.cancelAttempt(reason);
+    this.host?.withdrawTurn();
+    turn?.host?.giveUpTurn(reason);
+  }
+
+  private cancelAttempt(reason: string): void {
+    this.attempt?.abort.abort(new Error(reason));
+    this.attempt = undefined;
+  }
+
+  // Turns
+
+  /** Gives the permit, or nothing now: whoever waits asks again at each change. */
+  beginTurn(turnKey: string): GoalTurnPermit | undefined {
+    this.assertOperational();
+    if (this.snapshot.goal?.status !== 'active') return undefined;
+    if (this.turn?.key === turnKey) return { ...this.turn.permit };
+    const isNext = this.queuedKey === undefined || this.queuedKey === turnKey;
+    if (!isNext || this.turn || this.attempt || this.snapshot.activity === 'verifying') {
+      this.queuedKey ??= turnKey;
+      this.host?.withdrawTurn();
+      return undefined;
+    }
+    return this.grant(turnKey, this.snapshot.goal);
+  }
+
+  /** The evidence is with a judge, and what follows depends on him. */
+  isChecking(): boolean {
+    return this.attempt !== undefined;
+  }
+
+  permitForTurn(turnKey: string): GoalTurnPermit | undefined {
+    return this.turn?.key === turnKey ? { ...this.turn.permit } : undefined;
+  }
+
+  /** Whether a waiting turn will get its permit without asking again. */
+  isQueued(turnKey: string): boolean {
+    return this.queuedKey === turnKey;
+  }
+
+  /** For a turn that does not come after all. */
+  abandonTurn(turnKey: string): void {
+    if (this.queuedKey === turnKey) this.queuedKey = undefined;
+    if (this.turn?.key !== turnKey) return;
+    this.turn = undefined;
+    this.publish('turn_finished', { ...this.snapshot, activity: 'idle' });
+    this.goOn('turn_finished');
+  }
+
+  private grant(key: string, goal: GoalRecord): GoalTurnPermit {
+    this.host?.withdrawTurn();
+    const { goalId, revision } = goal;
+    const permit = { goalId, revision, turnId: randomUUID() };
+    this.turn = {
+      ...{ permit, key, host: this.host, feedback: this.feedback },
+      isWindDown: isBudgetSpent(goal),
+    };
+    this.feedback = undefined;
+    this.publish('turn_finished', { ...this.snapshot, activity: 'running' });
+    return { ...permit };
+  }
+
+  /** What opens a turn that nobody has typed. */
+  describeTurn(permit: GoalTurnPermit): string {
+    const { turn, goal } = this.getCurrent(permit);
+    const { goalId, revision, objective, tokensUsed, tokenBudget, turnCount } = goal;
+    const { objectiveUpdated } = this;
+    this.objectiveUpdated = false;
+    return renderGoalContinuationPrompt({
+      ...{ goal: { goalId, revision, objective }, objectiveUpdated, windDown: turn.isWindDown },
+      usage: { tokensUsed, turnCount, ...(tokenBudget !== undefined && { tokenBudget }) },
+      ...(turn.feedback && { verifierFeedback: turn.feedback }),
+    });
+  }
+
+  getSnapshotForPermit(permit: GoalTurnPermit): GoalSnapshot {
+    this.getCurrent(permit);
+    return this.getSnapshot();
+  }
+
+  async getGoalForWorker(permit: GoalTurnPermit): Promise<GoalWorkerView> {
+    this.getCurrent(permit);
+    const records = await this.options.readTranscript?.();
+    const { turn, goal } = this.getCurrent(permit);
+    const { goalId, revision, objective, evidenceCursor } = goal;
+    return {
+      ...{ goalId, revision, objective, evidenceCursor: { ...evidenceCursor } },
+      ...(records && { evidenceCatalog: buildEvidenceCatalog(records, goal) }),
+      ...(turn.feedback && { verifierFeedback: turn.feedback }),
+    };
+  }
+
+  recordTerminalProposal(permit: GoalTurnPermit, given: GoalProposal): RecordedProposal {
+    const { turn } = this.getCurrent(permit);
+    assertProposalReason(given.reason);
+    if (turn.proposal) {
+      return { recorded: false, readyForVerification: turn.proposal.isReady };
+    }
+    const proposal = structuredClone(given);
+    const { status, blockerKind = 'repeated', reason } = proposal;
+    const isRepeated = status === 'blocked' && blockerKind === 'repeated';
+    const audit = isRepeated
+      ? continueAudit(this.audit, `${blockerKind}\n${reason}`, permit.turnId)
+      : undefined;
+    const isReady = !audit || audit.count >= REPETITIONS;
+    turn.proposal = { ...proposal, isReady, audit };
+    return {
+      ...{ recorded: true, readyForVerification: isReady },
+      ...(audit && { repetition: audit.count }),
+    };
+  }
+
+  /** Counts towards the next checkpoint. */
+  noteEvidence(bytes: number): void {
+    this.evidenceBytes += bytes;
+  }
+
+  /** Each turn that was granted ends here, however it went. */
+  finishTurn(permit: GoalTurnPermit, end: GoalTurnEnd): Promise<void> {
+    return this.inTurn(async () => {
+      const { turn } = this;
+      const { goal } = this.snapshot;
+      if (!turn || !goal || !isSamePermit(turn.permit, permit)) return;
+      try {
+        await this.concludeTurn(turn, goal, end);
+      } catch (error) {
+        // What can't be saved must not go on by itself.
+        logger.error('The end of a goal turn could not be saved:', error);
+        this.turn = undefined;
+        const reason = `Its state could not be saved: ${getErrorMessage(error)}`;
+        const paused = transitionGoal(goal, this.now(), { status: 'paused', lastReason: reason });
+        this.publish('pause', { ...this.snapshot, goal: paused, activity: 'idle' });
+      }
+    });
+  }
+
+  private async concludeTurn(turn: TurnState, goal: GoalRecord, end: GoalTurnEnd): Promise<void> {
+    const { permit, proposal, isWindDown } = turn;
+    const isIdle = !end.progressed && !proposal;
+    const next = reduceGoalTurnFinished(this.snapshot, {
+      ...{ now: this.now(), tokensUsed: end.tokens },
+      noProgressTurns: isIdle ? (goal.noProgressTurns ?? 0) + 1 : 0,
+      ...(isWindDown && { windDownTurnId: permit.turnId }),
+    });
+    this.audit = proposal?.audit;
+    const isActive = next.status === 'active' && end.outcome === 'finished';
+    const claim = isActive && proposal?.isReady ? proposal : undefined;
+    const isCheckpointDue =
+      isActive &&
+      !claim &&
+      this.evidenceBytes > GOAL_VERIFIER_REQUEST_BYTE_LIMIT * CHECKPOINT_SHARE;
+    const pending = isCheckpointDue ? { permit, recordUuid: randomUUID() } : undefined;
+    await this.step('turn_finished', next, { ...(pending && { pending }), isQuiet: true });
+    this.turn = undefined;
+    if (claim) {
+      this.publish('turn_finished', { ...this.snapshot, activity: 'verifying' });
+      void this.judge(claim, permit);
+      return;
+    }
+    this.publish('turn_finished', this.snapshot);
+    if (next.status !== 'active') return;
+    if (end.outcome === 'cancelled') await this.pause(GOAL_PAUSE_REASON_INTERRUPTED);
+    else if (end.outcome === 'failed') {
+      await this.pause(cutReason(end.reason || 'The turn failed.'));
+    } else if (isWindDown) {
+      const reason = 'The token budget is used up.';
+      const limited = transitionGoal(next, this.now(), {
+        ...{ status: 'usage_limited', lastReason: reason },
+      });
+      await this.step('usage_limited', limited);
+    } else if ((next.noProgressTurns ?? 0) >= MAX_IDLE_TURNS) await this.pause(NO_PROGRESS_REASON);
+    else if (pending) void this.makeRoom(pending);
+    else this.goOn('turn_finished');
+  }
+
+  /** Whoever waits comes first; else the next turn is the goal's own. */
+  private goOn(cause: GoalStateCause): void {
+    const { queuedKey } = this;
+    const { goal } = this.snapshot;
+    if (goal?.status !== 'active' || this.turn || this.attempt) return;
+    if (queuedKey === undefined) this.askForTurn(cause);
+    else {
+      this.queuedKey = undefined;
+      this.grant(queuedKey, goal);
+    }
+  }
+
+  private askForTurn(cause: GoalStateCause): void {
+    if (this.snapshot.goal?.status === 'active' && !this.turn) this.host?.requestTurn(cause);
+  }
+
+  // The check of a claim
+
+  private async judge(proposal: GoalProposal, permit: GoalTurnPermit): Promise<void> {
+    const attempt = this.startAttempt();
+    let verdict: { decision: 'accept' | 'reject'; reason: string };
+    try {
+      verdict = await this.askVerifier(proposal, permit, attempt.abort.signal);
+      this.verifierFailures = 0;
+    } catch (error) {
+      if (this.attempt !== attempt) return;
+      logger.warn('A goal could not be checked:', error);
+      this.verifierFailures++;
+      verdict = {
+        decision: 'reject',
+        reason: `The check could not be made: ${cutReason(getErrorMessage(error))}`,
+      };
+    }
+    await this.concludeAttempt(attempt, async goal => {
+      const { decision, reason } = verdict;
+      if (decision === 'accept') {
+        const { status } = proposal;
+        const ended = transitionGoal(goal, this.now(), { status, lastReason: reason });
+        await this.step('verifier_accept', ended);
+        return;
+      }
+      this.feedback = reason;
+      await this.step('verifier_reject', transitionGoal(goal, this.now(), { lastReason: reason }));
+      if (this.verifierFailures < MAX_VERIFIER_FAILURES) return;
+      this.verifierFailures = 0;
+      await this.pause(
+        cutReason(`${reason} It failed three times. Check the model's connection, and resume it.`),
+      );
+    });
+  }
+
+  private async askVerifier(proposal: GoalProposal, permit: GoalTurnPermit, signal: AbortSignal) {
+    const records = (await this.options.readTranscript?.()) ?? [];
+    const { goal } = this.snapshot;
+    if (!goal) throw new Error('The Goal is gone.');
+    const isRepeated =
+      proposal.status === 'blocked' && (proposal.blockerKind ?? 'repeated') === 'repeated';
+    if (isRepeated && !repeatedBlockerCoverageCatalogued(buildEvidenceCatalog(records, goal))) {
+      const reason =
+        'The obstacle has to show in what tools or the user have said in each of the last turns, not only in your own words.';
+      return { decision: 'reject', reason } as const;
+    }
+    const evidence = [
+      ...checkpointEvidenceItems(goal),
+      ...records
+        .slice(findCursor(records, goal) + 1)
+        .flatMap(record => toEvidenceItem(record, goal) ?? []),
+    ];
+    const input = {
+      ...{ goal, currentTurnId: permit.turnId, proposal, evidence },
+      blockedPolicy: BLOCKED_POLICY,
+    };
+    return await this.options.verify(fitEvidence(input), signal);
+  }
+
+  // Checkpoints
+
+  private async makeRoom({ recordUuid }: CheckpointPending): Promise<void> {
+    const attempt = this.startAttempt();
+    let outcome: CheckpointOutcome | { kind: 'inconclusive' };
+    try {
+      const records = (await this.options.readTranscript?.()) ?? [];
+      const { goal } = this.snapshot;
+      if (!goal || this.attempt !== attempt) return;
+      outcome = await this.options.condense({ records, goal }, attempt.abort.signal);
+    } catch (error) {
+      if (this.attempt !== attempt) return;
+      logger.warn('The evidence for a goal could not be condensed:', error);
+      outcome = { kind: 'inconclusive' };
+    }
+    await this.concludeAttempt(attempt, goal => this.settleCheckpoint(goal, recordUuid, outcome));
+  }
+
+  private async settleCheckpoint(
+    goal: GoalRecord,
+    uuid: string,
+    outcome: CheckpointOutcome | { kind: 'inconclusive' },
+  ): Promise<void> {
+    const before = goal.checkpointStalls ?? 0;
+    const stalls = { room: 0, condensed: 0, stalled: before + 1, inconclusive: before }[
+      outcome.kind
+    ];
+    // An attempt that came to nothing is made again when as much has been added once more.
+    this.evidenceBytes = outcome.kind === 'condensed' ? 0 : this.evidenceBytes / 2;
+    if (stalls >= MAX_CHECKPOINT_STALLS) {
+      const lastReason =
+        'The evidence has grown too large to be judged, and would not get shorter. Set a smaller Goal.';
+      const ended = transitionGoal(goal, this.now(), { status: 'blocked', lastReason });
+      await this.step('blocked', ended, { uuid });
+      return;
+    }
+    const cause = this.feedback === undefined ? 'checkpoint' : 'verifier_reject';
+    const next = transitionGoal(goal, this.now(), {
+      checkpointStalls: stalls || undefined,
+      ...(outcome.kind === 'condensed' && {
+        ...{ evidenceCheckpoint: outcome.checkpoint, evidenceCursor: { recordId: uuid } },
+      }),
+    });
+    await this.step(cause, next, { uuid });
+  }
+
+  private startAttempt(): Attempt {
+    const attempt = { abort: new AbortController() };
+    this.attempt = attempt;
+    return attempt;
+  }
+
+  /** Drops the result of an attempt that something newer has overtaken. */
+  private concludeAttempt(
+    attempt: Attempt,
+    settle: (goal: GoalRecord) => Promise<void>,
+  ): Promise<void> {
+    return this.inTurn(async () => {
+      const { goal } = this.snapshot;
+      if (this.attempt !== attempt || goal?.status !== 'active') return;
+      try {
+        await settle(goal);
+      } catch (error) {
+        logger.error('The result of a check could not be saved:', error);
+        this.feedback = `The result of the check could not be saved: ${getErrorMessage(error)}`;
+      }
+      if (this.attempt !== attempt) return;
+      this.attempt = undefined;
+      const cause = 'checkpoint';
+      if (this.snapshot.activity !== 'idle') {
+        this.publish(cause, { ...this.snapshot, activity: 'idle' });
+      }
+      this.goOn(cause);
+    });
+  }
+
+  // What is kept
+
+  restore(records: readonly object[]): Promise<void> {
+    // Read by the transcript's own reader.
+    const chain = records as readonly ChatRecord[];
+    return this.inTurn(async () => {
+      const recovery = selectGoalRecoveryFromRecords(chain);
+      if (recovery.kind === 'unsupported') {
+        this.state = 'unavailable';
+        throw new GoalPersistenceUnavailableError(recovery.reason);
+      }
+      this.restored = { cause: undefined, pending: undefined };
+      if (recovery.kind === 'none') return;
+      const { payload } = recovery;
+      if (recovery.kind === 'legacy') await this.options.journal(randomUUID(), payload);
+      this.snapshot = payload.snapshot;
+      this.audit = payload.blockedAudit;
+      this.restored = { cause: payload.cause, pending: payload.checkpointPending };
+      const { goal } = payload.snapshot;
+      if (payload.cause === 'verifier_reject') this.feedback = goal?.lastReason;
+      if (goal?.status === 'active') {
+        const window = buildGoalEvidenceCheckpointWindow({ records: chain, goal });
+        this.evidenceBytes = measureEvidence(window);
+      }
+    });
+  }
+
+  getRecoveryCause(): GoalStateCause | undefined {
+    return this.restored?.cause;
+  }
+
+  /** Goes on with what was under way when the session was left. */
+  async activateRestoredWork(): Promise<void> {
+    this.assertOperational();
+    this.activation ??= this.inTurn(async () => {
+      this.assertOperational();
+      if (!this.restored) {
+        throw new GoalPersistenceUnavailableError('Goal restore preparation has not started');
+      }
+      const { cause, pending } = this.restored;
+      if (cause) this.publish(cause, this.snapshot);
+      if (pending) void this.makeRoom(pending);
+      else this.goOn(cause ?? 'resume');
+    });
+    return this.activation;
+  }
+
+  dispose(): void {
+    if (this.state === 'disposed') return;
+    const reason = 'Goal runtime disposed';
+    const host = this.turn?.host ?? this.host;
+    this.state = 'disposed';
+    this.turn = undefined;
+    this.queuedKey = undefined;
+    this.audit = undefined;
+    this.feedback = undefined;
+    this.cancelAttempt(reason);
+    host?.withdrawTurn();
+    host?.giveUpTurn(reason);
+    this.host = undefined;
+    this.listeners.clear();
+  }
+
+  /** What the call records belongs to the goal that owns it. */
+  runInRequestGoalContext<Result>(
+    { goalContext }: Pick<ToolCallRequestInfo, 'goalContext'>,
+    run: () => Promise<Result>,
+  ): Promise<Result> {
+    const permit = this.turn?.permit;
+    return goalContext && permit?.turnId === goalContext.turnId
+      ? goalTurnContext.run({ ...permit }, run)
+      : goalTurnContext.exit(run);
+  }
+
+  private async step(
+    cause: GoalStateCause,
+    goal: GoalRecord,
+    options: { uuid?: string; pending?: CheckpointPending; isQuiet?: boolean } = {},
+  ): Promise<void> {
+    await this.write(cause, { v: GOAL_STATE_VERSION, goal, activity: 'idle' }, options);
+  }
+
+  /** Nobody hears of a state before it is on the disk. */
+  private async write(
+    cause: GoalStateCause,
+    snapshot: GoalSnapshot,
+    {
+      uuid,
+      pending,
+      isQuiet,
+    }: { uuid?: string; pending?: CheckpointPending; isQuiet?: boolean } = {},
+  ): Promise<void> {
+    await this.options.journal(uuid ?? randomUUID(), {
+      ...{ v: GOAL_STATE_VERSION, cause, snapshot },
+      ...(pending && { checkpointPending: pending }),
+      ...(this.audit && { blockedAudit: this.audit }),
+    });
+    const activity = this.turn && snapshot.goal ? this.snapshot.activity : 'idle';
+    const next = { ...snapshot, activity };
+    if (isQuiet) this.snapshot = snapshot;
+    else this.publish(cause, next);
+  }
+
+  private publish(cause: GoalStateCause, snapshot: GoalSnapshot): void {
+    this.snapshot = snapshot;
+    for (const listener of [...this.listeners]) {
+      try {
+        listener(this.getSnapshot(), cause);
+      } catch (error) {
+        logger.error('A listener for goals failed:', error);
+      }
+    }
+  }
+
+  private getCurrent(permit: GoalTurnPermit): { turn: TurnState; goal: GoalRecord } {
+    const { turn } = this;
+    const { goal } = this.snapshot;
+    if (!turn || !goal || !isSamePermit(turn.permit, permit)) {
+      throw new Error(STALE_GOAL_TURN_MESSAGE);
+    }
+    return { turn, goal };
+  }
+
+  private assertOperational(): void {
+    if (this.state === 'ready') return;
+    throw new GoalPersistenceUnavailableError(
+      this.state === 'disposed' ? 'The Goal runtime has ended.' : undefined,
+    );
+  }
+
+  /** One change after the other. */
+  private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.queue.then(work);
+    this.queue = result.catch(() => {});
+    return result;
+  }
+}
+
+function isBudgetSpent({ tokenBudget, tokensUsed }: GoalRecord): boolean {
+  return tokenBudget !== undefined && tokensUsed >= tokenBudget;
+}
+
+function continueAudit(
+  current: BlockedAudit | undefined,
+  fingerprint: string,
+  turnId: string,
+): BlockedAudit {
+  if (current?.fingerprint !== fingerprint) return { fingerprint, count: 1, turnIds: [turnId] };
+  const turnIds = [...current.turnIds, turnId].slice(-REPETITIONS);
+  return { fingerprint, count: Math.min(REPETITIONS, current.count + 1), turnIds };
+}
+
+function readObjective(text: string): string {
+  const objective = text.trim();
+  if (!objective) throw new Error('A Goal needs an objective.');
+  return objective;
+}
+
+function assertProposalReason(reason: string): void {
+  const [characters, bytes] = [GOAL_PROPOSAL_REASON_MAX_CHARACTERS, GOAL_PROPOSAL_REASON_MAX_BYTES];
+  if (!reason.trim()) throw new Error('Goal proposal reason must not be empty');
+  if (Array.from(reason).length > characters) {
+    throw new Error(`Goal proposal reason exceeds ${characters} characters`);
+  }
+  if (Buffer.byteLength(reason) > bytes) {
+    throw new Error(`Goal proposal reason exceeds ${bytes} UTF-8 bytes`);
+  }
+}
+
+function assertPauseReason(reason: string): void {
+  if (!reason.trim()) throw new Error('Goal pause reason must not be empty');
+  if (Array.from(reason).length > GOAL_PAUSE_REASON_MAX_CHARACTERS) {
+    throw new Error(`Goal pause reason exceeds ${GOAL_PAUSE_REASON_MAX_CHARACTERS} characters`);
+  }
+}
+
+function cutReason(reason: string): string {
+  const characters = Array.from(reason);
+  const isLong = characters.length > GOAL_PAUSE_REASON_MAX_CHARACTERS;
+  return isLong ? `${characters.slice(0, GOAL_PAUSE_REASON_MAX_CHARACTERS - 1).join('')}…` : reason;
+}
+
+const logger = createDebugLogger('GOALS');

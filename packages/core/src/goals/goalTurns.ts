@@ -1,0 +1,202 @@
+/** Ties the turns of the session's own conversation to its goal, for every front end alike. */
+import type { Config } from '../config/config.ts';
+import { getSessionConfig } from '../config/derivedConfig.ts';
+import { keepForSession } from '../config/sessionState.ts';
+import type { ConversationEnd } from '../engine/conversation/conversation.ts';
+import { getInbox, type InboxEntry } from '../engine/conversation/inbox.ts';
+import type { CompletedToolCall } from '../engine/scheduler/toolCallRecords.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import {
+  GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED,
+  GOAL_PAUSE_REASON_STOP_HOOK_CAP,
+  type GoalRuntime,
+  type GoalTurnEnd,
+  type GoalTurnHost,
+} from './goalRuntime.ts';
+import type { GoalTurnPermit } from './goalState.ts';
+import { formatGoalState } from './goalText.ts';
+import { ensureGoalRuntime } from './sessionGoals.ts';
+
+interface GoalTurns {
+  runtime: GoalRuntime | undefined;
+  /** Waits for its turn. */
+  entry: InboxEntry | undefined;
+}
+
+const turnsOf = keepForSession<GoalTurns>(() => ({ runtime: undefined, entry: undefined }));
+
+/** From now on the goal opens turns of its own, behind everything that others have to say. */
+export function bindGoalTurns(config: Config, runtime: GoalRuntime): void {
+  const session = getSessionConfig(config);
+  const turns = turnsOf(session);
+  if (turns.runtime === runtime) return;
+  turns.runtime = runtime;
+  const inbox = getInbox(session);
+  const host: GoalTurnHost = {
+    requestTurn: () => {
+      host.withdrawTurn();
+      const entry: InboxEntry = {
+        ...{ kind: 'goal', displayText: 'Going on with the goal' },
+        modelText: async () => describeTurn(session, runtime),
+      };
+      turns.entry = entry;
+      inbox.add(entry);
+    },
+    withdrawTurn: () => {
+      if (turns.entry) inbox.remove(turns.entry);
+      turns.entry = undefined;
+    },
+    giveUpTurn: reason => logger.debug(`A goal turn works for nothing any more: ${reason}`),
+  };
+  session.bindGoalTurnHost(host);
+  // A run without a screen must not end while the goal is being checked.
+  const removeSource = inbox.addSource({
+    kind: 'goal',
+    take: () => undefined,
+    hasPending: () => turns.runtime === runtime && runtime.isChecking(),
+  });
+  runtime.subscribe(() => {
+    if (turns.runtime === runtime) inbox.tell();
+    else removeSource();
+  });
+}
+
+function describeTurn(config: Config, runtime: GoalRuntime): string {
+  const permit = permitsOf.get(config);
+  return permit
+    ? runtime.describeTurn(permit)
+    : 'The Goal has ended meanwhile. There is nothing to do.';
+}
+
+/** For a session that is opened again, and for one that is given its first goal. */
+export async function startGoalTurns(config: Config): Promise<GoalRuntime> {
+  const runtime = await ensureGoalRuntime(getSessionConfig(config));
+  bindGoalTurns(config, runtime);
+  await runtime.activateRestoredWork();
+  return runtime;
+}
+
+/** A run without a screen ends. What is left of the goal waits for whoever resumes the session. */
+export async function endGoalRun(config: Config): Promise<{ text: string; isMet: boolean }> {
+  const runtime = config.getGoalRuntime();
+  if (runtime?.getSnapshot().goal?.status === 'active') {
+    await runtime.dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED });
+  }
+  const { goal = null } = runtime?.getSnapshot() ?? {};
+  return { text: formatGoalState({ goal }, 'get'), isMet: goal?.status === 'complete' };
+}
+
+/** The permit of the turn that runs. */
+const permitsOf = new WeakMap<Config, GoalTurnPermit>();
+
+/** One turn that works for the goal. `end` is called once, however the turn went. */
+export interface GoalTurn {
+  permit: GoalTurnPermit;
+  noteCalls(calls: readonly CompletedToolCall[]): void;
+  end(end: ConversationEnd): Promise<void>;
+}
+
+/**
+ * Asks for the right to work for the goal. Waits while the goal is being checked. Gives nothing when
+ * there is no goal to work for, or the wait was cancelled.
+ */
+export async function beginGoalTurn(
+  config: Config,
+  turnKey: string,
+  { isTyped, signal }: { isTyped: boolean; signal: AbortSignal },
+): Promise<GoalTurn | undefined> {
+  const runtime = config.getGoalRuntime();
+  if (!runtime) return undefined;
+  const permit = await claimUserGoalTurn(runtime, turnKey, signal);
+  if (!permit) return undefined;
+  permitsOf.set(config, permit);
+  let hasProgressed = isTyped;
+  return {
+    permit,
+    noteCalls: calls => {
+      hasProgressed ||= calls.some(
+        ({ status, request }) => status === 'success' && !BOOKKEEPING.includes(request.name),
+      );
+      const size = calls.reduce((sum, { response }) => sum + (response.contentLength ?? 0), 0);
+      runtime.noteEvidence(size);
+    },
+    end: async end => {
+      permitsOf.delete(config);
+      const spend = config.getChatRecordingService()?.getGoalTurnSpend();
+      await runtime.finishTurn(permit, {
+        ...describeOutcome(end),
+        tokens: spend?.turnId === permit.turnId ? spend.tokens : 0,
+        progressed: hasProgressed,
+      });
+    },
+  };
+}
+
+const BOOKKEEPING: readonly string[] = [
+  ...[ToolNames.GET_GOAL, ToolNames.UPDATE_GOAL, ToolNames.TODO_WRITE],
+];
+
+function describeOutcome(end: ConversationEnd): Pick<GoalTurnEnd, 'outcome' | 'reason'> {
+  switch (end.reason) {
+    case 'finished':
+      return end.isStoppedByHooks
+        ? { outcome: 'failed', reason: GOAL_PAUSE_REASON_STOP_HOOK_CAP }
+        : { outcome: 'finished' };
+    case 'cancelled':
+    case 'refused':
+      return { outcome: 'cancelled' };
+    case 'unsaved':
+      return { outcome: 'failed', reason: 'The session can not be saved any more.' };
+    case 'limit':
+      return { outcome: 'failed', reason: end.message || 'The limit of this run is reached.' };
+    case 'blocked':
+    case 'loop':
+    case 'error':
+      return { outcome: 'failed', ...(end.message && { reason: end.message }) };
+  }
+}
+
+type PermitSource = Pick<
+  GoalRuntime,
+  'getSnapshot' | 'permitForTurn' | 'beginTurn' | 'isQueued' | 'abandonTurn' | 'subscribe'
+>;
+
+/** First come, first served: who waits behind another one asks again at each change. */
+export async function claimUserGoalTurn(
+  goals: PermitSource,
+  turnKey: string,
+  signal: AbortSignal,
+): Promise<GoalTurnPermit | undefined> {
+  const isActive = () => goals.getSnapshot().goal?.status === 'active';
+  const ask = () => {
+    const permit = goals.permitForTurn(turnKey);
+    return permit ?? (goals.isQueued(turnKey) ? undefined : goals.beginTurn(turnKey));
+  };
+  if (!isActive()) return undefined;
+  const first = ask();
+  if (first || signal.aborted || !isActive()) return first;
+  return new Promise((resolve, reject) => {
+    const finish = (settle: () => void) => {
+      unsubscribe();
+      signal.removeEventListener('abort', giveUp);
+      settle();
+    };
+    const giveUp = () => {
+      goals.abandonTurn(turnKey);
+      finish(() => resolve(undefined));
+    };
+    const look = () => {
+      try {
+        const permit = ask();
+        if (permit || !isActive()) finish(() => resolve(permit));
+      } catch (error) {
+        finish(() => reject(error));
+      }
+    };
+    signal.addEventListener('abort', giveUp, { once: true });
+    const unsubscribe = goals.subscribe(look);
+  });
+}
+
+const logger = createDebugLogger('GOALS');

@@ -1,0 +1,135 @@
+import type { Config } from '../../config/config.ts';
+import { STALE_GOAL_TURN_MESSAGE } from '../../goals/goalErrors.ts';
+import { capPreviewBytes, type GoalEvidenceCatalog } from '../../goals/goalEvidence.ts';
+import type { GoalRuntime } from '../../goals/goalRuntime.ts';
+import type { GoalRecord, GoalSnapshot, GoalTurnPermit } from '../../goals/goalState.ts';
+import { goalTurnContext } from '../../runtime/asyncContexts.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, type ToolResult } from '../base/toolTypes.ts';
+
+export interface GetGoalParams {
+  view?: 'summary' | 'full';
+}
+
+const SUMMARY_PREVIEW_BYTE_LIMIT = 160;
+
+const DESCRIPTION = `Reads the Goal of this session: its state, what the last check found missing, and the evidence so far, which you cite by its uuid when you claim the Goal with ${ToolNames.UPDATE_GOAL}.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    view: {
+      type: 'string',
+      enum: ['summary', 'full'],
+      description: 'full: longer previews of older evidence (default summary).',
+    },
+  },
+  additionalProperties: false,
+};
+
+export class GetGoalTool extends BaseDeclarativeTool<GetGoalParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    const { GET_GOAL: displayName } = ToolDisplayNames;
+    super(
+      ...([ToolNames.GET_GOAL, displayName, DESCRIPTION, Kind.Read, SCHEMA] as const),
+      ...([false, false, true] as const),
+    );
+    this.config = config;
+  }
+
+  protected createInvocation(params: GetGoalParams): GetGoalInvocation {
+    const runtime = this.config.getGoalRuntime();
+    const lastGoal = runtime?.getSnapshot().goal ?? undefined;
+    return new GetGoalInvocation(params, runtime, goalTurnContext.getStore(), lastGoal);
+  }
+}
+
+export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
+  private readonly runtime: GoalRuntime | undefined;
+  private readonly permit: GoalTurnPermit | undefined;
+  private readonly lastGoal: GoalRecord | undefined;
+
+  constructor(
+    params: GetGoalParams,
+    runtime: GoalRuntime | undefined,
+    permit: GoalTurnPermit | undefined,
+    lastGoal?: GoalRecord,
+  ) {
+    super(params);
+    this.runtime = runtime;
+    this.permit = permit;
+    this.lastGoal = lastGoal;
+  }
+
+  getDescription(): string {
+    return 'Read the current goal';
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const { runtime } = this;
+    // A call is made before its turn is known, and runs inside of it.
+    const permit = this.permit ?? goalTurnContext.getStore();
+    if (!runtime || !permit) return this.describeNoTurn();
+    const view = await waitForAbortable(runtime.getGoalForWorker(permit), signal);
+    signal.throwIfAborted();
+    if (view.goalId !== permit.goalId || view.revision !== permit.revision) {
+      throw new Error(STALE_GOAL_TURN_MESSAGE);
+    }
+    const snapshot = runtime.getSnapshotForPermit(permit);
+    const isFull = this.params.view === 'full';
+    const { evidenceCatalog: catalog, verifierFeedback } = view;
+    const answer = {
+      ...{ active: true, view: isFull ? 'full' : 'summary' },
+      snapshot: isFull ? snapshot : summarizeSnapshot(snapshot),
+      ...(catalog && {
+        evidenceCatalog: isFull ? catalog : summarizeCatalog(catalog, permit.turnId),
+      }),
+      ...(verifierFeedback && { verifierFeedback }),
+    };
+    return {
+      llmContent: JSON.stringify(answer),
+      returnDisplay: `Active goal · revision ${permit.revision}`,
+    };
+  }
+
+  private describeNoTurn(): ToolResult {
+    const { lastGoal } = this;
+    if (!lastGoal) {
+      return {
+        llmContent: '{"active":false}',
+        returnDisplay: 'No active Goal is available for this turn.',
+      };
+    }
+    const { status, turnCount } = lastGoal;
+    const turns = `${turnCount} ${turnCount === 1 ? 'turn' : 'turns'}`;
+    return {
+      llmContent: JSON.stringify({ active: false, lastGoal }),
+      returnDisplay: `No Goal turn is permitted · last Goal ${status} after ${turns}`,
+    };
+  }
+}
+
+function summarizeSnapshot(snapshot: GoalSnapshot): object {
+  const { goal } = snapshot;
+  if (!goal?.evidenceCheckpoint) return snapshot;
+  const { claims, ...checkpoint } = goal.evidenceCheckpoint;
+  const evidenceCheckpoint = { ...checkpoint, claimCount: claims.length };
+  return { ...snapshot, goal: { ...goal, evidenceCheckpoint } };
+}
+
+/** What is new, and what has been condensed already, stays as it is. */
+function summarizeCatalog(catalog: GoalEvidenceCatalog, currentTurnId: string): object {
+  let shortenedPreviews = 0;
+  const entries = catalog.entries.map(entry => {
+    if (entry.provenance === 'goal_checkpoint' || entry.turnId === currentTurnId) return entry;
+    const preview = capPreviewBytes(entry.preview, SUMMARY_PREVIEW_BYTE_LIMIT);
+    if (preview === entry.preview) return entry;
+    shortenedPreviews++;
+    return { ...entry, preview };
+  });
+  return { ...catalog, entries, ...(shortenedPreviews > 0 && { shortenedPreviews }) };
+}

@@ -1,0 +1,13 @@
+/** Ends with the signal's reason as soon as it is aborted, whatever the work does. */
+export async function waitForAbortable<Result>(
+  pending: Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  if (!signal) return pending;
+  signal.throwIfAborted();
+  return await new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason);
+    signal.addEventListener('abort', stop, { once: true });
+    pending.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
+  });
+}
