@@ -1,4 +1,3 @@
-// leaf
 import type { AuthType } from './authType.ts';
 import type { ModelConfig } from './modelRegistry.ts';
 

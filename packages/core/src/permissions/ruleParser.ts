@@ -1,4 +1,3 @@
-// leaf
 /** The text form of permission rules, such as `Bash(git *)`, and which tools they are about. */
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { normaliseToolName, TOOL_ALIAS_MAP } from '../tools/base/toolEnablement.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * The keys that this process signs in with. Tools may print them, as `env` does; nothing of that may
  * reach a provider, a transcript, a log or a screen.

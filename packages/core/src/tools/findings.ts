@@ -1,4 +1,3 @@
-// leaf
 /** What is found in code, as those who look for it and those who show it agree on. */
 import { cutText } from '../utils/text/formatters.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 
 import type { AuthType } from '../../models/authType.ts';
 import type { VisionModelSelection } from '../../models/modelChoice.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** What reading a file for the model takes and gives, whatever kind of file it is. */
 
 import type { FileHandle } from 'node:fs/promises';

@@ -1,4 +1,3 @@
-// leaf
 
 export type SessionWriterErrorKind = keyof typeof RPC_CODES;
 

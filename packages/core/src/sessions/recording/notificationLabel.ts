@@ -1,4 +1,3 @@
-// leaf
 
 export const NOTIFICATION_LABEL_MAX_LENGTH = 80;
 

@@ -1,4 +1,3 @@
-// leaf
 // Each record names the one before it. Where that can't be right, a session would come back without
 // what it holds, so there the order in which the records were written counts.
 import type { ChatRecord, HistoryGap } from '../records/chatRecord.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * The vocabulary shared by tools, scheduler, permission flow and every front end.
  */
