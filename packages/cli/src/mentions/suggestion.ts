@@ -1,4 +1,3 @@
-// leaf
 /** One row of the completion list. */
 export interface Suggestion {
   label: string;

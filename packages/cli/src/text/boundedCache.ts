@@ -1,4 +1,3 @@
-// leaf
 /** Keeps values up to a number of entries and a size in bytes. The oldest ones go first. */
 export class BoundedCache<Value> {
   readonly #entries = new Map<string, { value: Value; size: number }>();

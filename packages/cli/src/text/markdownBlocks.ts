@@ -1,4 +1,3 @@
-// leaf
 // What opens and closes code and formulas in Markdown. The screen, the numbers beside the blocks and
 // the copying of a block all have to agree on it.
 

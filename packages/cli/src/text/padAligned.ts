@@ -1,4 +1,3 @@
-// leaf
 export type Alignment = 'left' | 'center' | 'right';
 
 export function padAligned(

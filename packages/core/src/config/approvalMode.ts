@@ -1,4 +1,3 @@
-// leaf
 /** How much the agent may do without asking. */
 export const ApprovalMode = {
   /** Analyse only: no file changes, no commands. */

@@ -1,4 +1,3 @@
-// leaf
 /** Nothing here names the type `Config`, so that files of every level may use it. */
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';

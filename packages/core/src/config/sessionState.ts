@@ -1,4 +1,3 @@
-// leaf
 /**
  * Where a feature keeps what it knows of a session: in its own folder, and not on `Config`, where
  * everything else would see it. Nothing here names the type `Config`, so every level may use it.

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Whatever lets a project start a program, or steer one, asks this first. An undecided folder
  * counts as a no: a fresh clone must not run anything before its user has said yes.

@@ -1,4 +1,3 @@
-// leaf
 /** The records among the plain values of a session. */
 
 export type OutputFormat = 'text' | 'json' | 'stream-json';

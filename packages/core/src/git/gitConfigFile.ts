@@ -1,4 +1,3 @@
-// leaf
 export interface GitSetting {
   /** In lower case, with section and subsection: `diff.pdf.textconv`. */
   name: string;

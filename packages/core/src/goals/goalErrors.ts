@@ -1,4 +1,3 @@
-// leaf
 /** A goal is kept in the session's transcript. Without a recorder of its own there is nowhere for it. */
 export class GoalPersistenceUnavailableError extends Error {
   override readonly name = 'GoalPersistenceUnavailableError';

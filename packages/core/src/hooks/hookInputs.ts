@@ -1,4 +1,3 @@
-// leaf
 /** The fields that each event adds to a hook's input, in the order in which hooks get them. */
 import type { TodoItem } from '../tools/todo/todoItem.ts';
 import type { HookEventName, HookPermissionMode } from './hookTypes.ts';

@@ -1,4 +1,3 @@
-// leaf
 import type { ApprovalMode } from '../config/approvalMode.ts';
 import type { Content } from '../engine/content/contentTypes.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 /** Marks what hooks add to a prompt, so that views of the conversation can hide exactly that. */
 export const USER_PROMPT_SUBMIT_CONTEXT_OPEN = '<user-prompt-submit-hook>';
 export const USER_PROMPT_SUBMIT_CONTEXT_CLOSE = '</user-prompt-submit-hook>';

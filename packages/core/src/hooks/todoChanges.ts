@@ -1,4 +1,3 @@
-// leaf
 import type { TodoItem } from '../tools/todo/todoItem.ts';
 
 export interface TodoChanges {

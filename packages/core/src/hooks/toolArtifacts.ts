@@ -1,4 +1,3 @@
-// leaf
 import { isRecord } from '../utils/json/isRecord.ts';
 
 /** A file or page that a hook hands over to be shown beside a tool's own. */

@@ -1,4 +1,3 @@
-// leaf
 /** What the companion in the user's editor last reported. */
 export interface IdeContext {
   workspaceState?: {

@@ -1,4 +1,3 @@
-// leaf
 /** Masks credentials in lines of child processes and in errors that leave the machine's user. */
 export function redactLogCredentials(line: string): string {
   return CREDENTIAL_PATTERNS.reduce(

@@ -1,4 +1,3 @@
-// leaf
 import { isRecord } from '../utils/json/isRecord.ts';
 
 /** One tool server, as settings, arguments, extensions and programs declare it. */

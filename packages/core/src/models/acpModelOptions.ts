@@ -1,4 +1,3 @@
-// leaf
 import { createHash } from 'node:crypto';
 import { type AuthType, isAuthType } from './authType.ts';
 import type { AvailableModel, RegistryBaseUrl } from './modelRegistry.ts';

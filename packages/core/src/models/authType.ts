@@ -1,4 +1,3 @@
-// leaf
 /** Which protocol serves a model, and how the user signs in to it. */
 export const AuthType = {
   TARN_OAUTH: 'tarn-oauth',

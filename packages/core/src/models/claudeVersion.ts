@@ -1,4 +1,3 @@
-// leaf
 /** What the name of a Claude model tells about it. */
 import type { ReasoningEffort } from './reasoning/reasoningEffort.ts';
 

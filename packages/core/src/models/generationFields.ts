@@ -1,4 +1,3 @@
-// leaf
 import type { FieldSource, ModelGenerationConfig } from './generationConfig.ts';
 
 /** Every resolution walks the fields in this order. */

@@ -1,4 +1,3 @@
-// leaf
 import type { ModelGenerationConfig } from './generationConfig.ts';
 import { MODEL_GENERATION_CONFIG_FIELDS } from './generationFields.ts';
 import type { ModelConfig } from './modelRegistry.ts';

@@ -1,4 +1,3 @@
-// leaf
 import type { ContentGeneratorConfig } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { AuthType } from './authType.ts';
 import type { AvailableModel } from './modelRegistry.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Turns a model id into the key under which tables of model properties look it up: without
  * provider prefix, serving tag, release date and quantisation.

@@ -1,4 +1,3 @@
-// leaf
 import { normalize } from './modelKey.ts';
 
 /** Kinds of input beside text that a model takes. An absent flag means no. */

@@ -1,4 +1,3 @@
-// leaf
 import { type AuthType, isAuthType } from './authType.ts';
 
 export interface ModelSelector {

@@ -1,4 +1,3 @@
-// leaf
 import type { ModelGenerationConfig } from './generationConfig.ts';
 import type { ModelProviders, ProviderProtocol } from './modelRegistry.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 import { normalize } from './modelKey.ts';
 
 /** How many tokens a model can write in one answer, when its maker's figure is known. */

@@ -1,4 +1,3 @@
-// leaf
 import { AuthType, type Environment, isAuthType } from './authType.ts';
 import type { ModelConfig, ModelProviders, ProviderProtocol } from './modelRegistry.ts';
 import { getDefaultServiceUrl } from './serviceHosts.ts';

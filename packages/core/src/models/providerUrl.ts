@@ -1,4 +1,3 @@
-// leaf
 /**
  * Removes user name and password from a provider's base URL before it is shown or sent on.
  * The rest stays exactly as written, also when the text is no valid URL.

@@ -1,4 +1,3 @@
-// leaf
 import { AuthType, type Environment } from './authType.ts';
 
 /**

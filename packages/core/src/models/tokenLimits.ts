@@ -1,4 +1,3 @@
-// leaf
 import { normalize } from './modelKey.ts';
 
 /** What a model is taken to hold when nothing is known of it. */

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Command lines of an ordinary working day, by what a careful user would want to be asked about.
  * The project lies below the home folder and has a repository. For those that are asked about, its

@@ -1,4 +1,3 @@
-// leaf
 /** The text form of permission rules, such as `Bash(git *)`, and which tools they are about. */
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { normaliseToolName, TOOL_ALIAS_MAP } from '../tools/base/toolEnablement.ts';
@@ -47,7 +46,6 @@ export const EDIT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.NOTEBOOK_EDIT,
 ]);
 export const WEBFETCH_TOOLS: ReadonlySet<string> = new Set([ToolNames.WEB_FETCH]);
-export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([ToolNames.SHELL]);
 /** Everything that runs a command line. */
 export const SHELL_LIKE_TOOLS: ReadonlySet<string> = new Set([ToolNames.SHELL, ToolNames.MONITOR]);
 

@@ -1,4 +1,3 @@
-// leaf
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { RuntimeContentGeneratorView } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { DebugSession } from '../log/debugLogger.ts';

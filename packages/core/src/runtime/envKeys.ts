@@ -1,4 +1,3 @@
-// leaf
 import { SERVICE_HOST_VARIABLES } from '../models/serviceHosts.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;

@@ -1,4 +1,3 @@
-// leaf
 import { totalmem } from 'node:os';
 
 const MIB = 1_048_576;

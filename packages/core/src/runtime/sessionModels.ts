@@ -1,5 +1,3 @@
-// leaf
-
 /** What child processes of a session learn about its model. */
 export interface SessionModel {
   model: string;

@@ -1,4 +1,3 @@
-// leaf
 /** Notes for the profile of the start. They go nowhere until the profiler asks for them. */
 export type StartupEventRecorder = (name: string, attributes: Record<string, unknown>) => void;
 

@@ -1,4 +1,3 @@
-// leaf
 /** After this many days a recurring task stops, unless the user sets another age. */
 export const DEFAULT_RECURRING_MAX_AGE_DAYS = 7;
 

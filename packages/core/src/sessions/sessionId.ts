@@ -1,4 +1,3 @@
-// leaf
 // Sessions are named by UUIDs. Only the system itself names sub-sessions, with an agent's name after
 // the UUID of their parent.
 

@@ -1,4 +1,3 @@
-// leaf
 // Short one-line summaries that a model writes on the side.
 import { cutText } from '../utils/text/formatters.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 import { ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
 
 /** How the user answered, or had answered, the question whether a tool may run. */

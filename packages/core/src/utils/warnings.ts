@@ -1,4 +1,3 @@
-// leaf
 // Helpers down here have something to warn about but may not load the log, which stands above them.
 
 export type WarningWriter = (tag: string, message: string, error?: unknown) => void;

@@ -13,7 +13,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
-import type { HistoryManager } from '../history/useHistoryManager.ts';
+import type { HistoryManager } from '../history/historyStore.ts';
 import { findSafeSplit } from '../markdown/sourceBlocks.ts';
 import { RetryCountdown } from './retryCountdown.ts';
 import type { ToolCallStore } from './toolCallStore.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** In pixels. */
 export interface ImageSize {
   width: number;

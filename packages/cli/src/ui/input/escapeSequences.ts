@@ -1,4 +1,3 @@
-// leaf
 // Where the sequences end that a terminal sends. Shared by everybody who reads raw input.
 
 export const ESC = 0x1b;

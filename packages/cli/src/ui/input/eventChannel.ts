@@ -1,4 +1,3 @@
-// leaf
 export type Handler<T> = (event: T) => void;
 
 /** What a component needs to hear the events of a channel. */

@@ -1,4 +1,3 @@
-// leaf
 /** A key, or a whole pasted text. */
 export interface KeypressEvent {
   /** "return", "up", "a". Empty for a paste and for characters that have no name, such as "ü". */

@@ -1,4 +1,3 @@
-// leaf
 import type { Writable } from 'node:stream';
 
 export type MouseButton = 'left' | 'middle' | 'right' | 'none';

@@ -1,4 +1,3 @@
-// leaf
 /** One thing to do later, at most once at a time. A new start replaces the one before. */
 export class Timer {
   readonly #run: () => void;

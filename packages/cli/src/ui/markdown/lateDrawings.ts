@@ -1,4 +1,3 @@
-// leaf
 // What was printed stays as it is. When colours of code or the picture of a diagram are ready only
 // afterwards, the screen has to be printed anew.
 

@@ -1,4 +1,3 @@
-// leaf
 /** Characters that have a raised form. */
 export const SUPERSCRIPTS: Readonly<Record<string, string>> = mapCharacters(
   '0123456789+-=()abcdefghijklmnoprstuvwxyzABDEGHIJKLMNOPRTUVW',

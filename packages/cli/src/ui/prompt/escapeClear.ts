@@ -1,4 +1,3 @@
-// leaf
 /** Escape twice, quickly, empties the input. Any other key in between means something else. */
 export class EscapeClearModel {
   private readonly armWindowMs: number;

@@ -1,4 +1,3 @@
-// leaf
 /** The signs of both interfaces. */
 export const ICON = {
   CIRCLE_EMPTY: '○',

@@ -1,4 +1,3 @@
-// leaf
 import { escapeXml } from '../../utils/text/escapeXml.ts';
 
 export interface TaskNotification {

@@ -1,4 +1,3 @@
-// leaf
 // Bundled into the small script that starts the program, so it imports as little as possible.
 import { homedir, userInfo } from 'node:os';
 import { join, parse, resolve } from 'node:path';

@@ -1,4 +1,3 @@
-// leaf
 /** Endpoints that speak the Anthropic protocol differ in what they accept. */
 import { getHostname } from '../../utils/network/hostname.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** The part of the Anthropic messages protocol that we send and read. */
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 import { setGenAiUsageProvenance } from '../../telemetry/genAi/reporters.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import type { AnthropicUsage } from './anthropicTypes.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Histories made by other providers, or cut off in the middle, hold what this protocol refuses. One
  * refused message would make every later request of the session fail.

@@ -1,4 +1,3 @@
-// leaf
 import type { Part } from '../content/contentTypes.ts';
 
 /** Answers come in pieces of a few letters. Pieces of one kind in a row are stored as one part. */

@@ -1,4 +1,3 @@
-// leaf
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { Content } from '../content/contentTypes.ts';
 

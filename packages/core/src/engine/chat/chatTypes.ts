@@ -1,4 +1,3 @@
-// leaf
 /** What one exchange with a model is asked for, and whom the chat tells about it. */
 
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';

@@ -1,4 +1,3 @@
-// leaf
 import { getRecoveryContinuationSuffix } from './outputRecovery.ts';
 
 /**

@@ -1,4 +1,3 @@
-// leaf
 /** What an error report tells of a failed request: enough to see its shape, not its whole content. */
 import { cutText } from '../../utils/text/formatters.ts';
 import type { Content, Part } from '../content/contentTypes.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * An answer that was cut at the output limit is continued by asking for the rest. Models tend to
  * repeat their last lines first, so the two texts are joined where they overlap.

@@ -1,4 +1,3 @@
-// leaf
 /** Lets one send at a time use a chat, in the order in which they came. */
 export class SendQueue {
   private isBusy = false;

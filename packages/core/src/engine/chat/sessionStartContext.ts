@@ -1,4 +1,3 @@
-// leaf
 import type { Content, Part } from '../content/contentTypes.ts';
 import type { SystemInstruction } from '../contentGenerator/contentGenerator.ts';
 

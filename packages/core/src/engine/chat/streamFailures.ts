@@ -1,4 +1,3 @@
-// leaf
 /** What went wrong with a model's answer, told from errors of any shape. */
 import { getErrorStatus, isAbortError } from '../../utils/errors/errors.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';

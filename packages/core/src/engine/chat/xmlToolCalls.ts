@@ -1,4 +1,3 @@
-// leaf
 /** Some models write tool calls as XML into their answer instead of making them. */
 import type { Part } from '../content/contentTypes.ts';
 

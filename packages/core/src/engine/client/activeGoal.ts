@@ -1,4 +1,3 @@
-// leaf
 /** A goal as its runtime describes it; the members that a turn needs. */
 export interface GoalSnapshot {
   goal?: {

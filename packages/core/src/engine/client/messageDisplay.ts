@@ -1,4 +1,3 @@
-// leaf
 /** Decides when hooks hear of the text that an answer has shown so far. */
 export interface MessageDisplayState {
   /** All text of the answer so far. */

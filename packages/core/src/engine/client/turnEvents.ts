@@ -1,4 +1,3 @@
-// leaf
 /**
  * What a model answer looks like from outside. `ChatEvent` is what one exchange yields;
  * `TurnEvent` is the union that every front end reads.

@@ -1,4 +1,3 @@
-// leaf
 import type { AttachmentReference, GoalContext } from '../chat/chatTypes.ts';
 
 /**

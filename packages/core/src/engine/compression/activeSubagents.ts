@@ -1,4 +1,3 @@
-// leaf
 import type { BackgroundRegistry } from '../../config/services.ts';
 import { escapeXml } from '../../utils/text/escapeXml.ts';
 import { cutText } from '../../utils/text/formatters.ts';

@@ -1,4 +1,3 @@
-// leaf
 import type { CompactionSettings } from '../../config/valueTypes.ts';
 
 /** How compaction behaves beside its token levels. */

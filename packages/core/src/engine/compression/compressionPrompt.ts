@@ -1,4 +1,3 @@
-// leaf
 /** What a model is asked for when it condenses a conversation, and how its answer is read. */
 
 /** `summaryTokens` is the length that the summary should stay below. */

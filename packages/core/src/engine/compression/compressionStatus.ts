@@ -1,4 +1,3 @@
-// leaf
 /** The outcome of one attempt to compress a conversation. The numbers are stored in transcripts. */
 export const CompressionStatus = {
   COMPRESSED: 1,

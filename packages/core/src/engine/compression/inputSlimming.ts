@@ -1,4 +1,3 @@
-// leaf
 /** Makes a history shorter for the model that condenses it: what tools returned is mostly bulk. */
 import type { InputModalities } from '../../models/modelModalities.ts';
 import { cutText, cutTextStart } from '../../utils/text/formatters.ts';

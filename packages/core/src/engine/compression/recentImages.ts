@@ -1,4 +1,3 @@
-// leaf
 /** The images that a conversation has shown last, and how many there are. */
 import type { Content, Part } from '../content/contentTypes.ts';
 import { inlineImageParts } from '../content/inlineMedia.ts';

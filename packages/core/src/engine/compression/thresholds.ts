@@ -1,4 +1,3 @@
-// leaf
 /** The token levels of a context window. */
 export interface CompactionThresholds {
   warn: number;

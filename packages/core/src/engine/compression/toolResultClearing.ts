@@ -1,4 +1,3 @@
-// leaf
 /**
  * Takes the bodies of old tool results and old media out of a history. Entries, their order and the
  * ids of calls stay, so the conversation remains one that providers accept.

@@ -1,4 +1,3 @@
-// leaf
 /** Reading what a model answered and what a tool returned. */
 import type { GenerateContentResponse } from '../contentGenerator/contentGenerator.ts';
 import type { FunctionCall, Part } from './contentTypes.ts';

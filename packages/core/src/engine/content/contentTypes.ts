@@ -1,4 +1,3 @@
-// leaf
 /**
  * The conversation format shared by engine, scheduler, transcript and all providers.
  * In practice a part carries one kind of payload; no reader relies on that.

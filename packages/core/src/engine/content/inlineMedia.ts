@@ -1,4 +1,3 @@
-// leaf
 /** Keeps media in the history within bounds, and finds the images it holds. Nothing is decoded. */
 import { createHash } from 'node:crypto';
 import type { Content, Part } from './contentTypes.ts';

@@ -1,4 +1,3 @@
-// leaf
 import type { InputModalities } from '../../models/modelModalities.ts';
 
 /** Whether a model takes such media. Nothing means that this is not known. */

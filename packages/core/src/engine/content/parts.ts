@@ -1,4 +1,3 @@
-// leaf
 /** Building and amending prompts. Nothing here changes its input: a changed part is a copy. */
 import type { Part, PartUnion } from './contentTypes.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 /** A question that was open when a session ended can be shown again when it goes on. */
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';

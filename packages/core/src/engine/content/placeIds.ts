@@ -1,4 +1,3 @@
-// leaf
 /**
  * Some providers send tool calls without an id. The one made up for them depends only on the place, so
  * that equal histories stay equal and the provider's cache serves them.

@@ -1,4 +1,3 @@
-// leaf
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 
 export interface TokenCounts {

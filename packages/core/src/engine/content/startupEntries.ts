@@ -1,4 +1,3 @@
-// leaf
 /** Finds the engine's own entries at the beginning of a history: start-up context and summary. */
 import type { Content } from './contentTypes.ts';
 import { isSystemReminderContent } from './systemReminderTags.ts';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Reminders are texts of the engine inside the user's turns. Views hide them, and nothing that comes
  * from outside may open or close one.

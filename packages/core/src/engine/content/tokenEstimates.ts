@@ -1,4 +1,3 @@
-// leaf
 import type { Content, Part } from './contentTypes.ts';
 import { getFunctionResponseParts } from './parts.ts';
 

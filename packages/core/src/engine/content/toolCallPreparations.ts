@@ -1,4 +1,3 @@
-// leaf
 import type { GenerateContentResponse } from '../contentGenerator/contentGenerator.ts';
 
 /**

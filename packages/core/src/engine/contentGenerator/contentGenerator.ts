@@ -1,4 +1,3 @@
-// leaf
 import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
 
 /** Every model request of the system goes through this interface, whatever the provider. */

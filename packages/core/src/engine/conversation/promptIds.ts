@@ -1,4 +1,3 @@
-// leaf
 /** The id of a prompt is `<session id>########<number>`; all that it leads to carries it. */
 export const PROMPT_MARK = '########';
 

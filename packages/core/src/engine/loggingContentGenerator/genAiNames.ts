@@ -1,4 +1,3 @@
-// leaf
 /** The names that the OpenTelemetry conventions for generative AI give to providers and outputs. */
 import { AuthType } from '../../models/authType.ts';
 import type { GenerateContentConfig } from '../contentGenerator/contentGenerator.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** Requests and answers as logs and estimates read them. */
 
 import { getGenAiUsageProvenance } from '../../telemetry/genAi/reporters.ts';

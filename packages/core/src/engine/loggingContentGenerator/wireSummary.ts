@@ -1,4 +1,3 @@
-// leaf
 /** Counts and sizes of a request, for the debug log. Texts stay out of it. */
 import { isRecord } from '../../utils/json/isRecord.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 /** Commands that only look over a repository: asked again and again, they give the same answer. */
 
 export function isGitOverviewInspectionCommand(commandLine: string): boolean {

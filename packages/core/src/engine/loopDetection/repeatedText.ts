@@ -1,4 +1,3 @@
-// leaf
 /** Notices when streamed text says the same over and over. */
 export class RepeatedTextDetector {
   /** One period of the last repetition, for the debug log. */

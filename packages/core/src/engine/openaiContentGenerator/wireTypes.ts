@@ -1,4 +1,3 @@
-// leaf
 /**
  * Chat completions as they go over the wire. The client library's own types know only the official
  * endpoint; these also hold what the many compatible ones send and expect.

@@ -1,4 +1,3 @@
-// leaf
 import type { InteractionMode } from '../prompts/interactionMode.ts';
 import type { OutputStyle } from './outputStyle.ts';
 

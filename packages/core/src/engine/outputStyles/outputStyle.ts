@@ -1,4 +1,3 @@
-// leaf
 /** How the model is to phrase its answers. */
 export interface OutputStyle {
   /** Unique without regard to case. */

@@ -1,4 +1,3 @@
-// leaf
 /** Reminders whose text is the same each time, and the fixed question for a project summary. */
 import type { ApprovalMode } from '../../config/approvalMode.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';

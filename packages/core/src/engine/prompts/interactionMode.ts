@@ -1,4 +1,3 @@
-// leaf
 import type { SessionValues } from '../../config/values.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 

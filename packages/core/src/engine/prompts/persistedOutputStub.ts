@@ -1,4 +1,3 @@
-// leaf
 /** Equal outputs are saved under different names. Without the names, their stand-ins are equal too. */
 import {
   FULL_OUTPUT_DIGEST_LABEL,

@@ -1,4 +1,3 @@
-// leaf
 import { escapeXml } from '../../utils/text/escapeXml.ts';
 
 /** A skill as the model is told of it. */

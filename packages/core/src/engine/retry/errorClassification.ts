@@ -1,4 +1,3 @@
-// leaf
 /**
  * What a failed model call says about itself. Provider clients raise exceptions with the parsed body,
  * gateways put JSON or whole event streams into the message, and some errors are plain records.

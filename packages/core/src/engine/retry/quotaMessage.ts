@@ -1,4 +1,3 @@
-// leaf
 import { QUOTA_EXHAUSTED_PREFIX } from '../../utils/errors/apiErrorText.ts';
 import {
   getRateLimitErrorDetails,

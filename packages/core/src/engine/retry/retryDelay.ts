@@ -1,4 +1,3 @@
-// leaf
 /** How long to wait before a failed model call is tried again. */
 export interface RetryDelayOptions {
   /** The attempt that has just failed, counted from 1. */

@@ -1,4 +1,3 @@
-// leaf
 /** One call of a batch as its owner sees it. Each change makes a new record. */
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import type {

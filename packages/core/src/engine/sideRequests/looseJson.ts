@@ -1,4 +1,3 @@
-// leaf
 import { isRecord } from '../../utils/json/isRecord.ts';
 
 /** Reads the one JSON object of a reply that may wrap it in a code fence or in prose. */

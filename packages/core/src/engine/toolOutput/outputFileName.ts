@@ -1,4 +1,3 @@
-// leaf
 import { randomBytes } from 'node:crypto';
 
 /** The ending tells the clean-up which files are saved outputs. */

@@ -1,4 +1,3 @@
-// leaf
 /** The fixed texts of outputs that were saved to a file. Loop detection and compression read them back. */
 
 export const PERSISTED_OUTPUT_OPEN = '<persisted-output>';

@@ -1,4 +1,3 @@
-// leaf
 /** Proxy URLs may hold a user's password, and the HTTP client quotes them in its errors. */
 
 const REDACTED = '<redacted>';

@@ -1,4 +1,3 @@
-// leaf
 import { MAX_TIMEOUT_MS } from '../retry/retryDelay.ts';
 
 /** How long the clients of providers wait. They take 0, and what no timer can count, as "at once". */

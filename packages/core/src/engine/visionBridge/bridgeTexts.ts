@@ -1,4 +1,3 @@
-// leaf
 /** All that the bridge says to the models and to the user. */
 
 import type { PageSpan, PdfContinuation } from '../../files/content/readResult.ts';

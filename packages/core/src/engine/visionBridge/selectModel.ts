@@ -1,5 +1,3 @@
-// leaf
-
 import type { AuthType } from '../../models/authType.ts';
 import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import type { AvailableModel } from '../../models/modelRegistry.ts';

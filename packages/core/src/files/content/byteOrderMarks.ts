@@ -1,4 +1,3 @@
-// leaf
 /** The marks with which Unicode files may begin, and the encodings that they announce. */
 
 export type MarkedEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'utf32le' | 'utf32be';

@@ -1,4 +1,3 @@
-// leaf
 /** Kinds of files that are no text, told by their first bytes or, for recordings, by their names. */
 
 export function detectImageType(sample: Uint8Array): string | undefined {

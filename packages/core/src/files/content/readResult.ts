@@ -1,4 +1,3 @@
-// leaf
 /** What reading a file for the model takes and gives, whatever kind of file it is. */
 
 import type { FileHandle } from 'node:fs/promises';
@@ -59,7 +58,7 @@ export type PdfContinuation =
 
 /** Comes with rendered pages that another model shall describe. */
 export interface PdfVisionBridgeCandidate {
-  /** A complete answer for when nobody describes them. */
+  /** A complete answer for when no model describes them. */
   fallback: Pick<FileReadResult, 'llmContent' | 'returnDisplay' | 'error' | 'errorType'>;
   renderedRange: PageSpan;
   continuation?: PdfContinuation;

@@ -1,4 +1,3 @@
-// leaf
 import { createHash } from 'node:crypto';
 
 const MAX_NAME_LENGTH = 64;

@@ -1,4 +1,3 @@
-// leaf
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 

@@ -1,4 +1,3 @@
-// leaf
 import { createHash } from 'node:crypto';
 import type { AuthType } from '../authType.ts';
 import { sanitizeProviderBaseUrl } from '../providerUrl.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** Turns what the user chose and entered into the changes that connect a provider. */
 import { createHash } from 'node:crypto';
 import { canonicalJsonStringify } from '../../utils/json/safeJson.ts';

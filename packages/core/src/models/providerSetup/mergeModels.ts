@@ -1,4 +1,3 @@
-// leaf
 import type { ModelConfig, ModelProviders } from '../modelRegistry.ts';
 import { isModelEntry } from './ownership.ts';
 import type { ModelProvidersPatch } from './providerSetupTypes.ts';

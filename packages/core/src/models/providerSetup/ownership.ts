@@ -1,4 +1,3 @@
-// leaf
 /** Which models of the settings, and which credentials, belong to a provider. */
 import { writeStderrLine } from '../../utils/process/standardStreams.ts';
 import type { AuthType } from '../authType.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** The providers that the set-up offers, and what others ask about them. */
 import { AuthType } from '../authType.ts';
 import { getServiceUrl } from '../serviceHosts.ts';

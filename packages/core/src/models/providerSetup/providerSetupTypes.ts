@@ -1,4 +1,3 @@
-// leaf
 import type { AuthType } from '../authType.ts';
 import type { InputModalities } from '../modelModalities.ts';
 import type { ModelCapabilities, ModelConfig } from '../modelRegistry.ts';

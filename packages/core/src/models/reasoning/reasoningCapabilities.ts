@@ -1,4 +1,3 @@
-// leaf
 import { REASONING_EFFORTS, type ReasoningEffort } from './reasoningEffort.ts';
 import { findManifestReasoning, getGptReasoningCapabilities } from './reasoningModelTables.ts';
 

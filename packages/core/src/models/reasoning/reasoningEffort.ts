@@ -1,4 +1,3 @@
-// leaf
 /** How much a model thinks before it answers, in rising order. */
 export const REASONING_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'] as const;
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];

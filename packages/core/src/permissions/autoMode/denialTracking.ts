@@ -1,4 +1,3 @@
-// leaf
 import type { AutoModeDenialState } from '../../config/valueTypes.ts';
 import { ToolConfirmationOutcome } from '../../tools/base/toolTypes.ts';
 

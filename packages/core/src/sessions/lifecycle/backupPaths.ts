@@ -1,4 +1,3 @@
-// leaf
 import { basename, dirname, resolve } from 'node:path';
 import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';

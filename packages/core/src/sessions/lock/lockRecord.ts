@@ -1,4 +1,3 @@
-// leaf
 // The lock file of a session names the process that may write its transcript, or, when the last
 // writer handed the session over, the content that the next one must find.
 import { isRecord } from '../../utils/json/isRecord.ts';

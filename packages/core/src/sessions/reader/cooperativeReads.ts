@@ -1,4 +1,3 @@
-// leaf
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 export const COOPERATIVE_READ_BYTE_BUDGET = 4 * 1024 * 1024;

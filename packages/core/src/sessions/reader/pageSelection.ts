@@ -1,4 +1,3 @@
-// leaf
 // Which records make a page. What belongs together is not torn apart: the result of a tool says
 // nothing without the call before it.
 import type { IndexEntry, TranscriptIndex } from './transcriptIndex.ts';

@@ -1,4 +1,3 @@
-// leaf
 export class SessionTranscriptNotFoundError extends Error {
   override name = 'SessionTranscriptNotFoundError';
   readonly code = 'session_transcript_not_found';

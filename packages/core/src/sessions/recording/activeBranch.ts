@@ -1,4 +1,3 @@
-// leaf
 import type { ChatRecord } from '../records/chatRecord.ts';
 import {
   type BranchPoint,

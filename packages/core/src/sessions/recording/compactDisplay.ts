@@ -1,4 +1,3 @@
-// leaf
 // What a tool has shown can be megabytes. Transcript and history keep the beginning and the end. A
 // display that is small enough comes back as the same value, so that nobody has to copy it.
 import type { AnsiLine, AnsiOutput } from '../../shell/execution/executionTypes.ts';

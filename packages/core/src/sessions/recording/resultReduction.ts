@@ -1,4 +1,3 @@
-// leaf
 import { type FileDiffDisplay, isFileDiffDisplay } from '../../tools/base/toolTypes.ts';
 import { cutText, cutTextStart } from '../../utils/text/formatters.ts';
 import type { RecordedToolCall } from '../records/chatRecord.ts';

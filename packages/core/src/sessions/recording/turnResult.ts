@@ -1,4 +1,3 @@
-// leaf
 // How a prompt ended is kept in the transcript, where a client that was away can ask for it. So each
 // of its texts has a limit, and a record that breaks one is neither written nor read.
 

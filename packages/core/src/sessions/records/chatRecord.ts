@@ -1,4 +1,3 @@
-// leaf
 // A session's transcript is a file with one record per line. Each record names the one before it, so
 // that a rewound session has several branches in one file; the way from the newest record back to the
 // first is the conversation.

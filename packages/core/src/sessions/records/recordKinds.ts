@@ -1,4 +1,3 @@
-// leaf
 import type { AttachmentReference } from '../../engine/chat/chatTypes.ts';
 import type { ChatCompressionInfo } from '../../engine/compression/compressionStatus.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';

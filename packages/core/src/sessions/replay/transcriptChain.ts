@@ -1,4 +1,3 @@
-// leaf
 // A transcript is a tree: a rewound session leaves its old branches in the file. Every reader works
 // on one way through it, from a leaf back to the root.
 import { readMember } from '../../utils/json/members.ts';

@@ -1,4 +1,3 @@
-// leaf
 // The model gets more than the user typed. Views of a conversation show what was typed.
 import type { Part } from '../../engine/content/contentTypes.ts';
 import {

@@ -1,4 +1,3 @@
-// leaf
 /** Rebuilds from a transcript what the model knows of the conversation. */
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import { stripThoughtsFromContent } from '../../engine/content/tokenEstimates.ts';

@@ -1,4 +1,3 @@
-// leaf
 // A session can be forked after a completed turn: the model has answered and waits for no tool.
 import { readMember } from '../../utils/json/members.ts';
 import { isFilledText } from '../../utils/text/isFilledText.ts';

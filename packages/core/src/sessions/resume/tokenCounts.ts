@@ -1,4 +1,3 @@
-// leaf
 import { getOutputTokenCount } from '../../engine/content/routeTokenCounts.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import type { ResumedRecord } from './apiHistory.ts';

@@ -1,4 +1,3 @@
-// leaf
 import { isClearedMediaPlaceholder } from '../../engine/compression/toolResultClearing.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import { getStartupContextLength } from '../../engine/content/startupEntries.ts';

@@ -1,4 +1,3 @@
-// leaf
 import { createPromptId, readPromptNumber } from '../../engine/conversation/promptIds.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';

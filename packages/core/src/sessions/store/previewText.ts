@@ -1,4 +1,3 @@
-// leaf
 import { cutText } from '../../utils/text/formatters.ts';
 import { stripAnsiAndControl } from '../../utils/text/sanitizeText.ts';
 

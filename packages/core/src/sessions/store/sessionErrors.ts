@@ -1,4 +1,3 @@
-// leaf
 export type StorageEntryProblem = 'non_regular' | 'foreign_project' | 'ambiguous_project';
 
 /** What lies in the place of a transcript can't be taken for one of this project. */

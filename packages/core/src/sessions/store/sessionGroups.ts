@@ -1,4 +1,3 @@
-// leaf
 export interface SessionGroup {
   id: string;
   name: string;

@@ -1,4 +1,3 @@
-// leaf
 export interface ArgumentSafety {
   isSafe: boolean;
   /** One label for each kind of shell syntax in the text. */

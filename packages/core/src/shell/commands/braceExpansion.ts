@@ -1,4 +1,3 @@
-// leaf
 /**
  * The words that the shell makes of `{a,b}c` and `{1..3}`, before it expands anything else. Nothing
  * when there are too many to look at, or when something runs inside of the word.

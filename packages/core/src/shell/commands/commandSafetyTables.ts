@@ -1,4 +1,3 @@
-// leaf
 /**
  * The commands that only read, with the options that keep them so. An option that is missing here
  * makes the user decide, so a list may be too short but never too long.

@@ -1,4 +1,3 @@
-// leaf
 import { readWordPieces, type ShellToken, scanShellTokens, type WordPiece } from './shellTokens.ts';
 
 export interface SimpleCommand {

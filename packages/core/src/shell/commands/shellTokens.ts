@@ -1,4 +1,3 @@
-// leaf
 /**
  * Reads a line as `bash` does before it expands anything: words with their quotes, control
  * operators, redirections, the bodies of here-documents, and the command lines inside of words.

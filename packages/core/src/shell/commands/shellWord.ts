@@ -1,4 +1,3 @@
-// leaf
 import { hasGlob, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { readWordPieces, type WordPiece } from './shellTokens.ts';
 

@@ -1,4 +1,3 @@
-// leaf
 /** Small scans over shell text that need no full reading of it. */
 
 /** `{a,b}` and `{1..5}`. Quotes are not regarded. */

@@ -1,4 +1,3 @@
-// leaf
 export type ShellAbortKind = 'background' | 'cancel';
 
 /** Abort a command's signal with this, and it goes on in the background. */

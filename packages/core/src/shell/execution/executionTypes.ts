@@ -1,4 +1,3 @@
-// leaf
 /** What running a shell command takes and gives. */
 
 export interface AnsiToken {

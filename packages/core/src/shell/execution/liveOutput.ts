@@ -1,4 +1,3 @@
-// leaf
 /** Shows what changes at most ten times a second, and never misses the last change. */
 export class LiveOutput {
   private readonly show: () => void;

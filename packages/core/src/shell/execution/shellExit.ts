@@ -1,4 +1,3 @@
-// leaf
 import { constants } from 'node:os';
 import type { ShellExit } from './executionTypes.ts';
 

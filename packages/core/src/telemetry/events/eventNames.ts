@@ -1,4 +1,3 @@
-// leaf
 /** The names under which events are exported. Dashboards and stored transcripts rely on them. */
 export const EVENT_USER_PROMPT = 'tarn-code.user_prompt';
 export const EVENT_USER_RETRY = 'tarn-code.user_retry';

@@ -1,4 +1,3 @@
-// leaf
 /**
  * The border between model requests and their traces. Tracing installs its reporters here when it
  * is switched on; without them every call does nothing. A reporter that fails never disturbs the

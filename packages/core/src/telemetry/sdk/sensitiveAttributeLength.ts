@@ -1,4 +1,3 @@
-// leaf
 /** How many characters of a prompt or an answer a span may carry, when it may carry them at all. */
 export const DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH = 65_536;
 export const SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH_LIMIT = 1_048_576;

@@ -1,4 +1,3 @@
-// leaf
 import { isRecord } from '../../utils/json/isRecord.ts';
 
 /** Estimates of how a request fills a model's context window. The names are those of the traces. */

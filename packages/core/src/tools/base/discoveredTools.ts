@@ -1,4 +1,3 @@
-// leaf
 /** How tools that servers and discovery commands brought are told from built-in ones. */
 import type { DeclarativeTool } from './toolBase.ts';
 

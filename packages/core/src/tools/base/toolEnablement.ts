@@ -1,4 +1,3 @@
-// leaf
 import {
   ToolDisplayNames,
   ToolDisplayNamesMigration,

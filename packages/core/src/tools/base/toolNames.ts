@@ -1,4 +1,3 @@
-// leaf
 /** The names under which the model calls the built-in tools. */
 export const ToolNames = {
   SHELL: 'run_shell_command',

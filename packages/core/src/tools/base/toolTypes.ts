@@ -1,4 +1,3 @@
-// leaf
 /**
  * The vocabulary shared by tools, scheduler, permission flow and every front end.
  */
@@ -234,14 +233,3 @@ export interface ToolCallResponseInfo {
   artifacts?: Array<{ kind: string; [key: string]: unknown }>;
   visionBridgeNotice?: string;
 }
-
-export const ToolCallStatus = {
-  Validating: 'validating',
-  Scheduled: 'scheduled',
-  AwaitingApproval: 'awaiting_approval',
-  Executing: 'executing',
-  Success: 'success',
-  Error: 'error',
-  Cancelled: 'cancelled',
-} as const;
-export type ToolCallStatus = (typeof ToolCallStatus)[keyof typeof ToolCallStatus];

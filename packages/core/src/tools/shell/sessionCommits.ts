@@ -1,4 +1,3 @@
-// leaf
 /** Commits that the agent itself has made. Only those may be amended without a question. */
 const commits = new Set<string>();
 

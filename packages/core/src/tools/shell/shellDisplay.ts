@@ -1,4 +1,3 @@
-// leaf
 /** What the shell tool shows while a command runs. */
 import type { AnsiOutput, OutputSize } from '../../shell/execution/executionTypes.ts';
 import type { StructuredDisplay } from '../base/toolTypes.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** Whether models accept images of a type. */
 export function isSupportedImageMimeType(mimeType: string): boolean {
   return SUPPORTED_TYPES.has(mimeType);

@@ -1,4 +1,3 @@
-// leaf
 /**
  * Walks JSON Schema documents, and turns numeric text into numbers where the schema asks for one:
  * models often send `"42"` for 42.

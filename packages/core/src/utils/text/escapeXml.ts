@@ -1,4 +1,3 @@
-// leaf
 /** For text between tags and in attributes. */
 export function escapeXml(text: string): string {
   return text.replace(/[&<>"']/g, character => XML_ENTITIES[character] ?? character);

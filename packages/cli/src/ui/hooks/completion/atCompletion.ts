@@ -1,4 +1,3 @@
-// leaf
 /** How far the search for a mention has got. */
 import type { Suggestion } from '../../../mentions/suggestion.ts';
 

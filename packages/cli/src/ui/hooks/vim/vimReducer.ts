@@ -1,4 +1,3 @@
-// leaf
 /** What vim mode remembers between two keys. */
 
 export type VimMode = 'INSERT' | 'NORMAL';

@@ -1,4 +1,3 @@
-// leaf
 /** What single endpoints want different in messages and requests. Everything given back is a copy. */
 import { createHash } from 'node:crypto';
 import { isFilledText } from '../../../utils/text/isFilledText.ts';

@@ -1,4 +1,3 @@
-// leaf
 /** Tells by the base URL which family of endpoints a configuration leads to. */
 import { AuthType } from '../../../models/authType.ts';
 import { getServiceUrl, isLumeriBaseUrl } from '../../../models/serviceHosts.ts';

@@ -1,4 +1,3 @@
-import { useState, useSyncExternalStore } from 'react';
 import { StateStore } from '../../utils/stateStore.ts';
 import {
   coalesceFindingsHistoryItems,
@@ -18,14 +17,6 @@ export interface HistoryManager {
   loadHistory: (items: readonly HistoryItem[]) => void;
 }
 
-export function useHistoryManager(initial: readonly HistoryItem[] = []): HistoryManager {
-  const [store] = useState(() => new HistoryStore(initial));
-  const history = useSyncExternalStore(store.items.subscribe, store.items.get);
-  const { addItem, updateItem, clearItems, loadHistory } = store;
-  return { history, addItem, updateItem, clearItems, loadHistory };
-}
-
-/** The same without React. */
 export class HistoryStore implements Omit<HistoryManager, 'history'> {
   readonly items: StateStore<readonly HistoryItem[]>;
 
