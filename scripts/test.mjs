@@ -16,6 +16,7 @@ const checks = [
   runStage('types', 'node_modules/typescript/bin/tsc'),
   runStage('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
   runStage('imports', 'scripts/runTs.mjs', 'scripts/checks/checkImports.ts'),
+  runStage('reach', 'scripts/runTs.mjs', 'scripts/checks/checkReach.ts'),
   runStage('texts', 'scripts/runTs.mjs', 'scripts/checks/checkTranslations.ts'),
   runStage('guide', 'scripts/runTs.mjs', 'scripts/checks/writeSettingsGuide.ts'),
 ];

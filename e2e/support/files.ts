@@ -11,7 +11,7 @@ import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { Config } from '@tarn-code/core/config/config';
 import { deriveAgentConfig } from '@tarn-code/core/config/derivedConfig';
 import { getFunctionResponseParts } from '@tarn-code/core/engine/content/parts';
-import { executeToolCall } from '@tarn-code/core/engine/scheduler/executeToolCall';
+import { executeToolCall } from '@tarn-code/core/engine/scheduler/testCalls';
 import {
   deserializeSnapshots,
   type SerializedSnapshot,

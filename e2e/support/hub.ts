@@ -11,7 +11,7 @@ import type { McpClientManager } from '@tarn-code/core/config/services';
 import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
-import { executeToolCalls } from '@tarn-code/core/engine/scheduler/executeToolCall';
+import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
 import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';

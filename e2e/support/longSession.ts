@@ -9,7 +9,7 @@ import type { ConfigParameters } from '@tarn-code/core/config/parameters';
 import type { CompressedNotice, TurnEndEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
-import { executeToolCalls } from '@tarn-code/core/engine/scheduler/executeToolCall';
+import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 
 export interface LongSessionPlan {

@@ -6,7 +6,7 @@ import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { ConfigParameters } from '@tarn-code/core/config/parameters';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
-import { executeToolCalls } from '@tarn-code/core/engine/scheduler/executeToolCall';
+import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { ShellToolInvocation } from '@tarn-code/core/tools/shell/shellToolInvocation';

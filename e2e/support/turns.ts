@@ -14,7 +14,7 @@ import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
-import { executeToolCalls } from '@tarn-code/core/engine/scheduler/executeToolCall';
+import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
 import { generateSessionRecap } from '@tarn-code/core/engine/sideRequests/sessionRecap';
 import { runSideQuery } from '@tarn-code/core/engine/sideRequests/sideQuery';
 import { HookSystem } from '@tarn-code/core/hooks/hookSystem';

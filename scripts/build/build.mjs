@@ -12,26 +12,14 @@ import {
   readManifest,
 } from './bundle.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
+import { bootstrap, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
-import { lighterInterface } from './lighterInterface.mjs';
-import { lighterLibraries } from './lighterLibraries.mjs';
 import { makeProgramFiles } from './programFiles.mjs';
+import { trimLibraries } from './trimLibraries.mjs';
 
 /** What is published: this folder and nothing else. */
 const packageFolder = join(projectRoot, 'build', 'package');
-
-/** What the package manager calls. It loads the program. */
-const bootstrap = { index: 'scripts/cli-entry.ts' };
-
-const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
-
-/** Threads of their own. */
-const workers = {
-  'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
-  'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
-  'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
-};
 
 /** Programs of others, in `dist`. */
 const vendorFolder = 'vendor';
@@ -41,10 +29,11 @@ const shippedFilesTable = 'packages/core/src/runtime/shippedFiles.ts';
 export const buildFiles = [
   'scripts/build/build.mjs',
   'scripts/build/commonJsNames.mjs',
+  'scripts/build/entryPoints.mjs',
   'scripts/build/lazyLibraries.mjs',
-  'scripts/build/lighterInterface.mjs',
-  'scripts/build/lighterLibraries.mjs',
   'scripts/build/programFiles.mjs',
+  'scripts/build/trimLibraries.mjs',
+  'scripts/build/trims.mjs',
   shippedFilesTable,
 ];
 
@@ -107,7 +96,7 @@ export async function buildChunks(options) {
     splitting: true,
     chunkNames: 'dist/[name]-[hash]',
     banner: {},
-    plugins: [lazyLibraries.plugin, lighterInterface, lighterLibraries, commonJsNames],
+    plugins: [lazyLibraries.plugin, trimLibraries, commonJsNames],
   });
   return { chunks, libraries: lazyLibraries.file };
 }

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { listPackages } from '../packages.mjs';
+import { replacedLibraries } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 
 /**
@@ -37,10 +38,7 @@ export function bundleOptions() {
     // Some packages publish their CommonJS in a form that can't be bundled.
     mainFields: ['module', 'main'],
     external: [...Object.keys(packagesOutsideBundles()), 'esbuild'],
-    alias: {
-      'is-in-ci': './packages/cli/src/patches/isInCi.ts',
-      'react-devtools-core': './packages/cli/src/patches/reactDevtools.ts',
-    },
+    alias: replacedLibraries,
     // Bundled CommonJS packages load the modules of Node.js by `require`. As a constant of the file
     // it would clash with sources that make their own.
     banner: {

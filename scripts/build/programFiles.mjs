@@ -56,7 +56,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
 }
 
 /**
- * Gives a function that names chunks as `scripts/chunkLoader.ts` knows them, in what the bundler wrote.
+ * Gives a function that names chunks as `scripts/build/chunkLoader.ts` knows them, in what the bundler wrote.
  *
  * @param {import('esbuild').Metafile} metafile
  */

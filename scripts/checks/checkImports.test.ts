@@ -63,6 +63,11 @@ test.each([
     'through engine/conversation',
   ],
   [
+    'packages/cli/src/ui/a.ts',
+    "import { isDone } from '@tarn-code/core/engine/scheduler/records';",
+    'fine',
+  ],
+  [
     'packages/cli/src/serve/a.ts',
     "await import('@tarn-code/core/engine/client/llmClient');",
     'never is one',
@@ -73,6 +78,7 @@ test.each([
     [file]: text,
     'packages/core/src/tools/names.ts': "import { x } from '../utils/x.ts';",
     'packages/core/src/tools/service.ts': "import { x } from '../hooks/x.ts';",
+    'packages/core/src/engine/scheduler/records.ts': 'export function isDone() {}',
   });
   expect(faults.join('\n')).toContain(verdict === 'fine' ? '' : verdict);
   expect(faults).toHaveLength(verdict === 'fine' ? 0 : 1);

@@ -2,17 +2,19 @@
 // of the English texts, which is what a new language starts from.
 //   node scripts/runTs.mjs scripts/checks/checkTranslations.ts [--missing <language>]
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { SUPPORTED_LANGUAGES } from '@tarn-code/cli/i18n/detectLanguage';
 import { tryImportBundledTranslations } from '@tarn-code/cli/i18n/loadTranslations';
 import { replaceFile } from '../build/freshness.mjs';
 import { mustTranslateKeys } from './mustTranslateKeys.ts';
+import { readSources } from './projectSources.ts';
 import { findTranslationFault, findTranslationKeys } from './translationKeys.ts';
 
 const ENGLISH_TABLE = 'packages/cli/src/i18n/locales/en.ts';
 
-const keys = [...new Set([...mustTranslateKeys, ...readSources().flatMap(findTranslationKeys)])];
+const texts = readSources()
+  .filter(({ file }) => !/\.test\.tsx?$/.test(file))
+  .map(({ text }) => text);
+const keys = [...new Set([...mustTranslateKeys, ...texts.flatMap(findTranslationKeys)])];
 keys.sort();
 
 const option = process.argv.indexOf('--missing');
@@ -30,13 +32,6 @@ if (option >= 0) {
   if (process.exitCode) {
     console.error('\nAdd the texts to packages/cli/src/i18n/locales/<language>.ts.');
   }
-}
-
-function readSources(): string[] {
-  return readdirSync('packages', { recursive: true, encoding: 'utf8' })
-    .filter(file => /[\\/]src[\\/].*(?<!\.test)\.tsx?$/.test(file))
-    .filter(file => !file.includes('node_modules'))
-    .map(file => readFileSync(join('packages', file), 'utf8'));
 }
 
 async function findFaults(language: string): Promise<Array<{ key: string; fault: string }>> {

@@ -69,7 +69,7 @@ function isErased(names: string): boolean {
 }
 
 /** The path of our own file behind a specifier; nothing for a library or a module of Node.js. */
-function findTarget(
+export function findTarget(
   from: string,
   specifier: string,
   folders: ReadonlyMap<string, string>,
@@ -82,6 +82,6 @@ function findTarget(
   return folder && `${folder}/src/${inner.join('/')}`;
 }
 
-function withoutExtension(path: string): string {
-  return path.replace(/\.[jt]sx?$/, '');
+export function withoutExtension(path: string): string {
+  return path.replace(/\.[cm]?[jt]sx?$/, '');
 }

@@ -59,6 +59,8 @@ const bans: ReadonlyArray<{
   from: RegExp;
   to: RegExp;
   exceptFrom?: RegExp;
+  /** Names and pure functions among them are free. */
+  exceptLeaves?: boolean;
   reason: string;
 }> = [
   {
@@ -69,8 +71,9 @@ const bans: ReadonlyArray<{
   },
   {
     from: /./,
-    to: /^packages\/core\/src\/engine\/scheduler\/(?:coreToolScheduler|executeToolCall)$/,
+    to: /^packages\/core\/src\/engine\/scheduler\//,
     exceptFrom: /^packages\/core\/src\/engine\/(?:conversation|scheduler)\//,
+    exceptLeaves: true,
     reason: 'Calls of tools run through engine/conversation.',
   },
   {
@@ -89,7 +92,9 @@ export function findImportFaults(files: readonly SourceFile[]): string[] {
   const wrongDirections = files.flatMap(file =>
     file.imports.flatMap(line => {
       const fault =
-        judgePackages(file, line) ?? judgeBans(file, line) ?? judgeLevels(file, line, leaves);
+        judgePackages(file, line) ??
+        judgeBans(file, line, leaves) ??
+        judgeLevels(file, line, leaves);
       return fault ? [`${file.file}:${line.line} ${fault}`] : [];
     }),
   );
@@ -136,13 +141,18 @@ function judgePackages(file: SourceFile, { target }: ImportLine): string | undef
   return `loads ${to}, but ${from} may not depend on it. Move what both need to a package that both may load, or pass it in from outside.`;
 }
 
-function judgeBans({ path, isTest }: SourceFile, { target }: ImportLine): string | undefined {
+function judgeBans(
+  { path, isTest }: SourceFile,
+  { target }: ImportLine,
+  leaves: ReadonlySet<string>,
+): string | undefined {
   if (isTest) return undefined;
   const ban = bans.find(
-    ({ from, to, exceptFrom }) =>
+    ({ from, to, exceptFrom, exceptLeaves }) =>
       from.test(path) &&
       to.test(target) &&
       !exceptFrom?.test(path) &&
+      !(exceptLeaves && leaves.has(target)) &&
       roomOf(path) !== roomOf(target),
   );
   return ban && `loads ${innerPath(target)}. ${ban.reason}`;

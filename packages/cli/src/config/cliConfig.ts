@@ -95,7 +95,7 @@ export async function loadCliConfig(
     lspEnabled: host.createLanguageServers !== undefined,
     memoryPressureConfig: loadMemoryPressureConfig(env),
     ...readRestrictedModes(settings, argv, env),
-    // A run for one prompt is over before anybody asks for it.
+    // A run for one prompt is over before another program asks for it.
     runtimeStatusEnabled:
       host.parameters?.interactive || argv.acp || argv.inputFormat === 'stream-json',
     ...host.parameters,
@@ -146,7 +146,7 @@ export function readPermissionRules(
   };
 }
 
-/** Who has forbidden something must not believe that it is, when nobody can read the rule. */
+/** A user must not believe that something is forbidden when the program can't read the rule. */
 function warnAboutBrokenRules(config: Config): void {
   const rules = {
     allow: config.getPermissionsAllow(),

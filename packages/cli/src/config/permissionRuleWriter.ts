@@ -20,7 +20,7 @@ export function createPermissionRuleWriter(
     const loaded = settings.forScope(scope);
     const path = scope === 'User' ? loaded.path : getWorkspaceSettingsPath(getProjectFolder());
     // Another session may have written a rule since this one read the file. Loading all of it here
-    // would hide the other changes from whoever waits for them.
+    // would hide the other changes from the code that waits for them.
     const read = readSettingsFile(path);
     const present = read.kind === 'read' ? read.settings.permissions?.[type] : undefined;
     const rules = Array.isArray(present) ? present : [];

@@ -56,7 +56,7 @@ export function resolveGoalCheckpointTimeoutSeconds(settings: Settings): number 
 export function parseDurationSeconds(text: string): number {
   const given = text.trim().toLowerCase();
   if (given === String(UNLIMITED)) return UNLIMITED;
-  // Whoever writes "1h30" means minutes, and would get seconds.
+  // A user who writes "1h30" means minutes, and would get seconds.
   const parts = DURATION.exec(/^[\d.]+$/.test(given) ? `${given}s` : given);
   if (!parts || given === '') {
     throw new Error(`"${text}" is not a duration. Write it like 90, 90s, 5m, 1h30m or 1.5h.`);

@@ -4,10 +4,10 @@ import {
   writeStderrLineSafe,
 } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
-import { resetTerminalModes } from './terminalReset.ts';
+import { resetTerminalModes } from '../runtime/terminalReset.ts';
 
 /**
- * Reports an exception that nobody caught and ends the process. `log` says whether it could write
+ * Reports an exception that no code caught and ends the process. `log` says whether it could write
  * the error down.
  */
 export function reportCrash(thrown: unknown, log: (error: Error) => boolean = () => false): void {
@@ -16,7 +16,7 @@ export function reportCrash(thrown: unknown, log: (error: Error) => boolean = ()
   isCrashing = true;
   const error = normalizeError(thrown);
   const logged = log(error) ? ' (logged to debug file)' : '';
-  // Whoever hears that the interface is gone must not take that for a good end.
+  // The program that started this one must not take the end of the interface for a good end.
   process.exitCode = 1;
   resetTerminalModes();
   const details = sanitizeTerminalText(error.stack ?? error.message);
@@ -37,7 +37,7 @@ let isCrashing = false;
 
 /**
  * A pseudo-terminal whose child has just ended can neither be read nor resized any more. Both fail
- * where nobody can catch it.
+ * where no caller can catch it.
  */
 export function isExpectedPtyRaceError(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

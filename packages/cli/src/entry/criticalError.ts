@@ -20,7 +20,10 @@ export async function handleCriticalError(thrown: unknown): Promise<never> {
   return exitAfterCleanup(1);
 }
 
-/** Whoever asks for the current folder then fails: the parser of the arguments, git, the settings. */
+/**
+ * Everything that asks for the current folder then fails: the parser of the arguments, git, the
+ * settings.
+ */
 function isFolderGone(error: unknown): boolean {
   return error instanceof Error && 'syscall' in error && error.syscall === 'uv_cwd';
 }

@@ -47,7 +47,8 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
   if (opensScreen(argv)) {
     const { startEarlyInputCapture } = await import('../ui/input/earlyInputCapture.ts');
     startEarlyInputCapture();
-    // Side by side with the engine it is there sooner. Whoever needs it meets a failure again.
+    // Side by side with the engine it is there sooner. The front end that needs it meets a failure
+    // again.
     import('../ui/startInteractiveUI.tsx').catch(() => {});
   }
   const { runSession } = await import('./runSession.ts');
@@ -69,7 +70,10 @@ function opensScreen(argv: readonly string[]): boolean {
 
 const SCREENLESS = new Set(['--', '--prompt', '-p', '--input-format', '--output-format', '-o']);
 
-/** The daemon starts its agents with a heap of their own, and so does whoever starts a container. */
+/**
+ * The daemon starts its agents with a heap of their own, and so does the parent that starts a
+ * container.
+ */
 function getsMemoryOtherwise(argv: readonly string[]): boolean {
   return (
     hasFlag(argv, '--acp', '--acp') ||

@@ -43,7 +43,7 @@ const FRONT_ENDS: readonly FrontEnd[] = [
       const { askTerminal } = await import('../ui/startupSequence.ts');
       const { waitForLastAnswer } = await import('../ui/terminal/kittyProtocol.ts');
       const answered = askTerminal();
-      // When no interface comes to be, somebody still has to read them.
+      // When no interface comes to be, the clean-up still has to read them.
       registerCleanup(waitForLastAnswer);
       const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
       return async session => {

@@ -1,5 +1,5 @@
 // The program runs twice: a small parent waits for a child with a larger heap, which does the work.
-// The child can ask to be started again. Everybody waits for the parent first, so it loads nothing
+// The child can ask to be started again. The user waits for the parent first, so it loads nothing
 // before the child is on its way.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { constants } from 'node:os';
@@ -99,7 +99,7 @@ async function passSignalsOn(child: ChildProcess): Promise<() => void> {
   const ignore = () => {};
   const profile = () => child.kill('SIGUSR1');
   process.on('SIGQUIT', ignore);
-  // Without a listener, Node.js opens a debugger port in this process, of which nobody has any use.
+  // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
   const { registerSignalHandler } = await loadExitCleanup();
   const unregister = registerSignalHandler(signal => {
@@ -129,7 +129,7 @@ function waitForEnd(child: ChildProcess): Promise<number> {
 /** A child that was killed could not do it. */
 async function restoreTerminal(): Promise<void> {
   if (!process.stdin.isTTY) return;
-  const { resetTerminalModes } = await import('./terminalReset.ts');
+  const { resetTerminalModes } = await import('../runtime/terminalReset.ts');
   resetTerminalModes();
   if (process.platform !== 'win32') {
     spawnSync('stty', ['sane'], { stdio: ['inherit', 'ignore', 'ignore'] });
@@ -154,8 +154,8 @@ export function followWaitingParent(): void {
 }
 
 /**
- * Ends the program so that it is started again. Gives false when nobody is there to do it: then the
- * user has to be told.
+ * Ends the program so that it is started again. Gives false when there is no parent to do it: then
+ * the user has to be told.
  */
 export async function exitForRelaunch(
   code: typeof RELAUNCH_EXIT_CODE | typeof UPDATE_RELAUNCH_EXIT_CODE,

@@ -77,11 +77,14 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
 
   config.warnings.unshift(...warnings);
   const code = await start({ config, settings, args });
-  // A failure that nobody handled in between has set the status already.
+  // A failure that no code handled in between has set the status already.
   return exitAfterCleanup(code || Number(process.exitCode ?? 0));
 }
 
-/** The model reads from a file in which language to answer. A home that can't be written stops no one. */
+/**
+ * The model reads from a file in which language to answer. A home that can't be written stops no
+ * session.
+ */
 function prepareOutputLanguage({ general }: Settings): void {
   try {
     initializeLlmOutputLanguage(general?.outputLanguage);
@@ -91,8 +94,9 @@ function prepareOutputLanguage({ general }: Settings): void {
 }
 
 /**
- * Asks whether the folder is trusted when nobody has decided that yet: asked later, the settings and
- * hooks of the project would be missing until the next start. Nothing when the user leaves instead.
+ * Asks whether the folder is trusted when the user has not decided that yet: asked later, the
+ * settings and hooks of the project would be missing until the next start. Nothing when the user
+ * leaves instead.
  */
 async function loadTrustedSettings(isInteractive: boolean): Promise<LoadedSettings | undefined> {
   const load = () => loadSettings(process.cwd(), { consumeCorruptionEnvVars: true });

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 
 interface AppEvents {
-  /** An error that nobody handled, as a text for the user. */
+  /** An error that no code handled, as a text for the user. */
   'log-error': [text: string];
   'open-debug-console': [];
 }

@@ -207,7 +207,7 @@ export const SESSION_SERVICES: {
     start: 'goals',
     belongsTo: 'session',
     async make(config) {
-      if (!needsGoalRuntime(config)) return undefined;
+      if (!(await needsGoalRuntime(config))) return undefined;
       const { createGoalRuntime } = await import('../goals/createGoalRuntime.ts');
       return createGoalRuntime(config);
     },

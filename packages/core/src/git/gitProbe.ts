@@ -1,6 +1,7 @@
 /**
- * Questions to git that nobody typed. A repository's own settings can name a program to run, so
- * every call switches that off; it takes no locks, asks for no password and ends by itself.
+ * Questions to git that the program asks by itself. A repository's own settings can name a program
+ * to run, so every call switches that off; it takes no locks, asks for no password and ends by
+ * itself.
  */
 import { execFile, spawnSync } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';

@@ -1,7 +1,7 @@
 /**
- * Which programs a repository's own settings start while somebody only looks at it. Whoever hands
- * over a folder with its `.git` hands over these, too. The files are read here: starting `git` to ask
- * would already run some of it.
+ * Which programs a repository's own settings start while the user only looks at it. A person who
+ * hands over a folder with its `.git` hands over these, too. The files are read here: starting `git`
+ * to ask would already run some of it.
  */
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -22,7 +22,7 @@ export interface RepositoryPrograms {
   showingChanges: boolean;
   /** Programs that look for changed files. */
   readingFiles: boolean;
-  /** Programs that bring what a partial clone lacks, as soon as somebody reads it. */
+  /** Programs that bring what a partial clone lacks, as soon as a command reads it. */
   fetchingObjects: boolean;
 }
 

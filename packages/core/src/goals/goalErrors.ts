@@ -1,5 +1,4 @@
 import type { GoalSnapshot } from './goalState.ts';
-
 /** A goal is kept in the session's transcript. Without a recorder of its own there is nowhere for it. */
 export class GoalPersistenceUnavailableError extends Error {
   override readonly name = 'GoalPersistenceUnavailableError';

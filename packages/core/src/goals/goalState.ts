@@ -190,7 +190,8 @@ export function parseGoalSnapshotV2(value: unknown): GoalSnapshot | undefined {
     goal: (goal: unknown) => goal === null || hasShape(goal, GOAL_REQUIRED, GOAL_OPTIONAL),
     activity: isOneOf(['idle', 'running', 'verifying']),
   };
-  if (!hasShape(value, members, { clearedGoal: it => hasShape(it, ORDER) })) return undefined;
+  if (!hasShape(value, members, { clearedGoal: it => parseGoalOrder(it) !== undefined }))
+    return undefined;
   const snapshot = value as GoalSnapshot;
   if (snapshot.goal && snapshot.clearedGoal) return undefined;
   return structuredClone(snapshot);

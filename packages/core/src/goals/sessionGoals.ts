@@ -4,8 +4,6 @@ import { keepForSession } from '../config/sessionState.ts';
 import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
-import { isRecord } from '../utils/json/isRecord.ts';
-import { readMember } from '../utils/json/members.ts';
 import { GoalPersistenceUnavailableError } from './goalErrors.ts';
 import type { GoalListener, GoalRuntime, GoalTurnHost } from './goalRuntime.ts';
 
@@ -49,15 +47,14 @@ const goalsOf = keepForSession<GoalState>(() => ({
 }));
 
 /** Most sessions have no goal, and load nothing for one. */
-export function needsGoalRuntime(config: Pick<GoalOwner, 'getResumedSessionData'>): boolean {
-  const records = config.getResumedSessionData()?.conversation.messages ?? [];
-  return goalsOf(config).isWanted || records.some(namesGoal);
-}
-
-function namesGoal({ subtype, systemPayload }: { subtype?: string; systemPayload?: unknown }) {
-  if (subtype !== 'slash_command') return subtype === 'goal_state';
-  const items = readMember(systemPayload, 'outputHistoryItems');
-  return Array.isArray(items) && items.some(it => isRecord(it) && it['type'] === 'goal_status');
+export async function needsGoalRuntime(
+  config: Pick<GoalOwner, 'getResumedSessionData'>,
+): Promise<boolean> {
+  if (goalsOf(config).isWanted) return true;
+  const resumed = config.getResumedSessionData();
+  if (!resumed) return false;
+  const { isGoalRecoveryCandidate } = await import('./goalRecovery.ts');
+  return resumed.conversation.messages.some(isGoalRecoveryCandidate);
 }
 
 /** Of this session, whenever it comes to have one. Gives a function that unsubscribes. */

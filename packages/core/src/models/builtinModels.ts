@@ -1,7 +1,7 @@
 import type { AuthType } from './authType.ts';
 import type { ModelConfig } from './modelRegistry.ts';
 
-/** Served to everybody who signs in with the maker's account. */
+/** Served to every user who signs in with the maker's account. */
 export const BUILTIN_SIGN_IN_MODELS: readonly ModelConfig[] = [
   {
     id: 'coder-model',
@@ -11,7 +11,7 @@ export const BUILTIN_SIGN_IN_MODELS: readonly ModelConfig[] = [
 ];
 export const DEFAULT_SIGN_IN_MODEL = 'coder-model';
 
-/** What somebody gets who has a key and names no model. Only the provider's own endpoint serves it. */
+/** What a user gets who has a key and names no model. Only the provider's own endpoint serves it. */
 export const DEFAULT_MODELS: Readonly<Partial<Record<AuthType, string>>> = {
   openai: 'gpt-5.4',
   anthropic: 'claude-sonnet-5-6',

@@ -89,7 +89,7 @@ export function findModelVariable(
   return undefined;
 }
 
-/** The model for somebody who names none: another endpoint than the provider's own has others. */
+/** The model for a user who names none: another endpoint than the provider's own has others. */
 export function findDefaultModel(
   authType: AuthType,
   settings: ModelSettings,

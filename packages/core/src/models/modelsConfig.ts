@@ -150,7 +150,7 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
   }
 
   /**
-   * What a change would lead to. The session keeps its state, and its live records, until somebody
+   * What a change would lead to. The session keeps its state, and its live records, until the caller
    * restores the result: a question asked meanwhile must not see half a switch.
    */
   draft(change: (models: ModelsConfig) => void): ModelsConfigStateSnapshot {

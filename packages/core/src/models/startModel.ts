@@ -22,7 +22,7 @@ export interface StartWishes {
 }
 
 /**
- * The argument, the settings, then the environment. Somebody who has named a provider or set a key,
+ * The argument, the settings, then the environment. A user who has named a provider or set a key,
  * and no more, has chosen too.
  */
 export function chooseAuthType(wishes: StartWishes): AuthType | undefined {
@@ -30,7 +30,7 @@ export function chooseAuthType(wishes: StartWishes): AuthType | undefined {
   if (isAuthType(argv.authType)) return argv.authType;
   const selected = settings.security?.auth?.selectedType;
   if (isAuthType(selected)) {
-    // Whoever names a model of another provider's list means that provider for this run.
+    // A user who names a model of another provider's list means that provider for this run.
     const lists = (authType: AuthType) => argv.model && registry.getModel(authType, argv.model);
     return lists(selected) ? selected : (KEY_AUTH_TYPES.find(lists) ?? selected);
   }
@@ -64,7 +64,7 @@ function findByKey({ argv, settings, env }: StartWishes): AuthType | undefined {
   return isClaude ? AuthType.ANTHROPIC : (withModel[0] ?? withKey[0]);
 }
 
-/** Nobody is sent to a sign-in unasked. */
+/** No user is sent to a sign-in unasked. */
 const KEY_AUTH_TYPES = AUTH_TYPES.filter(authType => authType !== AuthType.TARN_OAUTH);
 
 export interface StartModel {

@@ -47,7 +47,6 @@ export const EDIT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.NOTEBOOK_EDIT,
 ]);
 export const WEBFETCH_TOOLS: ReadonlySet<string> = new Set([ToolNames.WEB_FETCH]);
-export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([ToolNames.SHELL]);
 /** Everything that runs a command line. */
 export const SHELL_LIKE_TOOLS: ReadonlySet<string> = new Set([ToolNames.SHELL, ToolNames.MONITOR]);
 

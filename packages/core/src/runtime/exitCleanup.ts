@@ -1,5 +1,5 @@
 // The one place that ends the process. A listener for a signal switches off the ending that Node.js
-// does by itself, so one anywhere else can leave a program that nobody can stop.
+// does by itself, so one anywhere else can leave a program that the user can't stop.
 import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
 
 export type EndingSignal = 'SIGINT' | 'SIGTERM' | 'SIGHUP';
@@ -38,8 +38,8 @@ export function registerSignalHandler(handler: (signal: EndingSignal) => boolean
 }
 
 /**
- * Runs every routine once, newest first. One that fails or hangs does not stop the others. Whoever
- * calls during a run joins it.
+ * Runs every routine once, newest first. One that fails or hangs does not stop the others. A
+ * caller during a run joins it.
  */
 export function runExitCleanup(): Promise<void> {
   currentRun ??= Promise.resolve()
@@ -65,7 +65,7 @@ async function runRoutines(): Promise<void> {
   await runWithin(flushDebugLog, Math.min(ROUTINE_LIMIT_MS, deadline - Date.now()));
 }
 
-/** Past the deadline a routine is still started, but nobody waits for it. */
+/** Past the deadline a routine is still started, but the exit doesn't wait for it. */
 async function runWithin(run: () => unknown, limit: number): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<void>(resolve => {
@@ -142,7 +142,7 @@ function onSignal(signal: EndingSignal): void {
   const isRepeated = signal === 'SIGHUP' || (signal === 'SIGTERM' && sinceLast < SAME_SIGNAL_MS);
   if (currentRun && isRepeated) return;
   signalsSeen += 1;
-  // Somebody who asks a second time does not want to wait for the clean-up.
+  // A user who asks a second time does not want to wait for the clean-up.
   if (currentRun && signalsSeen > 1) {
     runSyncRoutines();
     dieBy(signal);

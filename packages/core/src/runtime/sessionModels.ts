@@ -1,4 +1,3 @@
-
 /** What child processes of a session learn about its model. */
 export interface SessionModel {
   model: string;

@@ -53,7 +53,7 @@ function getProcessWideInhibitor(): SleepInhibitor {
 let processWide: SleepInhibitor | undefined;
 
 /**
- * Runs a small program of the operating system for as long as anybody holds the inhibitor. Staying
+ * Runs a small program of the operating system for as long as a caller holds the inhibitor. Staying
  * awake is a convenience: a failure goes to the log and never to the work that asked.
  */
 export class SleepInhibitor {

@@ -12,7 +12,7 @@ const workerSources = {
 
 export type WorkerName = keyof typeof workerSources;
 
-/** Whoever starts a worker ends it. */
+/** The caller ends the worker that it has started. */
 export async function startWorker(name: WorkerName, options?: WorkerOptions): Promise<Worker> {
   return new Worker(await findWorkerFile(name), options);
 }

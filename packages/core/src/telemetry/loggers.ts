@@ -224,7 +224,7 @@ export const logWorkflowRun = makeLogFunction<tools.WorkflowRunEvent>({
 
 // What the user does and sets up
 
-/** Nobody waits for it: the usage log first sends what belongs to the session before. */
+/** The session doesn't wait for it: the usage log first sends what belongs to the session before. */
 export function logStartSession(config: TelemetryConfig, event: StartSessionEvent): void {
   TarnLogger.getInstance(config)
     ?.logStartSessionEvent(event)

@@ -14,7 +14,7 @@ export async function reportSessionStart(
 ): Promise<void> {
   if (!TarnLogger.getInstance(config)) return;
   const listed = config.getSubagentManager()?.listSubagents();
-  // Whoever needs the list tells the user what is wrong with it.
+  // The tool that needs the list tells the user what is wrong with it.
   const subagents = await listed?.catch(() => undefined);
   logStartSession(config, new StartSessionEvent(config, subagents?.length));
 }

@@ -40,11 +40,11 @@ export function reloadEnvironment(
   applyEnvironment(merged, folder, isTrusted, true);
 }
 
-/** For whoever loads the settings again: values of the first time would win over the files. */
+/** For a caller that loads the settings again: values of the first time would win over the files. */
 export function takeBackEnvironment(isWanted: (key: string) => boolean = () => true): void {
   for (const [key, value] of appliedValues) {
     if (!isWanted(key)) continue;
-    // Whoever has changed the value since then owns it.
+    // A value that other code has changed since then belongs to that code.
     if (process.env[key] === value) delete process.env[key];
     dotEnvSourcedKeys.delete(key);
     settingsEnvSourcedKeys.delete(key);

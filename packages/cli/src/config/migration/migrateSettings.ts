@@ -13,7 +13,7 @@ import { migrateLegacyPermissions } from './permissionLists.ts';
 export const SETTINGS_VERSION_KEY = '$version';
 export const SETTINGS_VERSION = 4;
 
-/** A file of the current version is left alone, whatever old keys somebody put into it. */
+/** A file of the current version is left alone, whatever old keys the user put into it. */
 export function needsMigration(settings: unknown): settings is SettingsRecord {
   return (
     isRecord(settings) &&

@@ -18,7 +18,7 @@ export interface CliArgs
   extends Omit<OptionValues, 'yolo' | 'approvalMode' | 'maxWallTime'>,
     ArgumentsWithoutOption {
   query?: string[];
-  /** As it was typed; whoever uses it checks it. `--yolo` is one way to set it. */
+  /** As it was typed; the code that uses it checks it. `--yolo` is one way to set it. */
   approvalMode?: string;
   maxWallTime?: string | number;
 }
@@ -53,7 +53,10 @@ interface ArgumentsWithoutOption {
   acp?: boolean;
 }
 
-/** An argument that nobody knows, or a value that does not fit its option: the help may be of use. */
+/**
+ * An argument that the program doesn't know, or a value that does not fit its option: the help may
+ * be of use.
+ */
 export class UsageError extends FatalConfigError {
   override name = 'UsageError';
 }

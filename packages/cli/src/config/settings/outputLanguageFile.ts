@@ -68,7 +68,7 @@ export function parseOutputLanguageFromContent(content: string): string | undefi
 const MARKER = new RegExp(`<!--\\s*${MARKER_PREFIX}\\s*([^]*?)-->`, 'i');
 const OLD_HEADING = /^#.*CRITICAL:(.*?)\s+Output Language Rule/m;
 
-/** Whether nobody has touched the structure of the file that was generated for the language. */
+/** Whether the file that was generated for the language still has its structure. */
 export function isGeneratedFixedOutputLanguageFileContent(
   content: string,
   language: string,
@@ -108,7 +108,7 @@ function writeOutputLanguageFile(language: string, replaced: string | undefined)
   atomicWriteFileSync(path, generateContent(nameInFile(language)));
 }
 
-/** Lines that somebody added would be lost with the old file. */
+/** Lines that the user added would be lost with the old file. */
 function hasAdditions(content: string): boolean {
   const declared = parseOutputLanguageFromContent(content);
   const generated = declared === undefined ? '' : generateContent(declared);

@@ -39,7 +39,7 @@ export function setValuesReversibly(
   return undo;
 }
 
-/** False when somebody else has written in between, whose changes have to stay. */
+/** False when another program has written in between, whose changes have to stay. */
 function putBack(path: string, before: string | undefined, written: string): boolean {
   return withFileLockSync(path, () => {
     if (readText(path) !== written) return false;

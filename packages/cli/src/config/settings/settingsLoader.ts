@@ -154,7 +154,7 @@ function loadFile(path: string): LoadedFile {
   return { ...describeFile(path, restored), corruptedPath, wasRecovered: true };
 }
 
-/** Somebody else's typo must not stop the user, and an empty file loosens nothing here. */
+/** The typo of a colleague must not stop the user, and an empty file loosens nothing here. */
 function loadWorkspaceFile(path: string): LoadedFile {
   const read = readSettingsFile(path);
   if (read.kind === 'read') return describeFile(path, read);
@@ -223,7 +223,10 @@ function takeCorruption(found: LoadedFile | undefined, consume: boolean | undefi
   return { corruptedPath, wasRecovered };
 }
 
-/** For whoever loads the settings again, also in another process: only the repaired file is left. */
+/**
+ * For the code that loads the settings again, also in another process: only the repaired file is
+ * left.
+ */
 export function getCorruptionHandOver({
   corruptedPath,
   wasRecovered,

@@ -38,8 +38,8 @@ export function isListEntry({ entries = 'texts' }: SettingDefinition, entry: unk
 }
 
 /**
- * The settings without the values that nobody could read. Taken over, a `permissions: null` would
- * wipe out the rules of every lower scope.
+ * The settings without the values that the program could not read. Taken over, a `permissions: null`
+ * would wipe out the rules of every lower scope.
  */
 export function withoutWrongKinds(record: SettingsRecord, table: SettingsTable): SettingsRecord {
   const kept: Array<[string, unknown]> = [];

@@ -19,7 +19,7 @@ export interface SettingDefinition {
   accepts?: (value: unknown) => boolean;
   /**
    * Left out of the guide for users, with all below it: what reads it is still to come, or only the
-   * program writes it. Whoever makes the setting work removes the mark.
+   * program writes it. The change that makes the setting work removes the mark.
    */
   undocumented?: true;
   /** The dotted key, set by `flattenSchema`. */

@@ -88,7 +88,7 @@ export function parseTrustedFolders(
   return { config };
 }
 
-/** Changes when a decision may change, not when somebody reorders the file or edits a comment. */
+/** Changes when a decision may change, not when the user reorders the file or edits a comment. */
 export function semanticRevision(inputs: TrustPolicyInputs): string {
   const meaning = {
     folderTrustEnabled: inputs.folderTrustEnabled,

@@ -141,7 +141,7 @@ export class ExtensionFileWatcher {
     this.disposers.push(unsubscribe);
   }
 
-  /** `force`: somebody has written the file, even if the number is the same. */
+  /** `force`: the extension's file was written, even if the number is the same. */
   markStoreGenerationChanged(generation: number, force = false): void {
     if (this.observedStoreGeneration === undefined) {
       this.observedStoreGeneration = generation;

@@ -9,7 +9,7 @@ import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
 import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
-import { HistoryStore } from '../history/useHistoryManager.ts';
+import { HistoryStore } from '../history/historyStore.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import { CommandList } from './commandList.ts';

@@ -1,6 +1,6 @@
 import type { CompressedNotice, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { expect, test } from 'vitest';
-import { HistoryStore } from '../history/useHistoryManager.ts';
+import { HistoryStore } from '../history/historyStore.ts';
 import { findSafeSplit } from '../markdown/sourceBlocks.ts';
 import { RetryCountdown } from './retryCountdown.ts';
 import { handleTurnEvent, type TurnContext } from './turnEventHandlers.ts';

@@ -12,7 +12,7 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
-import { HistoryStore } from '../history/useHistoryManager.ts';
+import { HistoryStore } from '../history/historyStore.ts';
 import { FRAME_MS } from './frameThrottle.ts';
 import { ToolCallStore } from './toolCallStore.ts';
 import { TurnRunner, type TurnRunnerOptions } from './turnRunner.ts';

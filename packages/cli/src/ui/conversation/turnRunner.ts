@@ -14,7 +14,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
-import type { HistoryManager } from '../history/useHistoryManager.ts';
+import type { HistoryManager } from '../history/historyStore.ts';
 import { findSafeSplit } from '../markdown/sourceBlocks.ts';
 import { RetryCountdown } from './retryCountdown.ts';
 import type { ToolCallStore } from './toolCallStore.ts';

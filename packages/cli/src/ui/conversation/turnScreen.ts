@@ -1,7 +1,7 @@
 import { StateStore } from '../../utils/stateStore.ts';
 import { isQuietGroup } from '../components/toolGroups/toolGroupStatus.ts';
 import type { HistoryItemContent, HistoryItemToolGroup } from '../history/historyItem.ts';
-import type { HistoryManager } from '../history/useHistoryManager.ts';
+import type { HistoryManager } from '../history/historyStore.ts';
 import { FrameThrottle } from './frameThrottle.ts';
 import type { RetryItems } from './retryCountdown.ts';
 import { cancelOpenTools } from './toolDisplay.ts';

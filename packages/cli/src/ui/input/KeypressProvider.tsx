@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { resetTerminalModes } from '../../entry/terminalReset.ts';
+import { resetTerminalModes } from '../../runtime/terminalReset.ts';
 import {
   stopAndGetCapturedInput,
   stopEarlyInputCapture,

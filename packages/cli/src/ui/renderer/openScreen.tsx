@@ -2,7 +2,7 @@
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { render } from 'ink';
 import type { ReactNode } from 'react';
-import { onTerminalReset } from '../../entry/terminalReset.ts';
+import { onTerminalReset } from '../../runtime/terminalReset.ts';
 import { KeypressProvider, type KeypressProviderProps } from '../input/KeypressProvider.tsx';
 import { guardOutput, writeToTerminal } from '../terminal/consolePatch.ts';
 import { watchSuspension } from '../terminal/suspension.ts';

@@ -28,8 +28,6 @@ import { isPath, loadThemeFromFile } from './themeFile.ts';
 export const DEFAULT_THEME = TarnDark;
 /** Follows the terminal. */
 export const AUTO_THEME_NAME = 'auto';
-export const DEFAULT_DARK_THEME_NAME = 'Default';
-export const DEFAULT_LIGHT_THEME_NAME = 'Default Light';
 
 const logger = createDebugLogger('THEME');
 

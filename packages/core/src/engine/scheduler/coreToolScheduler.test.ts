@@ -9,7 +9,7 @@ import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/b
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
-import { executeToolCall, executeToolCalls } from './executeToolCall.ts';
+import { executeToolCall, executeToolCalls } from './testCalls.ts';
 import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
 import type { ToolHookOutput, ToolHooks } from './toolHooks.ts';
 

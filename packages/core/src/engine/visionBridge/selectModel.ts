@@ -1,4 +1,3 @@
-
 import type { AuthType } from '../../models/authType.ts';
 import type { VisionModelSelection } from '../../models/modelChoice.ts';
 import type { AvailableModel } from '../../models/modelRegistry.ts';

@@ -100,8 +100,8 @@ export function isUtf8CompatibleEncoding(encoding: string): boolean {
 }
 
 /**
- * CR LF only when every line ends so: else writing would change lines that nobody touched. Some
- * programs turn CR LF into CR CR LF, which would lose a CR.
+ * CR LF only when every line ends so: else writing would change lines that the model never touched.
+ * Some programs turn CR LF into CR CR LF, which would lose a CR.
  */
 export function detectLineEndingFromContent(content: string): 'lf' | 'crlf' {
   return content.includes('\r\n') && !/(?:^|[^\r])\n|\r\r\n/.test(content) ? 'crlf' : 'lf';

@@ -104,5 +104,5 @@ function describeSizes(view: ImageView): string {
 }
 
 const MAX_SOURCE_BYTES = 200 * 1024 * 1024;
-/** Without the library nobody knows how many pixels there are. */
+/** Only the library can tell how many pixels there are. */
 const SAFE_UNSEEN_BYTES = 1024 * 1024;

@@ -60,7 +60,7 @@ export type PdfContinuation =
 
 /** Comes with rendered pages that another model shall describe. */
 export interface PdfVisionBridgeCandidate {
-  /** A complete answer for when nobody describes them. */
+  /** A complete answer for when no model describes them. */
   fallback: Pick<FileReadResult, 'llmContent' | 'returnDisplay' | 'error' | 'errorType'>;
   renderedRange: PageSpan;
   continuation?: PdfContinuation;

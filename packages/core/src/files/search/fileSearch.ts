@@ -239,7 +239,7 @@ const MATCHER_OPTIONS: MatcherOptions = {
   forward: false,
 };
 
-/** Whoever has typed a whole name means that file. */
+/** A user who has typed a whole name means that file. */
 function putExactFirst(found: string[], pattern: string): string[] {
   const exact = found.find(row => row === pattern || row === `${pattern}/`);
   return exact === undefined ? found : [exact, ...found.filter(row => row !== exact)];

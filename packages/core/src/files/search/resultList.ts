@@ -17,7 +17,7 @@ function addAncestors(directories: Set<string>, row: string): void {
   const end = row.lastIndexOf('/', row.length - 2);
   if (end === -1) return;
   const parent = row.slice(0, end + 1);
-  // Whoever is there already came with his own ancestors.
+  // A folder that is there already came with its own ancestors.
   if (directories.has(parent)) return;
   addAncestors(directories, parent);
   directories.add(parent);

@@ -65,7 +65,7 @@ export function createIgnoreCheck(
   });
 }
 
-/** Whoever names an ignored folder, such as a library's, wants to see what is in it. */
+/** A user who names an ignored folder, such as a library's, wants to see what is in it. */
 export function isIgnoredByGit({ path: target, isFolder, ignoreRoot }: SearchedPlace): boolean {
   // Outside of the workspace only the rules of a repository reach further than their own folder.
   const root = ignoreRoot ?? findGitRoot(path.dirname(target));

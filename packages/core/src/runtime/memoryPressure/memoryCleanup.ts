@@ -35,7 +35,7 @@ export interface CleanupTarget {
 export const CLEANUP_STEPS: Record<CleanupStep, (target: CleanupTarget) => void> = {
   evict_stale_cache: target => target.getFileReadCache().evictNotAccessedSince(60),
   evict_cold_cache: target => target.getFileReadCache().evictNotAccessedSince(15),
-  // Whoever owns the history adds this one.
+  // The owner of the history adds this one.
   compact_history: () => {},
   clear_file_cache: target => {
     target.getFileService().clearCache();

@@ -1,4 +1,3 @@
-
 export type SessionWriterErrorKind = keyof typeof RPC_CODES;
 
 /** Clients of the agent protocol recognise a writer error by its code and kind together. */

@@ -1,4 +1,3 @@
-
 export const NOTIFICATION_LABEL_MAX_LENGTH = 80;
 
 /** One short line for a notice, whatever a task was called. */

@@ -2,7 +2,7 @@
 import type { ToolCallDecision } from '../decisions.ts';
 import { defineEvent, onlyGiven } from './defineEvent.ts';
 
-/** Made where a call ends, whoever asked for it. */
+/** Made where a call ends, be it asked for by the model or by the user. */
 export const ToolCallEvent = defineEvent('tool_call', (fields: ToolCallFields) => fields);
 export type ToolCallEvent = InstanceType<typeof ToolCallEvent>;
 

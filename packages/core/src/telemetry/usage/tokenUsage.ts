@@ -93,7 +93,7 @@ async function appendRecord(record: TokenUsageRecord): Promise<void> {
     await writeLine(path, record);
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error;
-    // Somebody cleaned the folder away while the program was running.
+    // The user cleaned the folder away while the program was running.
     await mkdir(dirname(path), { recursive: true });
     await writeLine(path, record);
   }

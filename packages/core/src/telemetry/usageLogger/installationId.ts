@@ -22,7 +22,7 @@ export function generateUserId(): string {
   return id;
 }
 
-/** Where the program was installed from, as its installer noted; empty when nobody did. */
+/** Where the program was installed from, as its installer noted; empty when it noted nothing. */
 export function readSourceInfo(): string {
   const paths = [Storage.getGlobalTarnDir(), join(getHomeDir(), TARN_DIR)].map(folder =>
     resolve(folder, 'source.json'),

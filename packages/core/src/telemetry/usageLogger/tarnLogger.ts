@@ -19,7 +19,7 @@ const EXIT_LIMIT_MS = 2_000;
 
 const debugLogger = createDebugLogger('TARN_LOGGER');
 
-/** Tells the usage service what the program is used for, if somebody has set one up. */
+/** Tells the usage service what the program is used for, if the user has set one up. */
 export class TarnLogger extends UsageQueueWithMethods {
   protected readonly config: TelemetryConfig;
   private readonly userId: string;
@@ -163,7 +163,7 @@ export class TarnLogger extends UsageQueueWithMethods {
     };
   }
 
-  /** The last events get one try; nobody waits longer for it. */
+  /** The last events get one try; the exit waits no longer for it. */
   private async flushAtExit(): Promise<void> {
     this.isExitFlushDue = false;
     const timer = setTimeout(() => this.exit.abort(), EXIT_LIMIT_MS);

@@ -233,14 +233,3 @@ export interface ToolCallResponseInfo {
   artifacts?: Array<{ kind: string; [key: string]: unknown }>;
   visionBridgeNotice?: string;
 }
-
-export const ToolCallStatus = {
-  Validating: 'validating',
-  Scheduled: 'scheduled',
-  AwaitingApproval: 'awaiting_approval',
-  Executing: 'executing',
-  Success: 'success',
-  Error: 'error',
-  Cancelled: 'cancelled',
-} as const;
-export type ToolCallStatus = (typeof ToolCallStatus)[keyof typeof ToolCallStatus];

@@ -48,7 +48,7 @@ export async function delay(
   }
 }
 
-/** Recognised as a cancellation by everybody who looks for one. */
+/** Every caller that looks for a cancellation recognises it as one. */
 class RetryAbortedError extends Error {
   override name = 'AbortError';
 

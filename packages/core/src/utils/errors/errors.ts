@@ -24,7 +24,7 @@ export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
   return isNodeError(error) && codes.includes(error.code ?? '');
 }
 
-/** Whether somebody cancelled the work, which is no failure to report. */
+/** Whether the user or the caller cancelled the work, which is no failure to report. */
 export function isAbortError(error: unknown): boolean {
   if (!isObject(error)) return false;
   if (read(error, 'code') === 'ABORT_ERR') return true;

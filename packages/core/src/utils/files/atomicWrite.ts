@@ -168,8 +168,8 @@ async function replaceFile(
 }
 
 /**
- * Someone at work as root, as in many containers, must not take the files of others away from them.
- * Anybody else can at least leave a file to its group.
+ * A user at work as root, as in many containers, must not take the files of others away from them.
+ * Every other user can at least leave a file to its group.
  */
 export async function keepOwner(file: FileHandle, { uid, gid }: Stats): Promise<void> {
   const own = await file.stat();

@@ -1,5 +1,6 @@
-// Between checking a path and opening it, somebody may put another file there. Device and inode
-// say whether it is still the same one. Statuses are read as `bigint`, since inode numbers pass 2^53.
+// Between checking a path and opening it, another program may put another file there. Device and
+// inode say whether it is still the same one. Statuses are read as `bigint`, since inode numbers
+// pass 2^53.
 import type { BigIntStats } from 'node:fs';
 import { constants, type FileHandle, lstat, open } from 'node:fs/promises';
 
@@ -28,10 +29,6 @@ export async function openNoFollow(path: string): Promise<FileHandle> {
 /** Some file systems number no files and report 0 for each. */
 export function hasVerifiableInode(inode: bigint | number): boolean {
   return BigInt(inode) !== 0n;
-}
-
-export function normalizedInode(inode: bigint | number): bigint {
-  return hasVerifiableInode(inode) ? BigInt(inode) : 0n;
 }
 
 /** Whether this is the file or folder that was checked. */

@@ -65,7 +65,7 @@ export function withFileLockSync<T>(path: string, fn: () => T, options: FileLock
 }
 
 /**
- * For a process that ends while it holds the lock of a path, when nobody comes to give it back. The
+ * For a process that ends while it holds the lock of a path, when no code comes to give it back. The
  * lock of another process stays.
  */
 export function removeOwnLockSync(path: string): void {
@@ -73,7 +73,7 @@ export function removeOwnLockSync(path: string): void {
   if (heldHere.has(readLock(lockPath)?.owner?.token ?? '')) rmSync(lockPath, { force: true });
 }
 
-/** Somebody else held the lock for the whole time. */
+/** Another process held the lock for the whole time. */
 export class FileLockError extends Error {
   override name = 'FileLockError';
   readonly code = 'ELOCKED';
@@ -166,7 +166,7 @@ class FileLock {
     }
   }
 
-  /** After a take-over the lock belongs to somebody else and stays. */
+  /** After a take-over the lock belongs to another process and stays. */
   release(): void {
     heldHere.delete(this.owner.token);
     try {
@@ -275,7 +275,7 @@ function parseOwner(text: string): LockOwner | undefined {
   }
 }
 
-/** Different for everybody, so that waiters don't keep arriving together. */
+/** Different for each process, so that waiters don't keep arriving together. */
 function getDelayMs(): number {
   return 5 + Math.random() * 20;
 }

@@ -1,4 +1,4 @@
-/** Which addresses lead to this machine, into private networks and to nobody. Each caller judges by itself. */
+/** Which addresses lead to this machine, into private networks and nowhere. Each caller judges by itself. */
 import { BlockList, isIP } from 'node:net';
 
 type Range = readonly [network: string, prefix: number];
@@ -76,7 +76,7 @@ const METADATA_HOSTS: ReadonlySet<string> = new Set([
 ]);
 const metadataV6 = createList([['fd00:ec2::254', 128]]);
 
-/** Clouds give the keys of a machine to whoever asks there. */
+/** Clouds give the keys of a machine to every program that asks there. */
 export function isMetadataHost(host: string): boolean {
   const plain = toPlainHost(host);
   const address = parseMappedIpv4(plain) ?? plain;

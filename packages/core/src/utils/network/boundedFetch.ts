@@ -1,4 +1,4 @@
-/** For small documents of servers that nobody has to trust. */
+/** For small documents of servers that the user need not trust. */
 
 export interface BoundedFetchOptions {
   headers?: Readonly<Record<string, string>>;

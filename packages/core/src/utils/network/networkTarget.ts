@@ -1,6 +1,6 @@
 /**
- * Connects to exactly the addresses that were judged. Whoever looks up a name once to judge it and lets
- * the HTTP client look it up again may end up elsewhere.
+ * Connects to exactly the addresses that were judged. A caller that looks up a name to judge it and
+ * lets the HTTP client look it up again may end up elsewhere.
  */
 import { lookup } from 'node:dns/promises';
 import { isIP, type LookupFunction } from 'node:net';

@@ -41,8 +41,9 @@ export function getResolvedProxyUrl(): string | undefined {
 let resolvedProxyUrl: string | undefined;
 
 /**
- * Takes over a hundred milliseconds to load, so nobody imports it at start-up. Its classes become the
- * global ones: else the first library that makes a header would load the copy inside of Node.js too.
+ * Takes over a hundred milliseconds to load, so no file imports it at start-up. Its classes become
+ * the global ones: else the first library that makes a header would load the copy inside of Node.js
+ * too.
  */
 export async function loadHttpClient(): Promise<typeof import('undici')> {
   if (isClientPrepared) return import('undici');

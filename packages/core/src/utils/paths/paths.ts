@@ -88,10 +88,6 @@ export function isSubpath(parent: string, child: string, rules: path.PlatformPat
   return way !== '..' && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
 }
 
-export function isSubpaths(parents: readonly string[], child: string): boolean {
-  return parents.some(parent => isSubpath(parent, child));
-}
-
 /** As `isSubpath`, for paths without links left in them, by the platform's way to compare names. */
 export function isResolvedPathWithinDirectory(child: string, parent: string): boolean {
   return isSubpath(foldCase(parent), foldCase(child));

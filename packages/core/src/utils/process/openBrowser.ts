@@ -29,7 +29,7 @@ export async function openBrowserSecurely(
   await launchDetached(command, args, env);
 }
 
-/** Whether there is likely to be somebody who would see the page. */
+/** Whether a user is likely to see the page. */
 export function shouldAttemptBrowserLaunch(
   { ignoreBrowserBlocklist = false }: { ignoreBrowserBlocklist?: boolean } = {},
   env: Environment = process.env,

@@ -8,15 +8,11 @@ export function writeStderrLine(text: string): void {
 }
 
 /** Never fails, whatever state the stream is in. For code that runs while the process goes down. */
-export function writeStdoutLineSafe(text: string): void {
-  ignoreFailure(() => writeStdoutLine(text));
-}
-
 export function writeStderrLineSafe(text: string): void {
   ignoreFailure(() => writeStderrLine(text));
 }
 
-/** Whether nobody reads the output any more, as after `tarn … | head -1`. */
+/** Whether the reader of the output has left, as after `tarn … | head -1`. */
 export function isStdoutClosed(): boolean {
   return isClosed(process.stdout);
 }
@@ -30,7 +26,7 @@ function isClosed(stream: NodeJS.WriteStream): boolean {
   return closedStreams.has(stream) || stream.destroyed || !stream.writable;
 }
 
-/** A reader that leaves is reported as an event, which ends the process when nobody listens. */
+/** Node.js reports a reader that leaves as an event, and ends the process where no code listens. */
 function watch(stream: NodeJS.WriteStream): void {
   if (watchedStreams.has(stream)) return;
   watchedStreams.add(stream);
@@ -43,7 +39,7 @@ function watch(stream: NodeJS.WriteStream): void {
   });
 }
 
-/** Nobody can catch it, so it ends the process. */
+/** It is thrown out of an event, where no caller can catch it, so it ends the process. */
 export class StandardOutputError extends Error {
   override name = 'StandardOutputError';
 

@@ -23,7 +23,7 @@ export function splitGraphemes(text: string): string[] {
   return /^[\x20-\x7e]*$/.test(text) ? text.split('') : Array.from(iterateGraphemes(text));
 }
 
-/** The same one by one, for whoever needs only the first of them. */
+/** The same one by one, for callers that need only the first of them. */
 export function* iterateGraphemes(text: string): Generator<string, void> {
   // Making one takes a good part of the time to the first frame, which can do without.
   segmenter ??= new Intl.Segmenter(undefined, { granularity: 'grapheme' });

@@ -2,7 +2,7 @@ import { formatPatch, type StructuredPatch, type StructuredPatchHunk } from 'dif
 import { findLineChanges, type LineChange } from './lineChanges.ts';
 
 /**
- * Unified diff of a change that somebody is asked about. White space is never ignored: a changed
+ * Unified diff of a change that the user is asked about. White space is never ignored: a changed
  * indentation can change what a program does.
  */
 export function createPatchSmart(

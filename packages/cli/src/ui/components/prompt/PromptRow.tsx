@@ -7,31 +7,6 @@ import { showTabs } from '../../textBuffer/visualLayout.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { getSoftwareCursorBackground } from '../shared/softwareCursor.ts';
 
-interface RowLine {
-  lineText: string;
-  isOnCursorLine: boolean;
-  /** In code points. */
-  cursorCol: number;
-  showCursor: boolean;
-}
-
-/** One row without highlighting. An empty one keeps its height. */
-export function defaultRenderLine({
-  lineText,
-  isOnCursorLine,
-  cursorCol,
-  showCursor,
-}: RowLine): ReactNode {
-  return (
-    <PromptRow
-      tokens={[{ text: lineText, type: 'default' }]}
-      start={0}
-      length={cpLen(lineText)}
-      cursorCol={isOnCursorLine && showCursor ? cursorCol : undefined}
-    />
-  );
-}
-
 interface PromptRowProps {
   /** Of the whole line. */
   tokens: readonly HighlightToken[];

@@ -1,5 +1,4 @@
 import { compactToolResultDisplayForHistory } from '@tarn-code/core/sessions/recording/compactDisplay';
-import { useState, useSyncExternalStore } from 'react';
 import { StateStore } from '../../utils/stateStore.ts';
 import {
   coalesceFindingsHistoryItems,
@@ -19,13 +18,6 @@ export interface HistoryManager {
   loadHistory: (items: readonly HistoryItem[]) => void;
 }
 
-export function useHistoryManager(initial: readonly HistoryItem[] = []): HistoryManager {
-  const [store] = useState(() => new HistoryStore(initial));
-  const history = useSyncExternalStore(store.items.subscribe, store.items.get);
-  const { addItem, updateItem, clearItems, loadHistory } = store;
-  return { history, addItem, updateItem, clearItems, loadHistory };
-}
-
 /** What a tool has shown can be megabytes, and nobody scrolls through them. */
 function shortenResults(item: HistoryItemContent): HistoryItemContent {
   if (item.type !== 'tool_group') return item;
@@ -37,7 +29,6 @@ function shortenResults(item: HistoryItemContent): HistoryItemContent {
   return { ...item, tools };
 }
 
-/** The same without React. */
 export class HistoryStore implements Omit<HistoryManager, 'history'> {
   readonly items: StateStore<readonly HistoryItem[]>;
   /** Whatever stands below the history and is older than a new entry takes its place before it. */

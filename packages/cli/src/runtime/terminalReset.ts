@@ -18,7 +18,7 @@ const RESET_SEQUENCES = [
   '\x1b[>4;0m',
 ].join('');
 
-/** For whoever has taken the terminal: `release` runs before anything is reported there. */
+/** For the code that has taken the terminal: `release` runs before anything is reported there. */
 export function onTerminalReset(release: () => void): () => void {
   releases.add(release);
   return () => releases.delete(release);

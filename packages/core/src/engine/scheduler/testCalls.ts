@@ -17,10 +17,7 @@ export interface ExecuteToolCallOptions
   runtimeView?: RuntimeContentGeneratorView;
 }
 
-/**
- * Runs one call for a front end without dialogs and editor. A refused, failed or cancelled call is
- * a result like any other; only a failure of scheduling itself is thrown.
- */
+/** Runs one call on a scheduler of its own, without a conversation around it. */
 export async function executeToolCall(
   config: Config,
   request: ToolCallRequestInfo,

@@ -1,0 +1,19 @@
+// Where each of our programs begins, by the file of the published package that it becomes.
+
+/** What the package manager calls. It loads the program. */
+export const bootstrap = { index: 'scripts/cli-entry.ts' };
+
+export const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
+
+/** Threads of their own. */
+export const workers = {
+  'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
+  'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
+  'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
+};
+
+/** Parts of ours that take the place of a library's, by the name that its users import. */
+export const replacedLibraries = {
+  'is-in-ci': './packages/cli/src/patches/isInCi.ts',
+  'react-devtools-core': './packages/cli/src/patches/reactDevtools.ts',
+};

@@ -1,0 +1,27 @@
+import { build } from 'esbuild';
+import { expect, test } from 'vitest';
+import { trimLibraries } from './trimLibraries.mjs';
+
+test('a row that fits nothing in the program fails its build', async () => {
+  const building = build({
+    stdin: {
+      contents: "import width from 'string-width';\nconsole.log(width('a'));",
+      sourcefile: 'packages/cli/src/cli.ts',
+      resolveDir: '.',
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    write: false,
+    metafile: true,
+    logLevel: 'silent',
+    plugins: [trimLibraries],
+  });
+  const { errors } = await building.then(
+    () => ({ errors: [] }),
+    (failure: { errors: Array<{ text: string }> }) => failure,
+  );
+  const texts = errors.map(({ text }) => text).join('\n');
+  expect(texts).toContain('ink has changed: the row "the tools of its makers"');
+  expect(texts).not.toContain('string-width has changed');
+});

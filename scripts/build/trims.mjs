@@ -1,0 +1,212 @@
+/**
+ * What is changed in libraries while they are bundled: parts that load at each start and never serve
+ * here. A row stays as long as it saves three percent of the start that it concerns, or the program
+ * can't do without it. The build fails when a row no longer fits its library.
+ *
+ * @typedef {object} Trim
+ * @property {string} library
+ * @property {string} what is left out
+ * @property {string} why
+ * @property {RegExp} files of the library that the row concerns
+ * @property {RegExp} [imports] of these files that get a stand-in
+ * @property {Record<string, string>} [standIns] their code; without one, a call says what is missing
+ * @property {[old: string | RegExp, replacement: string][]} [changes] of the text of these files
+ * @property {Function[]} [helpers] that the new text calls
+ */
+
+/** Beside plain letters also the lines of boxes and the few other signs that stand in each frame. */
+const FRAME_LETTERS = /^[ -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/;
+
+/** @satisfies {Partial<Trim>} */
+const lateSegmenter = {
+  what: 'the segmenter of scripts and emoji, until a text has some',
+  why: 'most frames hold letters and lines only; a twentieth of the way to the first one',
+  changes: [[/new Intl\.Segmenter\([^)]*\)/g, 'createSegmenter(() => $&)']],
+  helpers: [createSegmenter],
+};
+
+/** @satisfies {Partial<Trim>} */
+const plainWidths = {
+  what: 'widths of emoji and colours',
+  why: 'our help holds plain letters; a third of `tarn --help`',
+  imports: /^(?:string-width|strip-ansi|wrap-ansi)$/,
+  standIns: {
+    'string-width': 'text => text.length',
+    'strip-ansi': 'text => text',
+    'wrap-ansi': String(wrapPlainText),
+  },
+};
+
+/** @type {Trim[]} */
+export const trims = [
+  {
+    library: 'yoga-layout',
+    what: 'the unpacking of the layout engine in the background',
+    why: 'scripts that load each other can not wait for it',
+    files: /wasm.*\.js$/,
+    changes: [
+      [
+        'if(h.instantiateWasm)',
+        `h.instantiateWasm=(${instantiateAtOnce})(H);if(h.instantiateWasm)`,
+      ],
+    ],
+  },
+  {
+    library: 'yoga-layout',
+    what: 'the waiting for that',
+    why: 'the same',
+    files: /src\/index\.js$/,
+    changes: [['await loadYoga()', '(engine => (loadYoga(engine), engine))({})']],
+  },
+  {
+    library: 'ink',
+    what: 'the tools of its makers',
+    why: 'it would wait for them while it loads, too',
+    files: /reconciler\.js$/,
+    changes: [['isDev()', 'false']],
+  },
+  { library: 'string-width', files: /^index\.js$/, ...lateSegmenter },
+  { library: 'slice-ansi', files: /\.js$/, ...lateSegmenter },
+  { library: '@alcalzone/ansi-tokenize', files: /\.js$/, ...lateSegmenter },
+  {
+    library: 'string-width',
+    what: 'the patterns of all emoji, until a text may have some',
+    why: 'compiling them takes a tenth of the way to the first frame',
+    files: /^index\.js$/,
+    changes: [[/^const (\w+) = (\/.*\\p\{.*\/v);$/gm, 'const $1 = createPattern(() => $2);']],
+    helpers: [createPattern],
+  },
+  {
+    library: 'string-width',
+    what: 'the slow measuring of lines of boxes',
+    why: 'each frame has them; a thirteenth of the way to the first one',
+    files: /^index\.js$/,
+    changes: [
+      [
+        // How it recognises a text that is as wide as it is long.
+        /^\tif \(\/\^\[\\u0020-\\u007E\]\*\$\/\.test\(string\)\) \{\n.*\n\t\}$/gm,
+        `$&\n\tif (${FRAME_LETTERS}.test(string)) return countCells(string);`,
+      ],
+    ],
+    helpers: [countCells],
+  },
+  { library: 'yargs', files: /\.mjs$/, ...plainWidths },
+  { library: 'cliui', files: /\.mjs$/, ...plainWidths },
+  {
+    library: 'yargs',
+    what: 'the search for a `package.json` around the current folder',
+    why: 'it would read a foreign project at each start, and find another version than ours there',
+    files: /\.mjs$/,
+    imports: /^escalade\/sync$/,
+    standIns: { 'escalade/sync': '() => undefined' },
+  },
+  {
+    library: 'undici',
+    what: 'mocks, caches and sockets',
+    why: 'we only send requests; a tenth of `tarn -p`',
+    files: /^index\.js$/,
+    imports: /^\.\/lib\/(?:mock|interceptor|cache|web\/(?:cookies|websocket|eventsource))\b/,
+  },
+  {
+    library: 'undici',
+    what: 'the second version of the protocol and a rare kind of proxy',
+    why: 'no provider needs them; a fifteenth of `tarn -p`',
+    files: /\.js$/,
+    imports: /\/(?:client-h2|h2c-client|socks5-proxy-agent)(?:\.js)?$/,
+  },
+  {
+    library: 'undici',
+    what: 'the older HTTP client of Node.js and two more of its modules',
+    why: 'it asks them for these few values; a seventh of `tarn -p`',
+    files: /\.js$/,
+    imports: /^node:(?:http|perf_hooks|worker_threads)$/,
+    // The empty names only matter to those who pass it requests of a server, or responses of threads.
+    standIns: {
+      'node:http': '{ maxHeaderSize: 16 * 1024, IncomingMessage: class {}, STATUS_CODES: {} }',
+      'node:perf_hooks': '{ performance }',
+      'node:worker_threads': '{}',
+    },
+  },
+  {
+    library: 'openai',
+    what: 'classes for all that the provider offers',
+    why: 'we only post requests; a twentieth of `tarn -p`',
+    files: /^client\.mjs$/,
+    imports: /^\.\/resources\//,
+  },
+];
+
+/** @param {string} dataUrl */
+function instantiateAtOnce(dataUrl) {
+  return (/** @type {WebAssembly.Imports} */ imports, /** @type {Function} */ receive) => {
+    const program = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
+    const instance = new WebAssembly.Instance(new WebAssembly.Module(program), imports);
+    receive(instance);
+    return instance.exports;
+  };
+}
+
+/** The one of these letters that takes no cell keeps the blank before it from being cut off. */
+function countCells(/** @type {string} */ text) {
+  return text.replaceAll('\u200B', '').length;
+}
+
+/** @param {() => Intl.Segmenter} create */
+function createSegmenter(create) {
+  /** @type {Intl.Segmenter | undefined} */
+  let segmenter;
+  return {
+    segment(/** @type {string} */ text) {
+      // Beside the letters of each frame what starts a colour.
+      if (/^[\u001B -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/.test(text)) {
+        const segments = Array.from(text, (segment, index) => ({ segment, index, input: text }));
+        return Object.assign(segments, {
+          containing: (/** @type {number} */ index) => segments[index],
+        });
+      }
+      segmenter ??= create();
+      return segmenter.segment(text);
+    },
+  };
+}
+
+/** @param {() => RegExp} create */
+function createPattern(create) {
+  /** @type {RegExp | undefined} */
+  let pattern;
+  const get = () => {
+    pattern ??= create();
+    return pattern;
+  };
+  return {
+    test: (/** @type {string} */ text) => get().test(text),
+    [Symbol.search]: (/** @type {string} */ text) => text.search(get()),
+  };
+}
+
+/**
+ * Breaks lines between words, and words that are longer than a line.
+ *
+ * @param {string} text
+ * @param {number} width
+ */
+function wrapPlainText(text, width) {
+  const lines = [];
+  for (const line of text.split('\n')) {
+    let current = '';
+    for (const word of line.split(' ')) {
+      const longer = current === '' ? word : `${current} ${word}`;
+      if (longer.length <= width || current === '') {
+        current = longer;
+      } else {
+        lines.push(current);
+        current = word;
+      }
+      for (; current.length > width; current = current.slice(width)) {
+        lines.push(current.slice(0, width));
+      }
+    }
+    lines.push(current);
+  }
+  return lines.join('\n');
+}
