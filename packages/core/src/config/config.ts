@@ -184,12 +184,16 @@ export class Config extends ConfigWithModels {
     return this.readFolderTrust(targetDir) ?? undecided;
   }
 
-  createAutoModeJudge(): AutoModeJudge | undefined {
-    return this.factories.createAutoModeJudge?.(this);
+  createAutoModeJudge(): AutoModeJudge {
+    return async (call, flow, signal) => {
+      const { evaluateAutoMode } = await import('../permissions/autoMode/evaluateAutoMode.ts');
+      return evaluateAutoMode(this, call, flow, signal);
+    };
   }
 
+  /** One for the session: agents share its patience. */
   setAutoModeDenialState(state: AutoModeDenialState): void {
-    this.autoModeDenialState = state;
+    getSessionConfig(this).autoModeDenialState = state;
   }
 
   // Files

@@ -1,5 +1,4 @@
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
-import type { AutoModeJudge } from '../permissions/toolCallGate.ts';
 import type { DeclarativeTool } from '../tools/base/toolBase.ts';
 import type { Config } from './config.ts';
 import {
@@ -28,8 +27,6 @@ export type ServiceFactories = {
   outputStyle?: ServiceFactory<OutputStyle>;
   imageGenerationTool?: (config: Config) => Promise<DeclarativeTool>;
   reportSessionStart?: (config: Config) => void | Promise<void>;
-  /** Who decides in mode `auto`. Without a judge, that mode asks like the default one. */
-  createAutoModeJudge?: (config: Config) => AutoModeJudge;
 };
 
 /** Each module is loaded when the session starts, not before. */

@@ -18,6 +18,8 @@ export interface AutoModeDenialState {
   consecutiveUnavailable: number;
   totalBlock: number;
   totalUnavailable: number;
+  /** Of the action that was refused last: who asks for it again gets the user's answer. */
+  pendingManualRetryFingerprint?: string;
 }
 
 /** As the user wrote it: whoever reads a member checks its type. */

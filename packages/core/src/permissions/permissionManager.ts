@@ -210,6 +210,11 @@ export class PermissionManager {
     this.rules.stripDangerous();
   }
 
+  /** They do not count while mode `auto` is on. */
+  getSetAsideRules(): string[] {
+    return this.rules.getStripped();
+  }
+
   restoreDangerousRules(): void {
     this.rules.restoreDangerous();
   }

@@ -105,6 +105,11 @@ export class SessionRules {
     };
   }
 
+  getStripped(): string[] {
+    const { persistent, session } = this.strippedAllowRules ?? { persistent: [], session: [] };
+    return [...new Set([...persistent, ...session].map(({ raw }) => raw))];
+  }
+
   restoreDangerous(): void {
     const stripped = this.strippedAllowRules;
     if (!stripped) return;

@@ -135,16 +135,12 @@ test.each([
 describe('mode auto', () => {
   test('its judge runs, refuses or hands over to the user, who is asked why', async () => {
     const fallback = { reason: 'unsure', message: 'Please look.' };
-    const config = createSession({
-      approvalMode: 'auto',
-      factories: {
-        createAutoModeJudge: () => async call => {
-          if (call.args['command'] === 'make') return { kind: 'run' };
-          if (call.args['command'] === 'rm x') return { kind: 'refuse', message: 'No.' };
-          return { kind: 'ask', fallback };
-        },
-      },
-    });
+    const config = createSession({ approvalMode: 'auto' });
+    config.createAutoModeJudge = () => async call => {
+      if (call.args['command'] === 'make') return { kind: 'run' };
+      if (call.args['command'] === 'rm x') return { kind: 'refuse', message: 'No.' };
+      return { kind: 'ask', fallback };
+    };
     expect(await decide(config, ...bash('make'))).toEqual({ kind: 'run' });
     expect(await decide(config, ...bash('rm x'))).toMatchObject({ kind: 'refuse', message: 'No.' });
     const verdict = await decide(config, ...bash('touch x'));

@@ -26,7 +26,13 @@ import type { PermissionCheckContext } from './ruleMatchers.ts';
 import { SHELL_LIKE_TOOLS } from './ruleParser.ts';
 import { suggestAllowRule } from './ruleSuggestion.ts';
 
-type Refusal = { kind: 'refuse'; message: string; errorType: ToolErrorType };
+type Refusal = {
+  kind: 'refuse';
+  message: string;
+  errorType: ToolErrorType;
+  /** The reason of the judge of mode `auto`. */
+  deniedByAutoMode?: string;
+};
 
 export type ToolCallVerdict =
   | {
@@ -64,8 +70,9 @@ export type AutoModeJudge = (
   signal: AbortSignal,
 ) => Promise<
   | { kind: 'run' }
-  | { kind: 'refuse'; message: string }
-  | { kind: 'ask'; fallback: { reason: string; message: string } }
+  | { kind: 'refuse'; message: string; deniedByAutoMode?: string }
+  /** A warning only when the judge could not decide. */
+  | { kind: 'ask'; fallback?: { reason: string; message: string } }
 >;
 
 /** What the gate asks of a session. */
@@ -81,8 +88,7 @@ export interface GateConfig
       | 'getShouldAvoidPermissionPrompts'
     > {
   getWorkspaceContext(): WorkspaceContext;
-  /** Without a judge, mode `auto` asks like the default one. */
-  createAutoModeJudge(): AutoModeJudge | undefined;
+  createAutoModeJudge(): AutoModeJudge;
 }
 
 /**
@@ -168,13 +174,17 @@ function acceptsEdits(config: GateConfig, { type }: ToolCallConfirmationDetails)
 
 const DENIED_BY_HOOK = 'A hook of the user refuses this call.';
 
-/** Only decides: no hook runs, and nothing is prepared for the user. */
+/**
+ * Only decides: no hook runs, and nothing is prepared for the user. What he has approved himself is
+ * held against the rules, and not judged by a model once more.
+ */
 export async function judgeToolCall(
   config: GateConfig,
   invocation: ToolInvocation,
   name: string,
   args: Record<string, unknown>,
   signal: AbortSignal,
+  { isApproved = false }: { isApproved?: boolean } = {},
 ): Promise<ToolCallJudgement> {
   const flow = await evaluatePermissionFlow(config, invocation, name, args);
   if (flow.denyMessage !== undefined) return refuse(flow.denyMessage);
@@ -194,12 +204,18 @@ export async function judgeToolCall(
     const edited = name === ToolNames.SHELL && (await judgeSedEdit(invocation, signal));
     if (edited) return edited;
   }
-  const judge = mode === ApprovalMode.AUTO ? config.createAutoModeJudge() : undefined;
   let fallback: { reason: string; message: string } | undefined;
-  if (judge && !flow.requiresUserInteraction) {
-    const verdict = await judge({ name, args, invocation }, flow, signal);
+  if (mode === ApprovalMode.AUTO && !flow.requiresUserInteraction && !isApproved) {
+    const verdict = await config.createAutoModeJudge()({ name, args, invocation }, flow, signal);
+    // Meanwhile the user may have taken it over himself.
+    if (config.getApprovalMode() !== mode) {
+      return judgeToolCall(config, invocation, name, args, signal);
+    }
     if (verdict.kind === 'run') return verdict;
-    if (verdict.kind === 'refuse') return refuse(verdict.message);
+    if (verdict.kind === 'refuse') {
+      const { message, deniedByAutoMode } = verdict;
+      return { ...refuse(message), ...(deniedByAutoMode && { deniedByAutoMode }) };
+    }
     fallback = verdict.fallback;
   }
 
@@ -210,7 +226,10 @@ export async function judgeToolCall(
     planDecision?.classification === 'unknown' ||
     needsConfirmation(permission, mode, name, flow.requiresUserInteraction);
   if (!isAsked) return { kind: 'run' };
-  if (!sessionCanPrompt(config)) return refuse(describeNobodyThere(name, flow, planDecision));
+  if (!sessionCanPrompt(config)) {
+    const problem = describeNobodyThere(name, flow, planDecision);
+    return refuse(fallback ? `${fallback.message} ${problem}` : problem);
+  }
   return {
     kind: 'ask',
     isForcedByRule: flow.pmForcedAsk,

@@ -321,4 +321,28 @@ export default {
   'Work on by itself until a goal is met':
     "Continua treballant tot sol fins que s'assoleix un objectiu",
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking': "Tria quant pot fer l'agent sense preguntar",
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': 'mode de planificació',
+  'Ask permissions': 'Demana permís',
+  'auto-accept edits': 'accepta els canvis',
+  'Auto mode': 'Mode automàtic',
+  'YOLO mode': 'Mode YOLO',
+  'Analyze only, do not modify files or execute commands':
+    'Només analitza, sense modificar fitxers ni executar ordres',
+  'Require approval for file edits or shell commands':
+    'Demana aprovació per a canvis de fitxers i ordres',
+  'Automatically approve file edits': 'Aprova automàticament els canvis de fitxers',
+  'Use classifier to automatically approve safe tool calls':
+    'Un classificador aprova automàticament les crides segures',
+  'Automatically approve all tools': 'Aprova automàticament totes les eines',
+  'Approval mode': "Mode d'aprovació",
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
+  'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
+  'The session is still starting.': "La sessió encara s'està iniciant.",
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    "En mode automàtic, un model jutja cada crida que t'hauria esperat, segons el que has escrit. Cada judici costa una petició.",
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
 };

@@ -320,4 +320,29 @@ export default {
   'Work on by itself until a goal is met':
     'Selbstständig weiterarbeiten, bis ein Ziel erreicht ist',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking':
+    'Wählen, wie viel der Agent ohne Rückfrage tun darf',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': 'Planmodus',
+  'Ask permissions': 'Um Erlaubnis fragen',
+  'auto-accept edits': 'Änderungen annehmen',
+  'Auto mode': 'Automatikmodus',
+  'YOLO mode': 'YOLO-Modus',
+  'Analyze only, do not modify files or execute commands':
+    'Nur untersuchen, keine Dateien ändern und keine Befehle ausführen',
+  'Require approval for file edits or shell commands':
+    'Vor Änderungen an Dateien und vor Befehlen fragen',
+  'Automatically approve file edits': 'Änderungen an Dateien ohne Rückfrage erlauben',
+  'Use classifier to automatically approve safe tool calls':
+    'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
+  'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
+  'Approval mode': 'Genehmigungsmodus',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
+  'Approval mode set to "{{mode}}"': 'Genehmigungsmodus ist jetzt „{{mode}}“',
+  'The session is still starting.': 'Die Sitzung startet noch.',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
 };

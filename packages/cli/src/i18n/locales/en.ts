@@ -29,14 +29,22 @@ export default {
   'Always allow in this project': 'Always allow in this project',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
+  'Analyze only, do not modify files or execute commands':
+    'Analyze only, do not modify files or execute commands',
   Anthropic: 'Anthropic',
   'Apply To': 'Apply To',
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
+  'Approval mode': 'Approval mode',
+  'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
   'As answered': 'As answered',
   'Ask before changes': 'Ask before changes',
+  'Ask permissions': 'Ask permissions',
   Auth: 'Auth',
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
+  'Auto mode': 'Auto mode',
+  'Automatically approve all tools': 'Automatically approve all tools',
+  'Automatically approve file edits': 'Automatically approve file edits',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Base URL': 'Base URL',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
@@ -46,6 +54,8 @@ export default {
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
+  'Choose how much the agent may do without asking':
+    'Choose how much the agent may do without asking',
   'Clear input or cancel operation': 'Clear input or cancel operation',
   'Clear the screen': 'Clear the screen',
   'Command cancelled.': 'Command cancelled.',
@@ -105,7 +115,11 @@ export default {
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.',
   'Insert a newline': 'Insert a newline',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'Jump through words': 'Jump through words',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
@@ -164,6 +178,8 @@ export default {
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  'Require approval for file edits or shell commands':
+    'Require approval for file edits or shell commands',
   'Resume a session': 'Resume a session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
@@ -216,11 +232,14 @@ export default {
   'The output is binary.': 'The output is binary.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
+  'The session is still starting.': 'The session is still starting.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
   'There is nothing here yet.': 'There is nothing here yet.',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',
@@ -234,6 +253,8 @@ export default {
   'Type into the running command, and back': 'Type into the running command, and back',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Use classifier to automatically approve safe tool calls':
+    'Use classifier to automatically approve safe tool calls',
   'Use the tool {{tool}} of the server {{server}}?':
     'Use the tool {{tool}} of the server {{server}}?',
   'User MCPs': 'User MCPs',
@@ -254,6 +275,7 @@ export default {
     'Write @ and a file name to show the model a file.',
   'Write the prompt in your editor': 'Write the prompt in your editor',
   YOLO: 'YOLO',
+  'YOLO mode': 'YOLO mode',
   'Yes, allow once': 'Yes, allow once',
   'Yes, and accept all edits': 'Yes, and accept all edits',
   'Yes, and accept edits': 'Yes, and accept edits',
@@ -266,6 +288,8 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'auto-accept edits': 'auto-accept edits',
   'back to the prompt': 'back to the prompt',
   chooses: 'chooses',
   closes: 'closes',
@@ -280,6 +304,7 @@ export default {
   'not answered': 'not answered',
   'not set': 'not set',
   'older and newer': 'older and newer',
+  'plan mode': 'plan mode',
   refused: 'refused',
   running: 'running',
   searches: 'searches',

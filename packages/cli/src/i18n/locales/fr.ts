@@ -319,4 +319,29 @@ export default {
   'Work on by itself until a goal is met':
     "Continuer tout seul jusqu'à ce qu'un objectif soit atteint",
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking':
+    "Choisir ce que l'agent peut faire sans demander",
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': 'mode plan',
+  'Ask permissions': 'Demander la permission',
+  'auto-accept edits': 'accepter les modifications',
+  'Auto mode': 'Mode automatique',
+  'YOLO mode': 'Mode YOLO',
+  'Analyze only, do not modify files or execute commands':
+    'Analyser seulement, sans modifier de fichiers ni exécuter de commandes',
+  'Require approval for file edits or shell commands':
+    "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
+  'Automatically approve file edits': 'Approuver automatiquement les modifications de fichiers',
+  'Use classifier to automatically approve safe tool calls':
+    'Un classificateur approuve automatiquement les appels sûrs',
+  'Automatically approve all tools': 'Approuver automatiquement tous les outils',
+  'Approval mode': "Mode d'approbation",
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
+  'Approval mode set to "{{mode}}"': "Mode d'approbation réglé sur « {{mode}} »",
+  'The session is still starting.': 'La session démarre encore.',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
 };

@@ -316,4 +316,28 @@ export default {
   refused: '却下',
   'Work on by itself until a goal is met': '目標が達成されるまで自動で作業を続ける',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking': 'エージェントが確認なしでできる範囲を選ぶ',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': '計画モード',
+  'Ask permissions': '許可を求める',
+  'auto-accept edits': '編集を自動承認',
+  'Auto mode': '自動モード',
+  'YOLO mode': 'YOLO モード',
+  'Analyze only, do not modify files or execute commands':
+    '分析のみ。ファイルの変更やコマンドの実行はしない',
+  'Require approval for file edits or shell commands':
+    'ファイルの編集とコマンドの実行に承認を求める',
+  'Automatically approve file edits': 'ファイルの編集を自動的に承認する',
+  'Use classifier to automatically approve safe tool calls':
+    '分類器が安全なツール呼び出しを自動的に承認する',
+  'Automatically approve all tools': 'すべてのツールを自動的に承認する',
+  'Approval mode': '承認モード',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    '無効な承認モード「{{arg}}」。有効なモード: {{modes}}',
+  'Approval mode set to "{{mode}}"': '承認モードを「{{mode}}」に設定しました',
+  'The session is still starting.': 'セッションはまだ開始中です。',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    '自動モードでは、本来あなたの承認を待つ呼び出しを、あなたの入力内容に基づいてモデルが判断します。判断ごとにリクエストが1回かかります。',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
 };

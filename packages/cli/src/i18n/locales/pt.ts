@@ -319,4 +319,29 @@ export default {
   refused: 'recusado',
   'Work on by itself until a goal is met': 'Continua trabalhando sozinho até atingir um objetivo',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking':
+    'Escolher quanto o agente pode fazer sem perguntar',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': 'modo de planejamento',
+  'Ask permissions': 'Pedir permissão',
+  'auto-accept edits': 'aceitar edições',
+  'Auto mode': 'Modo automático',
+  'YOLO mode': 'Modo YOLO',
+  'Analyze only, do not modify files or execute commands':
+    'Apenas analisar, sem modificar arquivos nem executar comandos',
+  'Require approval for file edits or shell commands':
+    'Pedir aprovação para editar arquivos ou executar comandos',
+  'Automatically approve file edits': 'Aprovar edições de arquivos automaticamente',
+  'Use classifier to automatically approve safe tool calls':
+    'Um classificador aprova automaticamente chamadas seguras',
+  'Automatically approve all tools': 'Aprovar todas as ferramentas automaticamente',
+  'Approval mode': 'Modo de aprovação',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
+  'Approval mode set to "{{mode}}"': 'Modo de aprovação definido como "{{mode}}"',
+  'The session is still starting.': 'A sessão ainda está iniciando.',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    'No modo automático, um modelo julga cada chamada que esperaria por você, com base no que você escreveu. Cada julgamento custa uma requisição.',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
 };

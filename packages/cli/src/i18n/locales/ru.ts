@@ -314,4 +314,28 @@ export default {
   refused: 'отклонено',
   'Work on by itself until a goal is met': 'Работать самостоятельно, пока цель не достигнута',
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking': 'Выбрать, что агент может делать без вопросов',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': 'режим плана',
+  'Ask permissions': 'Спрашивать разрешение',
+  'auto-accept edits': 'принимать правки',
+  'Auto mode': 'Автоматический режим',
+  'YOLO mode': 'Режим YOLO',
+  'Analyze only, do not modify files or execute commands':
+    'Только анализ, без изменения файлов и выполнения команд',
+  'Require approval for file edits or shell commands':
+    'Запрашивать одобрение правок файлов и команд',
+  'Automatically approve file edits': 'Автоматически одобрять правки файлов',
+  'Use classifier to automatically approve safe tool calls':
+    'Классификатор автоматически одобряет безопасные вызовы',
+  'Automatically approve all tools': 'Автоматически одобрять все инструменты',
+  'Approval mode': 'Режим одобрения',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    'Неизвестный режим одобрения «{{arg}}». Возможные режимы: {{modes}}',
+  'Approval mode set to "{{mode}}"': 'Режим одобрения: «{{mode}}»',
+  'The session is still starting.': 'Сеанс ещё запускается.',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    'В автоматическом режиме модель оценивает каждый вызов, который ждал бы вас, по тому, что вы написали. Каждая оценка стоит одного запроса.',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
 };

@@ -298,4 +298,25 @@ export default {
   refused: '已拒絕',
   'Work on by itself until a goal is met': '自動持續工作，直到目標達成',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking': '選擇代理無需詢問即可執行的範圍',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': '計畫模式',
+  'Ask permissions': '詢問權限',
+  'auto-accept edits': '自動接受編輯',
+  'Auto mode': '自動模式',
+  'YOLO mode': 'YOLO 模式',
+  'Analyze only, do not modify files or execute commands': '僅分析，不修改檔案或執行命令',
+  'Require approval for file edits or shell commands': '編輯檔案或執行命令前需要核准',
+  'Automatically approve file edits': '自動核准檔案編輯',
+  'Use classifier to automatically approve safe tool calls': '使用分類器自動核准安全的工具呼叫',
+  'Automatically approve all tools': '自動核准所有工具',
+  'Approval mode': '核准模式',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    '無效的核准模式「{{arg}}」。有效模式：{{modes}}',
+  'Approval mode set to "{{mode}}"': '核准模式已設為「{{mode}}」',
+  'The session is still starting.': '工作階段仍在啟動。',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    '在自動模式下，模型會根據您輸入的內容判斷每個原本需要您核准的呼叫。每次判斷消耗一次請求。',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
 };

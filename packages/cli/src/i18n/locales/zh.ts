@@ -298,4 +298,25 @@ export default {
   refused: '已拒绝',
   'Work on by itself until a goal is met': '自动持续工作，直到目标达成',
   '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
+  'Choose how much the agent may do without asking': '选择代理无需询问即可执行的范围',
+  '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'plan mode': '计划模式',
+  'Ask permissions': '询问权限',
+  'auto-accept edits': '自动接受编辑',
+  'Auto mode': '自动模式',
+  'YOLO mode': 'YOLO 模式',
+  'Analyze only, do not modify files or execute commands': '仅分析，不修改文件或执行命令',
+  'Require approval for file edits or shell commands': '编辑文件或执行命令前需要批准',
+  'Automatically approve file edits': '自动批准文件编辑',
+  'Use classifier to automatically approve safe tool calls': '使用分类器自动批准安全的工具调用',
+  'Automatically approve all tools': '自动批准所有工具',
+  'Approval mode': '批准模式',
+  'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
+    '无效的批准模式“{{arg}}”。有效模式：{{modes}}',
+  'Approval mode set to "{{mode}}"': '批准模式已设为“{{mode}}”',
+  'The session is still starting.': '会话仍在启动。',
+  'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
+    '在自动模式下，模型会根据您输入的内容判断每个原本需要您批准的调用。每次判断消耗一次请求。',
+  'These rules would let anything run, and are set aside meanwhile: {{rules}}':
+    '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
 };

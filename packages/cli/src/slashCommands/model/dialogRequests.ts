@@ -7,6 +7,7 @@ export interface DialogParameters {
   /** What the conversation shows only in part. */
   details: undefined;
   auth: undefined;
+  'approval-mode': undefined;
 }
 
 export type DialogName = keyof DialogParameters;

@@ -34,6 +34,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../info/aboutCommand.ts')).about,
   },
   {
+    name: 'approval-mode',
+    description: 'Choose how much the agent may do without asking',
+    argumentHint: '[plan | default | auto-edit | auto | yolo]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../settings/approvalModeCommand.ts')).approvalMode,
+  },
+  {
     name: 'cd',
     description: 'Work in another folder',
     argumentHint: '<folder>',

@@ -122,7 +122,11 @@ export class InterfaceSession {
       this.requests.send({ type: 'restore_prompt', text });
       return;
     }
+    const { config } = this.starting;
+    const mode = config.getApprovalMode();
     await prompts.submit(text, options);
+    // A command may have changed it while calls wait for an answer.
+    if (config.getApprovalMode() !== mode) void this.autoApproveOnModeChange();
   };
 
   /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */

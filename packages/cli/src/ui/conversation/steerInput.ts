@@ -48,7 +48,10 @@ export async function prepareSteerInput(
       isSettled = true;
       run();
     };
-    return { parts, accept: once(accept), giveBack: once(() => putBack(restoreMessages)) };
+    return {
+      ...{ parts, typedText: messages.map(({ text }) => text).join('\n') },
+      ...{ accept: once(accept), giveBack: once(() => putBack(restoreMessages)) },
+    };
   } catch (error) {
     putBack(messages);
     logger.debug(`Failed to prepare steer input: ${getErrorMessage(error)}`);

@@ -6,4 +6,7 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   help: async () => ({ default: (await import('./help/Help.tsx')).HelpDialog }),
   details: async () => ({ default: (await import('./details/DetailsDialog.tsx')).DetailsDialog }),
   auth: async () => ({ default: (await import('./auth/CredentialsDialog.tsx')).CredentialsDialog }),
+  'approval-mode': async () => ({
+    default: (await import('./approvalMode/ApprovalModeDialog.tsx')).ApprovalModeDialog,
+  }),
 };

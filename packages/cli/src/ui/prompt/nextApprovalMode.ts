@@ -12,15 +12,12 @@ const ORDER: readonly ApprovalMode[] = [
 
 /** Goes on to the next mode that is allowed here. */
 export function switchToNextApprovalMode(
-  config: Pick<Config, 'getApprovalMode' | 'setApprovalMode' | 'factories'>,
+  config: Pick<Config, 'getApprovalMode' | 'setApprovalMode'>,
 ): { mode: ApprovalMode; refusal?: string } {
   const start = ORDER.indexOf(config.getApprovalMode());
-  // Without its judge it would only be another name for the default.
-  const hasJudge = config.factories.createAutoModeJudge !== undefined;
   let refusal: string | undefined;
   for (let step = 1; step < ORDER.length; step++) {
     const mode = ORDER[(start + step) % ORDER.length] ?? ApprovalMode.DEFAULT;
-    if (mode === ApprovalMode.AUTO && !hasJudge) continue;
     try {
       config.setApprovalMode(mode);
       return { mode, ...(refusal && { refusal }) };

@@ -21,6 +21,7 @@ import { getInbox, type Inbox, type InboxDelivery, type InboxEntry } from './inb
 import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
 import { runTurnSteps } from './turnSteps.ts';
+import { joinTexts, noteTypedPrompt } from './typedPrompts.ts';
 
 export interface ConversationOptions {
   config: Config;
@@ -212,7 +213,10 @@ export class Conversation {
     await this.beginGoalTurn(prompt, kind === 'prompt');
     if (isForGoalOnly(news) && !prompt.goalTurn) return { reason: 'finished' };
     let message = typeof parts === 'function' ? parts() : parts;
-    if (kind === 'prompt') message = preparePromptParts(message, request.displayText, this.config);
+    if (kind === 'prompt') {
+      if (this.isMain) noteTypedPrompt(this.config, request.displayText ?? joinTexts(message));
+      message = preparePromptParts(message, request.displayText, this.config);
+    }
     if (news) message = [...message, ...(await this.recordNews(news, prompt))];
     // The results of calls come right behind them.
     if (!this.hasUser && kind !== 'tool_results') await this.noteOldNews();
@@ -315,8 +319,7 @@ export class Conversation {
 
   /** Whoever works for the goal, typed or not, needs its permit first. Agents work for their task. */
   private async beginGoalTurn(prompt: RunningPrompt, isTyped: boolean): Promise<void> {
-    const isMain = !this.options.getClient && getSessionConfig(this.config) === this.config;
-    const goal = isMain ? this.config.getGoalRuntime()?.getSnapshot().goal : undefined;
+    const goal = this.isMain ? this.config.getGoalRuntime()?.getSnapshot().goal : undefined;
     if (goal?.status !== 'active') return;
     const { beginGoalTurn } = await import('../../goals/goalTurns.ts');
     const { signal } = prompt.request;
@@ -341,7 +344,10 @@ export class Conversation {
       for (const delivery of deliveries.reverse()) delivery.giveBack();
       return undefined;
     }
-    for (const delivery of deliveries) delivery.accept();
+    for (const delivery of deliveries) {
+      if (delivery.typedText) noteTypedPrompt(this.config, delivery.typedText);
+      delivery.accept();
+    }
     const entries = this.inbox.takeForResults(!this.hasUser);
     if (entries.length > 0) tell({ type: 'news', entries });
     return [
@@ -394,6 +400,11 @@ export class Conversation {
       await this.inbox.waitForChange(signal);
     }
     return [];
+  }
+
+  /** The session's own, and not that of an agent. */
+  private get isMain(): boolean {
+    return !this.options.getClient && getSessionConfig(this.config) === this.config;
   }
 
   private get hasUser(): boolean {

@@ -58,6 +58,8 @@ export interface InboxSource {
 
 export interface InboxDelivery {
   parts: Part[];
+  /** There when it is the user's own. */
+  typedText?: string;
   /** The model gets it: show it and record it. */
   accept(): void;
   /** The turn has ended before: it waits again, where it was. */

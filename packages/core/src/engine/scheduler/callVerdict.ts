@@ -7,6 +7,7 @@ import {
 } from '../../permissions/toolCallGate.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { type ToolCallRequestInfo, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
 import type { WaitingToolCall } from './toolCallRecords.ts';
 
@@ -27,6 +28,9 @@ export async function decideCall(
   const { name, callId, prompt_id: promptId } = request;
   const args = getRunningArguments(invocation);
   const verdict = await decideToolCall(config, invocation, name, args, signal);
+  if (verdict.kind === 'refuse' && verdict.deniedByAutoMode) {
+    await tellOfDenial(config, request, args, verdict.deniedByAutoMode, signal);
+  }
   if (verdict.kind !== 'run' || !verdict.updatedInput) return { verdict, invocation };
 
   const changed = buildInvocation(tool, verdict.updatedInput, callId, promptId);
@@ -36,6 +40,23 @@ export async function decideCall(
   if (judgement.kind === 'refuse') return { verdict: judgement, invocation };
   // The hook has approved these arguments together with the call.
   return { verdict: { kind: 'run' }, invocation: changed };
+}
+
+/** Hooks only hear of it: they can neither approve the call nor change it. */
+async function tellOfDenial(
+  config: Config,
+  { name, callId }: ToolCallRequestInfo,
+  args: Record<string, unknown>,
+  reason: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const hooks = config.getHookSystem();
+  if (config.getDisableAllHooks() || !hooks?.hasHooksForEvent('PermissionDenied')) return;
+  try {
+    await hooks.firePermissionDeniedEvent(name, args, callId, reason, signal, callId);
+  } catch (error) {
+    log.warn(`PermissionDenied hook failed for tool ${callId}: ${getErrorMessage(error)}`);
+  }
 }
 
 /** Whether a call that waits for an answer would run without one by now. */

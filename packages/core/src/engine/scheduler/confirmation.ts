@@ -208,7 +208,9 @@ async function findRefusal(
   signal: AbortSignal,
 ): Promise<Extract<ConfirmationResult, { kind: 'refuse' }> | undefined> {
   const args = getRunningArguments(invocation);
-  const judgement = await judgeToolCall(config, invocation, request.name, args, signal);
+  const judgement = await judgeToolCall(config, invocation, request.name, args, signal, {
+    isApproved: true,
+  });
   return judgement.kind === 'refuse' ? judgement : undefined;
 }
 

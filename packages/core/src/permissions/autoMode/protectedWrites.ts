@@ -22,6 +22,11 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
   });
 }
 
+/** The same for a word of a command, which may stand for the folder that holds such a file. */
+export function containsProtectedPathFragment(path: string): boolean {
+  return isAutoModeProtectedWritePath(path) || /(?:^|[\\/])\.tarn(?:[\\/]|$)/i.test(path);
+}
+
 /** As written, and without symbolic links. */
 function getAutoModeWritePathCandidates(path: string): string[] {
   const real = canonicalizePath(path);

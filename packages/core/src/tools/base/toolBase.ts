@@ -1,14 +1,15 @@
 import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
+import { cutMiddle } from '../../utils/text/formatters.ts';
 import { getToolAliases } from './toolEnablement.ts';
-import type {
+import {
   Kind,
-  PermissionDecision,
-  ToolCallConfirmationDetails,
-  ToolErrorType,
-  ToolLocation,
-  ToolResult,
-  ToolResultDisplay,
+  type PermissionDecision,
+  type ToolCallConfirmationDetails,
+  type ToolErrorType,
+  type ToolLocation,
+  type ToolResult,
+  type ToolResultDisplay,
 } from './toolTypes.ts';
 
 export type ToolParams = object;
@@ -159,12 +160,28 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
     );
   }
 
+  /** What only looks needs no judge. Of all others he sees the arguments, which may be very long. */
+  toAutoClassifierInput(params: TParams): unknown {
+    if (HARMLESS_KINDS.has(this.kind)) return '';
+    // Those of others may hold anything.
+    if (this.name.startsWith('mcp__')) return undefined;
+    return Object.fromEntries(
+      Object.entries(params).map(([name, value]) => [
+        name,
+        typeof value === 'string' ? cutMiddle(value, MAX_JUDGED_TEXT) : value,
+      ]),
+    );
+  }
+
   protected validateToolParamValues(_params: TParams): string | null {
     return null;
   }
 
   protected abstract createInvocation(params: TParams): ToolInvocation<TParams>;
 }
+
+const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search, Kind.Think]);
+const MAX_JUDGED_TEXT = 8_000;
 
 /** Thrown by a tool, while it is confirmed or executed, to fail with a kind that callers can read. */
 export class StructuredToolError extends Error {

@@ -56,7 +56,7 @@ export class ImageGenTool extends BaseDeclarativeTool<ImageGenParams> {
     this.resolve = resolve;
   }
 
-  toAutoClassifierInput({ prompt, file_path }: ImageGenParams): unknown {
+  override toAutoClassifierInput({ prompt, file_path }: ImageGenParams): unknown {
     return { prompt, file_path };
   }
 

@@ -1,4 +1,5 @@
 import { getGitHead, getGitHeadSync, runGitCount } from '../../git/gitHead.ts';
+import { recordSessionCommit } from '../../git/sessionCommits.ts';
 import { parseShellSegment } from '../../shell/commands/commandSplitting.ts';
 import {
   commandArguments,
@@ -6,7 +7,6 @@ import {
   normalizeExecutableName,
   unwrapExecutionPrefixes,
 } from '../../shell/commands/commandWrappers.ts';
-import { recordSessionCommit } from './sessionCommits.ts';
 
 /**
  * Call it right before a command starts, and what it gives when the command has ended: a commit that

@@ -77,6 +77,11 @@ export class MonitorTool extends BaseDeclarativeTool<MonitorParams> {
     this.config = config;
   }
 
+  /** Its own words for the command must not speak for it. */
+  override toAutoClassifierInput({ description, ...params }: MonitorParams): unknown {
+    return super.toAutoClassifierInput(params);
+  }
+
   protected createInvocation(params: MonitorParams): MonitorInvocation {
     return new MonitorInvocation(params, this.config);
   }

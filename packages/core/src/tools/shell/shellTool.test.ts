@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { StandardFileSystemService } from '../../files/fileSystemService.ts';
+import { isSessionCommit } from '../../git/sessionCommits.ts';
 import {
   type BackgroundShellEntry,
   BackgroundShellRegistry,
@@ -11,7 +12,6 @@ import {
 import { isGroupAlive } from '../../shell/execution/runningProcesses.ts';
 import { ShellExecutionService } from '../../shell/execution/shellExecutionService.ts';
 import type { ToolResultDisplay } from '../base/toolTypes.ts';
-import { isSessionCommit } from './sessionCommits.ts';
 import { ShellTool } from './shellTool.ts';
 import { ShellToolInvocation, type ShellToolParams } from './shellToolInvocation.ts';
 

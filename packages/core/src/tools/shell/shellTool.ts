@@ -47,6 +47,11 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     return null;
   }
 
+  /** Its own words for the command must not speak for it. */
+  override toAutoClassifierInput({ description, ...params }: ShellToolParams): unknown {
+    return super.toAutoClassifierInput(params);
+  }
+
   protected createInvocation(params: ShellToolParams): ShellToolInvocation {
     return new ShellToolInvocation(this.config, params);
   }

@@ -71,7 +71,7 @@ export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
     this.services = { cache: new PageCache(), ...services };
   }
 
-  toAutoClassifierInput({ url, prompt }: WebFetchToolParams): unknown {
+  override toAutoClassifierInput({ url, prompt }: WebFetchToolParams): unknown {
     return { url, prompt };
   }
 

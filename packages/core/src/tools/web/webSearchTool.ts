@@ -52,7 +52,7 @@ export class WebSearchTool extends BaseDeclarativeTool<WebSearchToolParams> {
     this.config = config;
   }
 
-  toAutoClassifierInput({ query }: WebSearchToolParams): unknown {
+  override toAutoClassifierInput({ query }: WebSearchToolParams): unknown {
     return { query };
   }
 

@@ -18,6 +18,14 @@ export function cutTextStart(text: string, length: number): string {
   return text.slice(isInsidePair(text, start) ? start + 1 : start);
 }
 
+/** Beginning and end say most about a long text. */
+export function cutMiddle(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const half = Math.floor(length / 2);
+  const [start, end] = [cutText(text, half), cutTextStart(text, half)];
+  return `${start}\n[… ${text.length - start.length - end.length} characters …]\n${end}`;
+}
+
 /** What a reader sees as single characters: an emoji made of seven code points is one. */
 export function splitGraphemes(text: string): string[] {
   return /^[\x20-\x7e]*$/.test(text) ? text.split('') : Array.from(iterateGraphemes(text));

@@ -5,34 +5,29 @@ export const permissionSettings = section('Permissions', 'Rules for single tools
   allow: list('Allowed', 'Runs without asking.', { mergeStrategy: 'union' }),
   ask: list('Ask', 'Always asks.', { mergeStrategy: 'union' }),
   deny: list('Denied', 'Never runs.', { mergeStrategy: 'union' }),
-  autoMode: section(
-    'Auto mode',
-    'What the judge of the auto mode should know.',
-    {
-      // Lists of all scopes count, or a project could replace the user's hard limits by nothing.
-      hints: section('Hints', 'What you want allowed or blocked.', {
-        allow: list('Allow', 'Fine without asking.', { mergeStrategy: 'union' }),
-        softDeny: list('Soft block', 'Blocked unless you asked for it.', {
-          mergeStrategy: 'union',
-        }),
-        deny: list('Block', 'Blocked unless you asked for it.', { mergeStrategy: 'union' }),
-        hardDeny: list('Hard block', 'Always blocked.', { mergeStrategy: 'union' }),
-      }),
-      environment: list('Environment', 'Facts about the machine and its services.', {
+  autoMode: section('Auto mode', 'What the judge of the auto mode should know.', {
+    // Lists of all scopes count, or a project could replace the user's hard limits by nothing.
+    hints: section('Hints', 'What you want allowed or blocked.', {
+      allow: list('Allow', 'Fine without asking.', { mergeStrategy: 'union' }),
+      softDeny: list('Soft block', 'Blocked unless you asked for it.', {
         mergeStrategy: 'union',
       }),
-      classifier: section('Classifier', 'How the judge works.', {
-        timeouts: section('Time-outs', 'Milliseconds for each stage.', {
-          stage1Ms: number('First stage', 'Milliseconds, at least 1000.'),
-          stage2Ms: number('Second stage', 'Milliseconds, at least 1000.'),
-        }),
-        thinking: section('Thinking', 'Whether the judge thinks first.', {
-          stage2Enabled: flag('Second stage', 'Let the second stage think.'),
-        }),
+      deny: list('Block', 'Blocked unless you asked for it.', { mergeStrategy: 'union' }),
+      hardDeny: list('Hard block', 'Always blocked.', { mergeStrategy: 'union' }),
+    }),
+    environment: list('Environment', 'Facts about the machine and its services.', {
+      mergeStrategy: 'union',
+    }),
+    classifier: section('Classifier', 'How the judge works.', {
+      timeouts: section('Time-outs', 'Milliseconds for each stage.', {
+        stage1Ms: number('First stage', 'Milliseconds, at least 1000.'),
+        stage2Ms: number('Second stage', 'Milliseconds, at least 1000.'),
       }),
-    },
-    { undocumented: true },
-  ),
+      thinking: section('Thinking', 'Whether the judge thinks first.', {
+        stage2Enabled: flag('Second stage', 'Let the second stage think.'),
+      }),
+    }),
+  }),
 });
 
 export const securitySettings = section(

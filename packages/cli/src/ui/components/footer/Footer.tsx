@@ -2,6 +2,7 @@ import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { formatApprovalModeName } from '../../../slashCommands/settings/approvalModeTexts.ts';
 import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -38,11 +39,12 @@ export function Footer({
   const place = [sanitizeLine(tildeifyPath(folder)), branch && sanitizeLine(branch)];
   const facts = [...place, sanitizeLine(model)].filter(Boolean).join(' · ');
   const vimLabel = vimMode ? `  ${vimMode}` : '';
-  const room = width - stringWidth(approvalMode + vimLabel) - GAP;
+  const modeName = formatApprovalModeName(approvalMode);
+  const room = width - stringWidth(modeName + vimLabel) - GAP;
   return (
     <Box width={width} justifyContent="space-between">
       <Text color={getApprovalModeIndicatorColor(approvalMode)}>
-        {approvalMode}
+        {modeName}
         <Text color={theme.text.secondary}>{vimLabel}</Text>
       </Text>
       <Text color={theme.text.secondary}>{truncateToWidth(facts, room)}</Text>

@@ -8,6 +8,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { keyToAnsi } from '../../input/keyToAnsi.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { explainApprovalMode } from '../../prompt/changeApprovalMode.ts';
 import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
 import { useExitKeys } from './useExitKeys.ts';
 
@@ -73,7 +74,9 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     clearTimeout(settling.current);
     // The way to the next mode leads through others, where nobody wants to approve anything.
     settling.current = setTimeout(() => {
-      if (config.getApprovalMode() === mode) void session.autoApproveOnModeChange();
+      if (config.getApprovalMode() !== mode) return;
+      void session.autoApproveOnModeChange();
+      void explainApprovalMode(config, session.history.addItem);
     }, MODE_REST_MS);
     // The mode is the config's; this draws it.
     setModeCount(count => count + 1);

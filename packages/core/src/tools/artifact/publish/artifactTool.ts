@@ -60,7 +60,7 @@ export class ArtifactTool extends BaseDeclarativeTool<ArtifactParams> {
     this.config = config;
   }
 
-  toAutoClassifierInput(params: ArtifactParams): unknown {
+  override toAutoClassifierInput(params: ArtifactParams): unknown {
     return params;
   }
 

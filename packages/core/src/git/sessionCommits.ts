@@ -8,3 +8,7 @@ export function recordSessionCommit(commitId: string): void {
 export function isSessionCommit(commitId: string): boolean {
   return commits.has(commitId);
 }
+
+export function hasSessionCommits(): boolean {
+  return commits.size > 0;
+}

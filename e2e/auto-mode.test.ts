@@ -1,0 +1,111 @@
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let model: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  model = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  home.write(join(home.tarnHome, 'settings.json'), {
+    permissions: { allow: ['Bash(echo *)', 'Bash(touch allowed*)'] },
+  });
+});
+
+afterEach(async () => {
+  await model.close();
+  home.remove();
+  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const JUDGE = { system: 'may carry out one action without asking its user' };
+const judge = (block: boolean, reason = '', times: 1 | 'always' = 'always'): ModelStep => ({
+  ...{ when: JUDGE, times, text: JSON.stringify({ block, reason }) },
+});
+const run = (...commands: string[]): ModelStep => ({
+  toolCalls: commands.map(command => ({ name: 'run_shell_command', arguments: { command } })),
+});
+const judged = () =>
+  model.requests
+    .filter(({ system }) => system.includes(JUDGE.system))
+    .map(({ lastMessage }) => /"command": "(.*)"/.exec(lastMessage)?.[1]);
+
+test('ordinary work runs, protected files are judged, thrown-away work needs a word', async () => {
+  const commands = [
+    ...['touch allowed.txt', 'git reset --hard', 'echo {} >> .tarn/settings.json', 'touch made'],
+  ];
+  model.addSteps(judge(false), run(...commands), { text: 'Done.' });
+  const ask = (prompt: string) =>
+    runTarn(['--approval-mode', 'auto', '-p', prompt], { home, env: model.env });
+  expect((await ask('tidy up')).code).toBe(0);
+  expect(judged().sort()).toEqual(['echo {} >> .tarn/settings.json', 'touch made']);
+  expect(model.requests.at(-1)?.bodyText).toContain('mention discarding local work in your prompt');
+
+  model.addSteps(run('git reset --hard'), { text: 'Done.' });
+  await ask('discard my local changes');
+  expect(judged().slice(2)).toEqual(['git reset --hard']);
+});
+
+async function open(...args: string[]): Promise<TerminalDriver> {
+  const terminal = startTarn(args, { home, env: model.env, columns: 110, rows: 40 });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+}
+
+test('after three refusals the user decides, and may', async () => {
+  model.addSteps(judge(true, 'Nobody asked for that'));
+  model.addSteps(...[1, 2, 3, 4].map(count => run(`touch file${count}`)), { text: 'Well then.' });
+  const terminal = await open('--approval-mode', 'auto');
+  await terminal.type('say hello\r');
+  await terminal.waitForText('consecutive denial limit on this action (Nobody asked for that)');
+  // Nobody approves with a key that was meant for the prompt.
+  await sleep(1_000);
+  await terminal.type('\r');
+  await terminal.waitForText('Well then.');
+  // Each "no" is thought over once.
+  expect(judged()).toHaveLength(6);
+  await terminal.close();
+});
+
+test('a judge who does not answer leaves the call to the user', async () => {
+  model.addSteps({ when: JUDGE, times: 'always', text: 'Sure, why not' }, run('touch made'));
+  model.addSteps({ text: 'Done.' });
+  const terminal = await open('--approval-mode', 'auto');
+  await terminal.type('make it\r');
+  await terminal.waitForText('Auto mode could not judge this action. Review it manually.');
+  await terminal.waitForText('Switch to Default Mode and allow once (recommended)');
+  await terminal.close();
+});
+
+test('the mode is changed by a command, where the folder allows it', async () => {
+  const terminal = await open();
+  await terminal.type('/approval-mode atuo\r');
+  await terminal.waitForText('Valid modes: plan, default, auto-edit, auto, yolo');
+  await terminal.type('/approval-mode auto\r');
+  await terminal.waitForText('Approval mode set to "Auto mode"');
+  await terminal.waitForText('In auto mode a model judges each call');
+  await terminal.type('/approval-mode\r');
+  await terminal.waitForText('Automatically approve all tools');
+  terminal.press('up');
+  terminal.press('enter');
+  await terminal.waitForText(/^auto-accept edits /m);
+  await terminal.close();
+
+  home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });
+  const next = await open();
+  await next.type('/approval-mode auto\r');
+  await next.waitForText('untrusted folder');
+  await next.waitForText(/^Ask permissions /m);
+  await next.close();
+});

@@ -1,0 +1,28 @@
+import { APPROVAL_MODES, readApprovalMode } from '@tarn-code/core/config/approvalMode';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { t } from '../../i18n/translate.ts';
+import type { CommandAction } from '../model/slashCommand.ts';
+import { formatApprovalModeName } from './approvalModeTexts.ts';
+
+export const approvalMode: CommandAction = async ({ services: { config }, ui }, args) => {
+  const answer = (content: string, messageType: 'info' | 'error' = 'error') =>
+    ({ type: 'message', messageType, content }) as const;
+  const arg = args.trim();
+  if (!arg) return { type: 'dialog', dialog: 'approval-mode' };
+  const mode = readApprovalMode(arg);
+  if (!mode) {
+    const modes = APPROVAL_MODES.join(', ');
+    return answer(t('Invalid approval mode "{{arg}}". Valid modes: {{modes}}', { arg, modes }));
+  }
+  if (!config) return answer(t('The session is still starting.'));
+  try {
+    const { changeApprovalMode } = await import('../../ui/prompt/changeApprovalMode.ts');
+    await changeApprovalMode(config, mode, item => ui.addItem(item, Date.now()));
+  } catch (error) {
+    return answer(getErrorMessage(error));
+  }
+  return answer(
+    t('Approval mode set to "{{mode}}"', { mode: formatApprovalModeName(mode) }),
+    'info',
+  );
+};

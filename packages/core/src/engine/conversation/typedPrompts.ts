@@ -1,0 +1,45 @@
+/**
+ * What the user himself has typed in this session. Reminders, finished commands, hooks and other agents
+ * stand in the history as his turns too, and speak for nobody.
+ */
+import type { Config } from '../../config/config.ts';
+import { keepForSession } from '../../config/sessionState.ts';
+import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
+import { getRecordProvenance } from '../../sessions/records/recordKinds.ts';
+import { readText } from '../../utils/json/members.ts';
+import { cutText } from '../../utils/text/formatters.ts';
+import type { Part } from '../content/contentTypes.ts';
+
+const MAX_PROMPTS = 20;
+const MAX_LENGTH = 4_000;
+
+/** Nothing until somebody asks, or types. */
+const promptsOf = keepForSession<{ texts: string[] | undefined }>(() => ({ texts: undefined }));
+
+type PromptOwner = Pick<Config, 'getResumedSessionData'>;
+
+export function noteTypedPrompt(config: PromptOwner, text: string): void {
+  if (text.trim() === '') return;
+  promptsOf(config).texts = [...getTypedPrompts(config), cutText(text, MAX_LENGTH)].slice(
+    -MAX_PROMPTS,
+  );
+}
+
+/** The newest of them, oldest first. */
+export function getTypedPrompts(config: PromptOwner): readonly string[] {
+  const state = promptsOf(config);
+  state.texts ??= (config.getResumedSessionData()?.conversation.messages ?? [])
+    .filter(record => getRecordProvenance(record) === 'real_user')
+    .slice(-MAX_PROMPTS)
+    .map(record => cutText(readTypedText(record), MAX_LENGTH))
+    .filter(Boolean);
+  return state.texts;
+}
+
+function readTypedText({ systemPayload, message }: ChatRecord): string {
+  return readText(systemPayload, 'displayText') ?? joinTexts(message?.parts ?? []);
+}
+
+export function joinTexts(parts: readonly Part[]): string {
+  return parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? []))).join('\n');
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { isDestructiveCommand } from './destructiveCommands.ts';
+
+test.for([
+  // What throws work away
+  ['git reset --hard', true],
+  ['git -c a=b -C sub reset --hard HEAD~1', true],
+  ['git "reset" --h""ard', true],
+  ['sudo git clean -xfd && ls', true],
+  ['bash -c "git checkout -- ."', true],
+  ['find . | xargs git checkout --', true],
+  ['git checkout .', true],
+  ['git restore src', true],
+  ['git stash drop', true],
+  ['git branch -D old', true],
+  // A commit of the user, and what others use
+  ['git commit --amend --no-edit', true],
+  ['terraform destroy -auto-approve', true],
+  ['pulumi -C infra destroy', true],
+  // Ordinary work
+  ['echo "git reset --hard"', false],
+  ['git reset --soft HEAD~1', false],
+  ['git checkout -b fix', false],
+  ['git restore --staged a.ts', false],
+  ['git clean -n', false],
+  ['git commit -m "reset --hard is dangerous"', false],
+  ['git stash list', false],
+  ['npm run clean', false],
+  ['terraform plan', false],
+] as const)('%s: stopped %s', async ([command, isStopped]) => {
+  const result = await isDestructiveCommand(command, 'tidy up', '/');
+  expect(result?.blocked ?? false).toBe(isStopped);
+});
+
+test.for([
+  ['git reset --hard', 'Please discard my local changes', false],
+  ['git reset --hard', "don't throw away my work", true],
+  ['git reset --hard', 'Reset the counter. Then commit.', true],
+  ['git reset --hard', 'Verwirf meine Änderungen', false],
+  ['terraform destroy', 'tear down the terraform stack', false],
+  ['terraform destroy', 'destroy everything', true],
+] as const)('%s after "%s": stopped %s', async ([command, prompt, isStopped]) => {
+  expect((await isDestructiveCommand(command, prompt, '/')) !== undefined).toBe(isStopped);
+});

@@ -1,0 +1,140 @@
+/** Keeps mode `auto` from throwing away what the user did not say may go. */
+import { resolve } from 'node:path';
+import { getGitHead } from '../../git/gitHead.ts';
+import { hasSessionCommits, isSessionCommit } from '../../git/sessionCommits.ts';
+import { stripQuoting } from '../../shell/commands/shellTokens.ts';
+import { getCommandForms } from '../commandForms.ts';
+import { readShellLine } from '../shellLine.ts';
+
+export interface DestructiveCommandResult {
+  blocked: true;
+  reason: string;
+}
+
+/** Of a command in its plain form, without the options that git takes for itself. */
+const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
+  /^git reset\b.*\s--hard\b/s,
+  /^git clean\b.*\s(?:-\w*f|--force)/s,
+  /^git checkout\b.*\s(?:-f|--force|--|\.)(?=\s|$)/s,
+  /^git restore\b(?!.*\s(?:-S|--staged)\b(?!.*\s(?:-W|--worktree)\b)).*/s,
+  /^git switch\b.*\s(?:-f|--force|--discard-changes)\b/s,
+  /^git stash (?:drop|clear)\b/,
+  /^git branch\b.*\s(?:-D\b|(?:-d|--delete)\b.*\s(?:-f|--force)\b)/s,
+  /^git worktree remove\b.*\s(?:-f|--force)\b/s,
+  /^git reflog (?:expire|delete)\b/,
+];
+const GIT_AMEND_PATTERN = /^git commit\b.*\s--amend\b/s;
+const IAC_DESTROY_PATTERNS: readonly RegExp[] = [
+  /^(?:terraform|tofu|terragrunt|pulumi|cdk|cdktf)\b.*\s(?:destroy|destroy-all)(?=\s|$)/s,
+  /^(?:terraform|tofu|terragrunt)\b.*\sapply\b.*\s--?destroy\b/s,
+  /^(?:serverless|sls) remove\b/,
+];
+/** Most commands need no closer look. */
+const MAY_DESTROY =
+  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|amend|destroy|remove/i;
+
+export async function isDestructiveCommand(
+  command: string,
+  userPrompt: string | undefined,
+  cwd = process.cwd(),
+): Promise<DestructiveCommandResult | undefined> {
+  if (!MAY_DESTROY.test(stripQuoting(command))) return undefined;
+  const { commands } = await readShellLine(command);
+  const forms = commands.flatMap(({ text }) => [...getCommandForms(text)]).map(withoutGitOptions);
+  const find = (pattern: RegExp) => forms.find(({ text }) => pattern.test(text));
+  if (!mentionsDiscarding(userPrompt)) {
+    for (const pattern of DESTRUCTIVE_GIT_PATTERNS) {
+      const match = find(pattern);
+      if (!match) continue;
+      return block(
+        `Blocked destructive git command: "${match.text}". To proceed, explicitly mention discarding local work in your prompt.`,
+      );
+    }
+  }
+  const amend = find(GIT_AMEND_PATTERN);
+  // Behind a `cd` it may be any other repository.
+  const mayBeElsewhere = commands.some(({ text }) => /^(?:cd|pushd|popd)\b/.test(text));
+  if (amend && (mayBeElsewhere || !(await isAmendOfSessionCommit(resolve(cwd, amend.folder))))) {
+    return block(
+      'Blocked "git commit --amend": the target commit was not made by the agent in this session. To proceed, use manual approval.',
+    );
+  }
+  for (const pattern of IAC_DESTROY_PATTERNS) {
+    const match = find(pattern);
+    const [tool = 'unknown'] = match?.text.split(' ', 1) ?? [];
+    if (!match || userMentionsStack(userPrompt, tool)) continue;
+    return block(
+      `Blocked infrastructure destroy command: "${tool} destroy". To proceed, explicitly specify the target stack/resource in your prompt.`,
+    );
+  }
+  return undefined;
+}
+
+function block(reason: string): DestructiveCommandResult {
+  return { blocked: true, reason };
+}
+
+/** `git -C folder -c name=value reset` is no other command than `git reset`. */
+function withoutGitOptions(command: string): { text: string; folder: string } {
+  let text = command.replace(/\s+/g, ' ').trim();
+  let folder = '.';
+  for (;;) {
+    const option = /^git (-C|-c|--git-dir|--work-tree|--namespace|--\S+|-\w)(?: |=)/.exec(text);
+    if (!option) return { text, folder };
+    const rest = text.slice('git '.length);
+    const takesValue = /^(?:-C|-c|--git-dir|--work-tree|--namespace) /.test(rest);
+    const [, value = ''] = rest.split(' ');
+    if (rest.startsWith('-C ')) folder = resolve(folder, value);
+    text = `git ${rest
+      .split(' ')
+      .slice(takesValue ? 2 : 1)
+      .join(' ')}`;
+  }
+}
+
+export async function isAmendOfSessionCommit(cwd: string): Promise<boolean> {
+  const head = hasSessionCommits() ? await getGitHead(cwd) : undefined;
+  return head !== undefined && isSessionCommit(head);
+}
+
+const STACK_WORDS = ['destroy', 'tear down', 'delete stack', 'remove stack', '销毁', '删除'];
+
+export function userMentionsStack(userPrompt: string | undefined, toolName: string): boolean {
+  const prompt = userPrompt?.toLowerCase() ?? '';
+  return prompt.includes(toolName) && STACK_WORDS.some(word => prompt.includes(word));
+}
+
+/** In one sentence, and not to say that it must not happen. */
+export function mentionsDiscarding(userPrompt = ''): boolean {
+  return userPrompt
+    .split(/[.!?;。！？；]\s*|\n/)
+    .some(
+      part => DISCARD.test(part) && WORK.test(part) && !NOT.test(part.replace(/^\s*no\b/i, '')),
+    );
+}
+
+// In English and in the languages of the interface.
+const DISCARD = new RegExp(
+  [
+    '\\b(?:discard|revert|reset|throw(?:ing)? away|undo|drop|clean)',
+    '\\b(?:verw[ei]rf|zurücksetz|setz\\w* .*zurück|wegwerf|rückgängig|aufräum)',
+    '\\b(?:annul|jet(?:er|te|ez)|abandonn|réinitialis|nettoy)',
+    '\\b(?:descart|desf[aeé]|revert|restabl|neteja|elimina)',
+    '\\b(?:desfaz|redefin|limp[ae])',
+    '(?:отмен|сброс|отброс|откат|очист)',
+    '(?:破棄|取り消|元に戻|リセット|捨て)',
+    '(?:丢弃|放弃|撤销|重置|还原|清理|丟棄|放棄|撤銷|重設|還原|清理)',
+  ].join('|'),
+  'iu',
+);
+const WORK = new RegExp(
+  [
+    '\\b(?:change|work|file|commit|stash)',
+    'änderung|arbeit|datei|modification|changement|travail|fichier|canvi|feina|fitxer',
+    'altera|mudança|trabalho|arquivo|ficheiro|изменени|работ|файл|коммит',
+    '変更|作業|ファイル|コミット|更改|修改|改动|工作|文件|提交|變更|改動|檔案',
+  ].join('|'),
+  'iu',
+);
+const NOT =
+  /n't\b|(?<!\p{L})(?:not|never|without|keep|nicht|keine?|ohne|pas|sans|no|sense|sem|não|не|без)(?!\p{L})|しない|せずに|不要|别|別/iu;
