@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Config } from '@tarn-code/core/config/config';
 import type { ThoughtSummary, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { observeHeadlessToolResultProjection } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import type {
   ToolCallRequestInfo,
@@ -38,7 +39,6 @@ import type {
 export type OutputConfig = Pick<Config, 'getSessionId' | 'getModel'>;
 
 /** Sees what goes out, and must not change it. Its failures are ignored. */
-export type OutputObserver = (messages: readonly CLIMessage[], frame: string) => void;
 
 export interface ResultOptions {
   isError: boolean;
@@ -167,9 +167,9 @@ export abstract class BaseJsonOutputAdapter {
   ): void {
     const { responseParts, resultDisplay, error } = response;
     const failure = checkResponsePartsForError(responseParts) ?? error?.message;
-    const content =
-      failure ?? mcpAppFallbackText(resultDisplay) ?? functionResponsePartsToString(responseParts);
-    this.emitToolResultText(request.callId, content, failure !== undefined, parentToolUseId);
+    const given = functionResponsePartsToString(responseParts);
+    const content = failure ?? mcpAppFallbackText(resultDisplay) ?? given;
+    this.emitToolResultText(request.callId, content, failure !== undefined, parentToolUseId, given);
   }
 
   /** Only formats that tell of unfinished work have a place for it. */
@@ -344,24 +344,31 @@ export abstract class BaseJsonOutputAdapter {
     content: string,
     isError: boolean,
     parentToolUseId: string | null = null,
+    given = content,
   ): void {
-    this.emitUserContent(
+    const message = this.createUserMessage(
       [{ type: 'tool_result', tool_use_id: toolUseId, is_error: isError, content }],
       parentToolUseId,
     );
+    observeHeadlessToolResultProjection(message, given, content, toolUseId);
+    this.emitMessageImpl(message);
   }
 
   private emitUserContent(
     content: CLIUserMessage['message']['content'],
     parentToolUseId: string | null,
   ): void {
-    this.emitMessageImpl({
-      type: 'user',
-      uuid: randomUUID(),
-      session_id: this.getSessionId(),
-      parent_tool_use_id: parentToolUseId,
-      message: { role: 'user', content },
-    });
+    this.emitMessageImpl(this.createUserMessage(content, parentToolUseId));
+  }
+
+  private createUserMessage(
+    content: CLIUserMessage['message']['content'],
+    parentToolUseId: string | null,
+  ): CLIUserMessage {
+    return {
+      ...{ type: 'user', uuid: randomUUID(), session_id: this.getSessionId() },
+      ...{ parent_tool_use_id: parentToolUseId, message: { role: 'user', content } },
+    };
   }
 
   private getMessageState(parentToolUseId: string): MessageState {

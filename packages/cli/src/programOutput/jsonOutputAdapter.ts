@@ -1,25 +1,15 @@
+import { observeHeadlessToolResultWire } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
-import {
-  BaseJsonOutputAdapter,
-  type OutputConfig,
-  type OutputObserver,
-  type ResultOptions,
-} from './baseJsonOutputAdapter.ts';
+import { BaseJsonOutputAdapter, type ResultOptions } from './baseJsonOutputAdapter.ts';
 import type { CLIMessage } from './outputMessages.ts';
 import { waitUntilWritten } from './waitUntilWritten.ts';
 
 /** Collects the messages of a run and writes them as one array when the result is there. */
 export class JsonOutputAdapter extends BaseJsonOutputAdapter {
-  private readonly observe: OutputObserver | undefined;
   private messages: CLIMessage[] = [];
   /** Where the model's current answer begins. */
   private attemptStart = 0;
-
-  constructor(config: OutputConfig, observe?: OutputObserver) {
-    super(config);
-    this.observe = observe;
-  }
 
   override waitForOutput(): Promise<void> {
     return waitUntilWritten();
@@ -44,11 +34,7 @@ export class JsonOutputAdapter extends BaseJsonOutputAdapter {
     this.messages = [];
     this.attemptStart = 0;
     const document = JSON.stringify(messages);
-    try {
-      this.observe?.(messages, document);
-    } catch {
-      // Diagnostics must not cost the document.
-    }
+    observeHeadlessToolResultWire(messages, document);
     writeStdoutLine(document);
   }
 

@@ -1,14 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Writable } from 'node:stream';
 import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { observeHeadlessToolResultWire } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { MessageState } from './assistantMessage.ts';
-import {
-  BaseJsonOutputAdapter,
-  type OutputConfig,
-  type OutputObserver,
-} from './baseJsonOutputAdapter.ts';
+import { BaseJsonOutputAdapter, type OutputConfig } from './baseJsonOutputAdapter.ts';
 import type {
   CLIAssistantMessage,
   CLIMessage,
@@ -22,14 +19,12 @@ export interface StreamJsonOutputOptions {
   includePartialMessages?: boolean;
   /** Standard output unless given. Its errors are its owner's business. */
   outputStream?: Writable;
-  observe?: OutputObserver;
 }
 
 /** Writes each message as a line of its own as soon as it is there. */
 export class StreamJsonOutputAdapter extends BaseJsonOutputAdapter {
   private readonly includePartialMessages: boolean;
   private readonly outputStream: Writable | undefined;
-  private readonly observe: OutputObserver | undefined;
   /** One answer may be several messages, and is announced only once. */
   private mainTurnMessageStartEmitted = false;
   private lastGoalStateSignature: string | undefined;
@@ -38,7 +33,6 @@ export class StreamJsonOutputAdapter extends BaseJsonOutputAdapter {
     super(config);
     this.includePartialMessages = options.includePartialMessages ?? false;
     this.outputStream = options.outputStream;
-    this.observe = options.observe;
   }
 
   override waitForOutput(): Promise<void> {
@@ -79,11 +73,7 @@ export class StreamJsonOutputAdapter extends BaseJsonOutputAdapter {
 
   protected override emitMessageImpl(message: CLIMessage): void {
     const frame = JSON.stringify(message);
-    try {
-      this.observe?.([message], frame);
-    } catch {
-      // Diagnostics must not cost a line.
-    }
+    observeHeadlessToolResultWire([message], frame);
     this.writeFrame(frame);
   }
 

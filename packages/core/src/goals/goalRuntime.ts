@@ -33,6 +33,7 @@ import {
   createGoal,
   EMPTY_GOAL_SNAPSHOT,
   type EvidenceCursor,
+  GOAL_PAUSE_REASON_COMMAND,
   GOAL_PAUSE_REASON_INTERRUPTED,
   GOAL_STATE_VERSION,
   type GoalRecord,
@@ -131,7 +132,6 @@ interface Attempt {
 export const GOAL_PROPOSAL_REASON_MAX_CHARACTERS = 2_000;
 export const GOAL_PROPOSAL_REASON_MAX_BYTES = 6_000;
 export const GOAL_PAUSE_REASON_MAX_CHARACTERS = 500;
-export const GOAL_PAUSE_REASON_COMMAND = 'You paused it.';
 export const GOAL_PAUSE_REASON_STOP_HOOK_CAP =
   'Hooks have kept the agent from stopping too many times.';
 export const GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED =

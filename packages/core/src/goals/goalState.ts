@@ -3,6 +3,7 @@ import { isRecord } from '../utils/json/isRecord.ts';
 import { GoalInvalidTransitionError } from './goalErrors.ts';
 
 export const GOAL_STATE_VERSION = 2;
+export const GOAL_PAUSE_REASON_COMMAND = 'You paused it.';
 export const GOAL_PAUSE_REASON_INTERRUPTED = 'You interrupted the work.';
 
 export const GOAL_STATUSES = ['active', 'paused', 'complete', 'blocked', 'usage_limited'] as const;

@@ -8,6 +8,11 @@ import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { PartUnion } from '../content/contentTypes.ts';
+import {
+  consumeAssociatedFinalizerEntries,
+  isToolResultBoundaryDiagnosticsEnabled,
+  observeFinalizerEntries,
+} from '../content/resultBoundaryDiagnostics.ts';
 import { isAlreadyTruncated, persistAndTruncateToolResult } from '../toolOutput/persistedOutput.ts';
 import { type TruncationConfig, truncateLlmContent } from '../toolOutput/truncation.ts';
 import {
@@ -15,11 +20,6 @@ import {
   type FinalizerEntry,
   getResponseTextLength,
 } from './responseBudget.ts';
-import {
-  consumeAssociatedFinalizerEntries,
-  isToolResultBoundaryDiagnosticsEnabled,
-  observeFinalizerEntries,
-} from './resultBoundaryDiagnostics.ts';
 import type { CompletedToolCall } from './toolCallRecords.ts';
 import { extractTextFromPartListUnion } from './toolResponses.ts';
 import type { GoalToolResultProvenance, ToolResultRecorder } from './toolResultRecorder.ts';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { jsonStringByteLength, measureValues } from '../content/resultBoundaryDiagnostics.ts';
 import { buildStub } from '../toolOutput/persistedOutput.ts';
 import {
   allocateTextBudget,
@@ -6,7 +7,6 @@ import {
   type FinalizerEntry,
   fitText,
 } from './responseBudget.ts';
-import { jsonStringByteLength, measureValues } from './resultBoundaryDiagnostics.ts';
 
 const entry = (callId: string, output: string, files?: string[]): FinalizerEntry => ({
   callId,

@@ -14,6 +14,13 @@ import {
   type ToolResultDisplay,
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import {
+  associateWithFinalizer,
+  isToolResultBoundaryDiagnosticsEnabled,
+  observeToolResultBoundary,
+  toolResultBoundaryArtifact,
+  toolResultPartDiagnosticValues,
+} from '../content/resultBoundaryDiagnostics.ts';
 import { maybePersistLargeToolResult } from './batchResults.ts';
 import type { CallEntry } from './callEntry.ts';
 import { getRunningArguments } from './invocationBuilding.ts';
@@ -21,13 +28,6 @@ import { evaluateToolInvocationGuard } from './invocationGuard.ts';
 import { appendContextToToolResponse, serializeToolResponse } from './postToolBatch.ts';
 import { judgeByHooks } from './preToolUse.ts';
 import { getResponseTextLength } from './responseBudget.ts';
-import {
-  associateWithFinalizer,
-  isToolResultBoundaryDiagnosticsEnabled,
-  observeToolResultBoundary,
-  toolResultBoundaryArtifact,
-  toolResultPartDiagnosticValues,
-} from './resultBoundaryDiagnostics.ts';
 import type { CompletedToolCall, ScheduledToolCall } from './toolCallRecords.ts';
 import { type Execution, executeInvocation, getExecutionLimits } from './toolExecution.ts';
 import { safelyFirePostToolUseFailureHook, type ToolHookOutput } from './toolHooks.ts';

@@ -3,8 +3,8 @@
  * lost. Writes lengths and kinds into the debug log, never the text. Switched off, it costs a test.
  */
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import type { Part, PartUnion } from '../content/contentTypes.ts';
-import type { FinalizerEntry } from './responseBudget.ts';
+import type { FinalizerEntry } from '../scheduler/responseBudget.ts';
+import type { Part, PartUnion } from './contentTypes.ts';
 
 export interface BoundaryArtifact {
   state: 'none' | 'persisted' | 'undecided';
@@ -13,7 +13,7 @@ export interface BoundaryArtifact {
 }
 
 export interface DiagnosticValue {
-  representation: 'model_text' | 'headless_content';
+  representation: 'model_text' | 'headless_content' | 'acp_content' | 'acp_raw_output';
   value: string;
 }
 
@@ -37,7 +37,8 @@ export type BoundaryStage =
 
 export interface BoundaryObservation {
   stage: BoundaryStage;
-  sessionId: string;
+  /** Nothing when several are meant. */
+  sessionId?: string | undefined;
   promptId?: string;
   toolCallId?: string;
   toolCallIds?: readonly string[];

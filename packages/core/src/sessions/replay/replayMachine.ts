@@ -1,0 +1,356 @@
+/** Turns the records of a session into the updates that its clients saw live. */
+import type { Part } from '../../engine/content/contentTypes.ts';
+import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
+import { parseGoalStateRecordPayloadV2 } from '../../goals/goalState.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
+import type { ChatRecord, HistoryGap, RecordedToolCall } from '../records/chatRecord.ts';
+import type { SessionUpdate, ToolCallContent, ToolCallMetadata } from '../updates/sessionUpdate.ts';
+import { extractTranscriptTodoPlan } from '../updates/todoPlans.ts';
+import { fallbackToolMetadata } from '../updates/toolCallEmitter.ts';
+import { defaultToolResultContentPrefix } from '../updates/toolResultContent.ts';
+import {
+  createTranscriptAttachmentReferenceUpdate,
+  createTranscriptMessageUpdate,
+  createTranscriptPlanUpdate,
+  createTranscriptToolCallResultUpdate,
+  createTranscriptToolCallStartUpdate,
+  createTranscriptUsageUpdate,
+} from '../updates/updateBuilders.ts';
+import type { MetaOptions } from '../updates/updateMeta.ts';
+import { projectGoalControlCommand } from './goalReplay.ts';
+import {
+  addToUsage,
+  type CumulativeUsage,
+  type PendingToolCall,
+  parseInitialState,
+  type ReplaySnapshot,
+  usageFromTaskExecution,
+} from './replayState.ts';
+import { projectUserTranscriptForDisplay, stripGeneratedAttachmentTokens } from './userDisplay.ts';
+
+export interface ReplayEmission {
+  sourceRecordId: string;
+  sourceTimestamp?: string;
+  /** Its place among those of the same record. */
+  emissionOrdinal: number;
+  update: SessionUpdate;
+}
+
+export interface ReplayDiagnostic {
+  code: 'missing_tool_result' | 'ambiguous_tool_call_correlation' | 'presentation_fallback';
+  message: string;
+  recordId: string;
+}
+
+/** How a client wants things named. Whatever gives nothing leaves it to the machine. */
+export interface ReplayPresentation {
+  resolveToolMetadata(toolName: string, args: unknown): ToolCallMetadata | undefined;
+  formatHistoryGap(gap: HistoryGap): string | undefined;
+  buildToolResultContentPrefix?(resultDisplay: unknown): ToolCallContent[] | undefined;
+}
+
+export interface ReplayMachineOptions {
+  /** Of the machine that has shown the page before. */
+  initialState?: unknown;
+  onDiagnostic?: (diagnostic: ReplayDiagnostic) => void;
+  gaps?: readonly HistoryGap[];
+  /** Calls that stay open at the end. */
+  skipFinalizeCallIds?: ReadonlySet<string>;
+  presentation?: ReplayPresentation;
+}
+
+export const MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE =
+  'The session ended before this call had a result.';
+const GAP_TEXT = 'Some earlier messages are unavailable because the saved history is incomplete.';
+
+type Emit = (update: SessionUpdate) => ReplayEmission;
+type Emissions = Generator<ReplayEmission, void, void>;
+
+export class DefaultTranscriptReplayMachine {
+  private readonly options: ReplayMachineOptions;
+  private readonly pendingToolCalls = new Map<string, PendingToolCall>();
+  private readonly usedToolCallIds: Set<string>;
+  private readonly cumulativeUsage: CumulativeUsage;
+  private readonly gapByChild = new Map<string, HistoryGap>();
+  private goalState: ReplaySnapshot['goalState'];
+  private goalCause: ReplaySnapshot['goalCause'];
+  private finalized = false;
+
+  constructor(options: ReplayMachineOptions = {}) {
+    this.options = options;
+    const state = parseInitialState(options.initialState);
+    this.cumulativeUsage = state.cumulativeUsage;
+    this.goalState = state.goalState;
+    this.goalCause = state.goalCause;
+    this.usedToolCallIds = new Set(state.usedToolCallIds);
+    for (const call of state.pendingToolCalls) {
+      this.pendingToolCalls.set(call.callId, call);
+      this.usedToolCallIds.add(call.callId);
+    }
+    for (const gap of options.gaps ?? []) {
+      if (!this.gapByChild.has(gap.childUuid)) this.gapByChild.set(gap.childUuid, gap);
+    }
+  }
+
+  *projectRecord(record: ChatRecord): Emissions {
+    const { uuid, timestamp, type, subtype, systemPayload } = record;
+    let emissionOrdinal = 0;
+    const emit: Emit = update => ({
+      ...{ sourceRecordId: uuid, sourceTimestamp: timestamp },
+      ...{ emissionOrdinal: emissionOrdinal++, update },
+    });
+    const meta: MetaOptions = { timestamp, sourceRecordIds: [uuid] };
+    const say = (role: 'user' | 'assistant', text: string | undefined) =>
+      text?.trim() ? [emit(createTranscriptMessageUpdate({ ...{ role, text }, ...meta }))] : [];
+
+    const gap = this.gapByChild.get(uuid);
+    if (gap) yield* say('assistant', this.formatGap(gap));
+    if (type === 'assistant') return yield* this.projectAssistantRecord(record, emit, meta);
+    if (type === 'tool_result') return yield* this.projectToolResult(record, emit, meta);
+    if (subtype === 'notification' || subtype === 'cron') {
+      return yield* say('assistant', readText(systemPayload, 'displayText'));
+    }
+    if (type === 'user') {
+      if (subtype && subtype !== 'mid_turn_user_message') return;
+      yield* this.projectUserRecord(record, emit, meta);
+      return;
+    }
+    if (subtype === 'slash_command') yield* say('assistant', readCommandOutput(systemPayload));
+    else if (subtype === 'goal_state') yield* say('user', this.takeGoalState(systemPayload));
+  }
+
+  /** Closes every call that has no result. */
+  *finalize(): Emissions {
+    if (this.finalized) return;
+    this.finalized = true;
+    const { skipFinalizeCallIds = new Set() } = this.options;
+    let emissionOrdinal = 0;
+    for (const call of [...this.pendingToolCalls.values()]) {
+      const { callId, rawCallId, toolName, sourceRecordId, sourceTimestamp } = call;
+      const isKept =
+        skipFinalizeCallIds.has(callId) ||
+        (rawCallId !== undefined && skipFinalizeCallIds.has(rawCallId));
+      if (isKept) continue;
+      this.pendingToolCalls.delete(callId);
+      const message = 'A transcript tool call has no persisted result.';
+      this.report('missing_tool_result', message, sourceRecordId);
+      yield {
+        ...{ sourceRecordId, ...(sourceTimestamp && { sourceTimestamp }) },
+        emissionOrdinal: emissionOrdinal++,
+        update: createTranscriptToolCallResultUpdate({
+          ...{ toolName, callId, success: false },
+          errorMessage: MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE,
+          ...{ timestamp: sourceTimestamp, sourceRecordIds: [sourceRecordId] },
+        }),
+      };
+    }
+  }
+
+  /** For the machine that shows the next page. */
+  snapshot(): ReplaySnapshot {
+    const { goalState, goalCause, cumulativeUsage } = this;
+    return {
+      v: 1,
+      pendingToolCalls: [...this.pendingToolCalls.values()].map(call => ({ ...call })),
+      cumulativeUsage: { ...cumulativeUsage },
+      ...(goalState && { goalState }),
+      ...(goalCause && { goalCause }),
+      usedToolCallIds: [...this.usedToolCallIds],
+    };
+  }
+
+  // People
+
+  private *projectUserRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
+    const { subtype, systemPayload } = record;
+    const { displayText, parts } = projectUserTranscriptForDisplay(record);
+    const typed =
+      subtype === 'mid_turn_user_message' ? readText(systemPayload, 'displayText') : displayText;
+    const text = stripGeneratedAttachmentTokens(typed ?? joinTexts(parts), systemPayload);
+    if (text.trim()) yield emit(createTranscriptMessageUpdate({ role: 'user', text, ...meta }));
+    yield* this.projectUserAttachmentReferences(systemPayload, emit, meta);
+  }
+
+  *projectUserAttachmentReferences(payload: unknown, emit: Emit, meta: MetaOptions): Emissions {
+    const references = readMember(payload, 'attachmentReferences');
+    if (!Array.isArray(references)) return;
+    for (const reference of references) {
+      const update = createTranscriptAttachmentReferenceUpdate(reference, meta);
+      if (update) yield emit(update);
+    }
+  }
+
+  // The agent
+
+  *projectAssistantRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
+    let usage: UsageMetadata | undefined = isRecord(record.usageMetadata)
+      ? record.usageMetadata
+      : undefined;
+    const takeUsage = (): SessionUpdate | undefined => {
+      const taken = usage;
+      usage = undefined;
+      if (!taken) return undefined;
+      this.addUsage(taken);
+      return createTranscriptUsageUpdate(taken, meta);
+    };
+    yield* this.projectMessageParts(record, 'assistant', emit, meta);
+    const update = takeUsage();
+    if (update) yield emit(update);
+  }
+
+  private *projectMessageParts(
+    { uuid, timestamp, message }: ChatRecord,
+    role: 'assistant',
+    emit: Emit,
+    meta: MetaOptions,
+  ): Emissions {
+    for (const { text, thought = false, functionCall } of message?.parts ?? []) {
+      if (text) yield emit(createTranscriptMessageUpdate({ role, thought, text, ...meta }));
+      if (!functionCall?.name) continue;
+      const { name: toolName, id: rawCallId, args } = functionCall;
+      const callId = this.allocateToolCallId(rawCallId || `tarn-replay-tool:${uuid}`);
+      this.pendingToolCalls.set(callId, {
+        ...{ callId, ...(rawCallId && { rawCallId }), toolName },
+        ...{ sourceRecordId: uuid, sourceTimestamp: timestamp },
+      });
+      if (toolName === ToolNames.TODO_WRITE) continue;
+      const metadata = this.resolveToolMetadata(toolName, args, uuid);
+      yield emit(
+        createTranscriptToolCallStartUpdate({ toolName, callId, metadata, args, ...meta }),
+      );
+    }
+  }
+
+  private *projectToolResult(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
+    const { uuid, message, toolCallResult: result } = record;
+    const parts = message?.parts ?? [];
+    const toolName = parts.find(part => part.functionResponse)?.functionResponse?.name ?? '';
+    const rawCallId = extractToolResultCallId(record, result);
+    const callId = rawCallId
+      ? (this.findPending(rawCallId)?.callId ?? this.allocateToolCallId(rawCallId))
+      : this.correlateResultCallId(toolName, uuid);
+    const call = this.pendingToolCalls.get(callId);
+    this.pendingToolCalls.delete(callId);
+    const name = call?.toolName ?? toolName;
+    const { resultDisplay, status, error } = result ?? {};
+    this.addUsage(usageFromTaskExecution(resultDisplay));
+    if (name === ToolNames.TODO_WRITE) {
+      const plan = extractTranscriptTodoPlan(resultDisplay, undefined);
+      if (!plan) return;
+      const { planId: todoPlanId, todos } = plan;
+      const options = { ...meta, todoPlanId, planToolCallId: callId };
+      yield emit(createTranscriptPlanUpdate(todos, this.cumulativeUsage, options));
+      return;
+    }
+    yield emit(
+      createTranscriptToolCallResultUpdate({
+        ...{ toolName: name, callId, success: !status || status === 'success', ...meta },
+        contentPrefix: this.buildToolResultContentPrefix(resultDisplay, uuid),
+        ...{ resultDisplay, errorMessage: error?.message, message: parts },
+      }),
+    );
+  }
+
+  /** The newest call under a recorded id: providers may use the same one again and again. */
+  private findPending(rawCallId: string): PendingToolCall | undefined {
+    return [...this.pendingToolCalls.values()].findLast(
+      call => call.rawCallId === rawCallId || call.callId === rawCallId,
+    );
+  }
+
+  correlateResultCallId(toolName: string, recordId: string): string {
+    const candidates = [...this.pendingToolCalls.values()].filter(
+      call => call.toolName === toolName,
+    );
+    const [only] = candidates;
+    if (only && candidates.length === 1) return only.callId;
+    const message = 'A tool result could not be matched to exactly one pending tool call.';
+    this.report('ambiguous_tool_call_correlation', message, recordId);
+    return this.allocateToolCallId(`tarn-replay-tool:${recordId}:result`);
+  }
+
+  /** No two calls of a session share an id, also where the provider's do. */
+  allocateToolCallId(candidate: string, reuse = false): string {
+    if (reuse && this.pendingToolCalls.has(candidate)) return candidate;
+    let id = candidate;
+    for (let count = 2; this.usedToolCallIds.has(id); count++) id = `${candidate}:${count}`;
+    this.usedToolCallIds.add(id);
+    return id;
+  }
+
+  addUsage(usage: UsageMetadata): void {
+    addToUsage(this.cumulativeUsage, usage);
+  }
+
+  private takeGoalState(payload: unknown): string | undefined {
+    const state = parseGoalStateRecordPayloadV2(payload);
+    if (!state) return undefined;
+    this.goalState = state.snapshot;
+    this.goalCause = state.cause;
+    return projectGoalControlCommand(state.cause, state.snapshot);
+  }
+
+  // How it is shown
+
+  private resolveToolMetadata(toolName: string, args: unknown, recordId: string): ToolCallMetadata {
+    const { presentation } = this.options;
+    const message = 'Tool presentation metadata fell back to deterministic defaults.';
+    const metadata = this.ask(message, recordId, () =>
+      presentation?.resolveToolMetadata(toolName, args),
+    );
+    return metadata ?? fallbackToolMetadata(toolName, args);
+  }
+
+  private formatGap(gap: HistoryGap): string {
+    const { presentation } = this.options;
+    const message = 'History gap presentation fell back to deterministic defaults.';
+    return this.ask(message, gap.childUuid, () => presentation?.formatHistoryGap(gap)) ?? GAP_TEXT;
+  }
+
+  private buildToolResultContentPrefix(display: unknown, recordId: string): ToolCallContent[] {
+    const { presentation } = this.options;
+    const message = 'Tool result content presentation fell back to deterministic defaults.';
+    const prefix = this.ask(message, recordId, () =>
+      presentation?.buildToolResultContentPrefix?.(display),
+    );
+    return prefix ?? defaultToolResultContentPrefix(display);
+  }
+
+  /** Nothing when the client's own way of showing things fails. */
+  private ask<Answer>(
+    message: string,
+    recordId: string,
+    question: () => Answer,
+  ): Answer | undefined {
+    try {
+      return question();
+    } catch {
+      this.report('presentation_fallback', message, recordId);
+      return undefined;
+    }
+  }
+
+  private report(code: ReplayDiagnostic['code'], message: string, recordId: string): void {
+    this.options.onDiagnostic?.({ code, message, recordId });
+  }
+}
+
+export function extractToolResultCallId(
+  { message }: Pick<ChatRecord, 'message'>,
+  result: Pick<RecordedToolCall, 'callId'> | undefined,
+): string | undefined {
+  if (result?.callId) return result.callId;
+  return message?.parts?.find(part => part.functionResponse?.id)?.functionResponse?.id;
+}
+
+function joinTexts(parts: readonly Part[]): string {
+  return parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? []))).join('\n');
+}
+
+function readCommandOutput(payload: unknown): string | undefined {
+  const items = readMember(payload, 'outputHistoryItems');
+  if (!Array.isArray(items)) return undefined;
+  return items.flatMap(item => readText(item, 'text') ?? []).join('\n');
+}

@@ -1,0 +1,36 @@
+import type { Config } from '../../config/config.ts';
+import type { SessionUpdate } from './sessionUpdate.ts';
+import { toTranscriptEpochMs } from './updateMeta.ts';
+
+export interface EmitterContext {
+  sessionId: string;
+  sendUpdate(update: SessionUpdate): Promise<void>;
+  /** Takes over what it is given, and sends it in its own way. */
+  messageRewriter?: { interceptUpdate(update: SessionUpdate): Promise<void> };
+  /** There in a session with tools of its own. */
+  config?: Pick<Config, 'getToolRegistry'>;
+}
+
+export class BaseEmitter {
+  protected readonly context: EmitterContext;
+
+  constructor(context: EmitterContext) {
+    this.context = context;
+  }
+
+  static toEpochMs(timestamp: unknown): number | undefined {
+    return toTranscriptEpochMs(timestamp);
+  }
+
+  get sessionId(): string {
+    return this.context.sessionId;
+  }
+
+  /** Completes when the update has been delivered. */
+  protected sendUpdate(update: SessionUpdate): Promise<void> {
+    const { messageRewriter } = this.context;
+    return messageRewriter
+      ? messageRewriter.interceptUpdate(update)
+      : this.context.sendUpdate(update);
+  }
+}
