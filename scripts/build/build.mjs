@@ -12,7 +12,7 @@ import {
   readManifest,
 } from './bundle.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
-import { bootstrap, program, workers } from './entryPoints.mjs';
+import { bootstrap, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { makeProgramFiles } from './programFiles.mjs';
@@ -53,7 +53,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, { chunks, libraries }] = await Promise.all([
+  const [start, threads, browser, { chunks, libraries }] = await Promise.all([
     build({
       ...common,
       entryPoints: bootstrap,
@@ -62,12 +62,17 @@ export async function buildWhenNeeded() {
       define: { ...define, 'import.meta.url': 'scriptUrl' },
     }),
     build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
+    build({
+      ...{ ...common, entryPoints: pages, banner: {} },
+      ...{ platform: 'browser', format: 'iife', target: 'es2022', minify: true, charset: 'utf8' },
+    }),
     buildChunks({ ...common, entryPoints: program }),
   ]);
   const outputs = [
     libraries,
     ...(await readShippedFiles()),
     ...threads.outputFiles,
+    ...browser.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
@@ -75,7 +80,7 @@ export async function buildWhenNeeded() {
 
   copyRipgrep();
 
-  const inputs = [start, threads, chunks].flatMap(({ metafile }) => filesBehind(metafile));
+  const inputs = [start, threads, browser, chunks].flatMap(({ metafile }) => filesBehind(metafile));
   const files = [...new Set([...inputs, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }

@@ -12,6 +12,11 @@ export const workers = {
   'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
 };
 
+/** Scripts of pages, for browsers. */
+export const pages = {
+  'dist/exportPage': 'packages/cli/src/export/renderer/exportPage.ts',
+};
+
 /** Parts of ours that take the place of a library's, by the name that its users import. */
 export const replacedLibraries = {
   'is-in-ci': './packages/cli/src/patches/isInCi.ts',

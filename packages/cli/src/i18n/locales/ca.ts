@@ -345,4 +345,15 @@ export default {
     "En mode automàtic, un model jutja cada crida que t'hauria esperat, segons el que has escrit. Cada judici costa una petició.",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
+  'Write this session to a file that others can read':
+    'Escriu aquesta sessió en un fitxer que altres puguin llegir',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [carpeta]',
+  'Exports can only be written inside of the working folder':
+    'Només es pot exportar dins de la carpeta de treball',
+  'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
+  'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
+  'Some private details or long texts were left out; the file says so, too.':
+    "S'han omès alguns detalls privats o textos llargs; el fitxer també ho diu.",
+  'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
+  'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
 };

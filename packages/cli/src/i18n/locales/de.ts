@@ -345,4 +345,15 @@ export default {
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
+  'Write this session to a file that others can read':
+    'Diese Sitzung in eine Datei schreiben, die andere lesen können',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
+  'Exports can only be written inside of the working folder':
+    'Exporte können nur innerhalb des Arbeitsordners geschrieben werden',
+  'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
+  'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
+  'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
+  'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
 };

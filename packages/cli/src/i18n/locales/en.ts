@@ -92,6 +92,8 @@ export default {
     'Enter the number of tokens in digits, such as 131072.',
   'Enter to resume': 'Enter to resume',
   'Esc to cancel': 'Esc to cancel',
+  'Exports can only be written inside of the working folder':
+    'Exports can only be written inside of the working folder',
   Extension: 'Extension',
   'Extension MCPs': 'Extension MCPs',
   'Extension commands': 'Extension commands',
@@ -211,6 +213,8 @@ export default {
   'Show version, model and platform': 'Show version, model and platform',
   'Show what tarn can do': 'Show what tarn can do',
   Skills: 'Skills',
+  'Some private details or long texts were left out; the file says so, too.':
+    'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Status: 'Status',
@@ -224,6 +228,7 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
+  'The export failed: {{message}}': 'The export failed: {{message}}',
   'The folder can only be changed when the agent is not working.':
     'The folder can only be changed when the agent is not working.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
@@ -233,11 +238,14 @@ export default {
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
   'The session is still starting.': 'The session is still starting.',
+  'The session was exported to {{path}}': 'The session was exported to {{path}}',
+  'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
   'There is nothing here yet.': 'There is nothing here yet.',
+  'There is nothing to export yet.': 'There is nothing to export yet.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
@@ -274,6 +282,8 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
   'Write the prompt in your editor': 'Write the prompt in your editor',
+  'Write this session to a file that others can read':
+    'Write this session to a file that others can read',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO mode',
   'Yes, allow once': 'Yes, allow once',
@@ -288,6 +298,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'auto-accept edits',
   'back to the prompt': 'back to the prompt',

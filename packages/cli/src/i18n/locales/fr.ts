@@ -344,4 +344,15 @@ export default {
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
+  'Write this session to a file that others can read':
+    "Écrire cette session dans un fichier lisible par d'autres",
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
+  'Exports can only be written inside of the working folder':
+    'Les exports ne peuvent être écrits que dans le dossier de travail',
+  'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
+  'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
+  'The export failed: {{message}}': "L'export a échoué : {{message}}",
+  'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
 };

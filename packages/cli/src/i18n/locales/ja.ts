@@ -340,4 +340,15 @@ export default {
     '自動モードでは、本来あなたの承認を待つ呼び出しを、あなたの入力内容に基づいてモデルが判断します。判断ごとにリクエストが1回かかります。',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
+  'Write this session to a file that others can read':
+    'このセッションを他の人が読めるファイルに書き出す',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [フォルダー]',
+  'Exports can only be written inside of the working folder':
+    'エクスポートは作業フォルダー内にのみ書き込めます',
+  'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
+  'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
+  'Some private details or long texts were left out; the file says so, too.':
+    '一部の個人情報や長いテキストは省かれました。ファイルにもその旨が記されています。',
+  'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
+  'There is nothing to export yet.': 'まだ書き出すものがありません。',
 };

@@ -344,4 +344,15 @@ export default {
     'No modo automático, um modelo julga cada chamada que esperaria por você, com base no que você escreveu. Cada julgamento custa uma requisição.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
+  'Write this session to a file that others can read':
+    'Gravar esta sessão em um arquivo que outros possam ler',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [pasta]',
+  'Exports can only be written inside of the working folder':
+    'Exportações só podem ser gravadas dentro da pasta de trabalho',
+  'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
+  'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    'Alguns detalhes privados ou textos longos foram omitidos; o arquivo também diz isso.',
+  'The export failed: {{message}}': 'A exportação falhou: {{message}}',
+  'There is nothing to export yet.': 'Ainda não há nada para exportar.',
 };

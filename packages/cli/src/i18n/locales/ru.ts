@@ -338,4 +338,15 @@ export default {
     'В автоматическом режиме модель оценивает каждый вызов, который ждал бы вас, по тому, что вы написали. Каждая оценка стоит одного запроса.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
+  'Write this session to a file that others can read':
+    'Записать этот сеанс в файл, который смогут прочесть другие',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [папка]',
+  'Exports can only be written inside of the working folder':
+    'Экспорт можно записать только внутри рабочей папки',
+  'The working folder does not exist any more.': 'Рабочей папки больше нет.',
+  'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    'Некоторые личные данные или длинные тексты опущены; в файле об этом сказано.',
+  'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
+  'There is nothing to export yet.': 'Пока нечего экспортировать.',
 };

@@ -319,4 +319,13 @@ export default {
     '在自動模式下，模型會根據您輸入的內容判斷每個原本需要您核准的呼叫。每次判斷消耗一次請求。',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
+  'Write this session to a file that others can read': '將此工作階段寫入他人可以閱讀的檔案',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [資料夾]',
+  'Exports can only be written inside of the working folder': '匯出檔案只能寫入工作資料夾內',
+  'The working folder does not exist any more.': '工作資料夾已不存在。',
+  'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    '部分私密資訊或長文字已省略；檔案中也有說明。',
+  'The export failed: {{message}}': '匯出失敗：{{message}}',
+  'There is nothing to export yet.': '還沒有可匯出的內容。',
 };

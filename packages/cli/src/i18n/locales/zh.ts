@@ -319,4 +319,13 @@ export default {
     '在自动模式下，模型会根据您输入的内容判断每个原本需要您批准的调用。每次判断消耗一次请求。',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
+  'Write this session to a file that others can read': '将此会话写入他人可以阅读的文件',
+  '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [文件夹]',
+  'Exports can only be written inside of the working folder': '导出文件只能写入工作文件夹内',
+  'The working folder does not exist any more.': '工作文件夹已不存在。',
+  'The session was exported to {{path}}': '会话已导出到 {{path}}',
+  'Some private details or long texts were left out; the file says so, too.':
+    '部分私密信息或长文本已省略；文件中也有说明。',
+  'The export failed: {{message}}': '导出失败：{{message}}',
+  'There is nothing to export yet.': '还没有可导出的内容。',
 };

@@ -49,6 +49,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
   },
   {
+    name: 'export',
+    description: 'Write this session to a file that others can read',
+    argumentHint: '[html | md | json | jsonl] [folder]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../session/exportCommand.ts')).exportSession,
+  },
+  {
     name: 'goal',
     description: 'Work on by itself until a goal is met',
     argumentHint: '<objective> | edit | pause | resume | clear',

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import type { CollectedSession } from '../collectSessionData.ts';
+import type { ExportMessage } from '../exportContext.ts';
+import { toMarkdown } from '../exportFormats.ts';
+import { injectJsonScript } from '../htmlPage.ts';
+import { createExportTranscriptDocumentV1 } from './buildDocument.ts';
+import { assertExportTranscriptDocumentV1 } from './documentValidation.ts';
+
+function build(...messages: ExportMessage[]) {
+  const facts = { exportTime: '2026-01-02', cwd: '', promptCount: 1, totalTokens: 0 };
+  const changes = { filesWritten: 0, linesAdded: 0, linesRemoved: 0, uniqueFiles: [] };
+  const about = { sessionId: 's', startTime: '2026-01-01' };
+  const session: CollectedSession = {
+    ...{ ...about, messages },
+    metadata: { ...about, ...facts, ...changes, gitRepo: '<b>', model: 'm' },
+  };
+  return createExportTranscriptDocumentV1(session);
+}
+const codes = ({ diagnostics }: ReturnType<typeof build>) => diagnostics.map(({ code }) => code);
+
+test('what was taken out is counted, and the document says that it is not complete', () => {
+  const text = 'see [docs](https://u:p@a.org/x?token=1), /home/ann/y and 100% of it';
+  const document = build({ type: 'assistant', text });
+  expect(document.blocks).toEqual([
+    { kind: 'assistant', text: 'see [docs](https://a.org/x), [home]/y and 100% of it' },
+  ]);
+  expect(document.metadata).toMatchObject({ complete: false, truncated: false, model: 'm' });
+  expect(document.metadata).not.toHaveProperty('repository');
+  expect(codes(document)).toEqual(['repository_rejected', 'url_sanitized']);
+});
+
+test('a session that is too long keeps its beginning', () => {
+  const text = `${'x'.repeat(200_000)}`;
+  const messages = Array.from({ length: 200 }, (): ExportMessage => ({ type: 'user', text }));
+  const document = build(...messages);
+  expect(document.blocks.length).toBeGreaterThan(150);
+  expect(document.blocks.length).toBeLessThan(200);
+  expect(document.metadata).toMatchObject({ complete: false, truncated: true });
+  expect(codes(document)).toContain('envelope_budget_exceeded');
+});
+
+test('ids of a plan mean nothing outside of the document', () => {
+  const _meta = { tarnTodo: { id: 'native-2', blockedBy: ['native-1'] } };
+  const entry = { content: 'paint', priority: 'medium', status: 'pending', _meta } as const;
+  const { blocks } = build({ type: 'plan', entries: [entry], planId: 'native' });
+  expect(blocks[0]).toMatchObject({
+    plan: { entries: [{ id: 'todo-0', blockedBy: ['todo-1'] }], planId: 'plan-2' },
+  });
+});
+
+test.for([
+  [{ meta: 1 }, 'schema_validation_failed'],
+  [{ blocks: [{ kind: 'user', text: '/Users/ann/x' }] }, 'home_path_forbidden'],
+  [{ blocks: [{ kind: 'user', text: 'x', sessionId: 's' }] }, 'schema_validation_failed'],
+  [{ blocks: Array.from({ length: 10_001 }, () => 1) }, 'array_budget_exceeded'],
+] as const)('a document that is not safe is refused: %#', ([change, code]) => {
+  const document = { ...build(), ...change };
+  expect(() => assertExportTranscriptDocumentV1(document)).toThrow(code);
+});
+
+test('no text can end the element that holds it, or stand for a part of the page', () => {
+  const template = '<script id="data">old</script>';
+  const text = '</SCRIPT>$&<!--';
+  const page = injectJsonScript(template, 'data', text);
+  expect(page).toMatch(/^<script id="data">"[^<]*"<\/script>$/);
+  expect(JSON.parse(page.slice(18, -9))).toBe(text);
+  expect(() => injectJsonScript('<p>', 'data', 1)).toThrow('is missing data');
+});
+
+test('Markdown shows what the page shows', () => {
+  const text = toMarkdown(build({ type: 'user', text: 'a\nb' }, { type: 'gap', text: 'lost' }));
+  expect(text).toContain('## User\n\n> a\n> b\n\n*lost*');
+});

@@ -1,0 +1,180 @@
+/**
+ * No text of an exported page may tell a home folder, also not inside of a link or hidden by
+ * percent-encoding.
+ */
+import { homedir } from 'node:os';
+import { normalizeNavigableUrl } from './navigableUrl.ts';
+
+export const URL_HOME_PATH_OMITTED = '[link omitted: home folder]';
+export const ENCODED_CONTENT_OMITTED = '[encoded text omitted]';
+export const EXPORT_URL_PATTERN = /(?:https?:\/\/|data:image\/)[^\s"<>`]*/gi;
+
+export type OmissionCode = 'url_home_path_omitted' | 'encoded_content_omitted';
+
+export interface Redaction {
+  text: string;
+  omissions: OmissionCode[];
+}
+
+const SLASHES = '[/\\\\]+';
+/** Up to and with the name of the user; `src/home/index.ts` begins with no root. */
+const USER_HOME = `(?<![\\w.~-])(?:[a-z]:)?${SLASHES}(?:users|home)${SLASHES}[^\\s/\\\\"'\`<>|:;,)\\]}]+`;
+const NAMED_HOME = /(?:[a-z]:)?[/\\]+(?:users|home)[/\\]+[^\s/\\"'`<>|:;,)\]}]+/i;
+
+/** Those that are called otherwise: of root, of Termux, of this very user. */
+function getOwnHomes(): string[] {
+  const own = homedir().replace(/[/\\]+$/, '');
+  return [...new Set(['/root', own])].filter(path => path.length > 1 && !NAMED_HOME.test(path));
+}
+
+function createPattern(): RegExp {
+  const own = getOwnHomes().map(
+    path => `(?<![\\w.~/\\\\-])${path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}(?![\\w.-])`,
+  );
+  return new RegExp([USER_HOME, ...own].join('|'), 'gi');
+}
+
+let cached: { home: string; pattern: RegExp } | undefined;
+
+function getHomePattern(): RegExp {
+  const home = homedir();
+  if (cached?.home !== home) cached = { home, pattern: createPattern() };
+  cached.pattern.lastIndex = 0;
+  return cached.pattern;
+}
+
+export function redactHomePathStructures(text: string): Redaction {
+  const omissions: OmissionCode[] = [];
+  let shown = text;
+  // What was taken out may leave two pieces that make up another one.
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    const redaction = redactOnce(shown);
+    omissions.push(...redaction.omissions);
+    const isStable = redaction.text === shown;
+    shown = redaction.text;
+    if (isStable || !containsUnredactedHomePath(shown, true)) break;
+  }
+  if (!containsUnredactedHomePath(shown, true)) return { text: shown, omissions };
+  return { text: ENCODED_CONTENT_OMITTED, omissions: [...omissions, 'encoded_content_omitted'] };
+}
+
+const MAX_ROUNDS = 5;
+
+function redactOnce(text: string): Redaction {
+  const omissions: OmissionCode[] = [];
+  const pieces = splitAtLinks(text).map(({ text: piece, isLink }) => {
+    const isImage = isLink && /^data:image\//i.test(piece);
+    if (isLink && !(isImage && revealsHome(decode(piece) ?? piece))) {
+      if (isImage || !shouldOmitHttpUrlToken(piece)) return piece;
+      omissions.push('url_home_path_omitted');
+      return URL_HOME_PATH_OMITTED;
+    }
+    const redaction = redactNonHttpHomePathStructures(piece);
+    omissions.push(...redaction.omissions);
+    return redaction.text;
+  });
+  return { text: pieces.join(''), omissions };
+}
+
+/** For what stands between links. */
+export function redactNonHttpHomePathStructures(text: string): Redaction {
+  const plain = replaceHomes(text);
+  const omissions: OmissionCode[] = [];
+  // Word by word: one that hides something takes no others with it.
+  const shown = mapEncodedWords(plain, word => {
+    const decoded = decode(word);
+    if (decoded === undefined) {
+      omissions.push('encoded_content_omitted');
+      return ENCODED_CONTENT_OMITTED;
+    }
+    if (!revealsHome(decoded)) return word;
+    return replaceHomes(decoded).replace(/(?:\[home\]){2,}/g, '[home]');
+  });
+  const files = shown.replace(
+    /file:[/\\]*(?:[^\s/[\]]+\/)?(?:[a-z]:\/)?\[home\]/gi,
+    'file://[home]',
+  );
+  return { text: files, omissions };
+}
+
+const ENCODED = /%[0-9a-f]{2}/i;
+
+/** In one pass, however long a word is. */
+function mapEncodedWords(text: string, change: (word: string) => string): string {
+  if (!ENCODED.test(text)) return text;
+  return text
+    .split(/(\s+)/)
+    .map(word => (ENCODED.test(word) ? change(word) : word))
+    .join('');
+}
+
+function replaceHomes(text: string): string {
+  return text.replace(getHomePattern(), '[home]');
+}
+
+function revealsHome(text: string): boolean {
+  return getHomePattern().test(text);
+}
+
+/** A `%` without two digits behind it is a sign like any other. Nothing for what is no text. */
+function decode(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text.replace(/%(?![0-9a-f]{2})/gi, '%25'));
+  } catch {
+    return undefined;
+  }
+}
+
+export function shouldOmitHttpUrlToken(link: string): boolean {
+  const [, authority] = /^https?:\/\/([^/?#]*)/i.exec(link) ?? [];
+  if (authority === undefined) return false;
+  const [decoded, host] = [decode(link), decode(authority)];
+  if (decoded === undefined || host === undefined || revealsHome(host)) return true;
+  if (hasAmbiguousUrlHomePath(decoded)) return true;
+  const isOdd = authority === '' || /[(),;|'\\]/.test(authority);
+  const reveals = revealsHome(decoded.slice(decoded.indexOf('//') + 2 + host.length));
+  return reveals && (isOdd || normalizeNavigableUrl(link) === undefined);
+}
+
+/** A path that comes behind the end of the link's own path is one of a machine. */
+export function hasAmbiguousUrlHomePath(text: string): boolean {
+  let isDelimited = false;
+  let depth = 0;
+  for (let index = 0; index < text.length; index++) {
+    const sign = text[index] ?? '';
+    if (isDelimited && (sign === '/' || sign === '\\')) {
+      if (/^(?:users|home)[/\\][^/\\\s]/i.test(text.slice(index + 1, index + 8))) return true;
+    }
+    if (sign === '(') depth++;
+    else if (sign === ')' && depth > 0) depth--;
+    else if (sign === ')' || /[?#&,;|'\\]/.test(sign)) isDelimited = true;
+  }
+  return false;
+}
+
+/** The last look at a finished document. */
+export function containsUnredactedHomePath(text: string, isPercentDecoded: boolean): boolean {
+  return splitAtLinks(text).some(({ text: piece, isLink }) => {
+    if (isLink && !/^data:image\//i.test(piece)) return shouldOmitHttpUrlToken(piece);
+    if (revealsHome(piece)) return true;
+    let reveals = false;
+    if (isPercentDecoded) {
+      mapEncodedWords(piece, word => {
+        reveals ||= revealsHome(decode(word) ?? '');
+        return word;
+      });
+    }
+    return reveals;
+  });
+}
+
+function splitAtLinks(text: string): Array<{ text: string; isLink: boolean }> {
+  const pieces: Array<{ text: string; isLink: boolean }> = [];
+  let end = 0;
+  for (const { index, 0: link } of text.matchAll(EXPORT_URL_PATTERN)) {
+    pieces.push({ text: text.slice(end, index), isLink: false }, { text: link, isLink: true });
+    end = index + link.length;
+  }
+  pieces.push({ text: text.slice(end), isLink: false });
+  return pieces.filter(({ text: piece }) => piece !== '');
+}

@@ -1,0 +1,98 @@
+import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import type { Config } from '@tarn-code/core/config/config';
+import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { installExclusively } from '@tarn-code/core/utils/files/fileLock';
+import {
+  EXPORT_FORMATS,
+  generateExportFilename,
+  parseSessionExportFormat,
+  type SessionExportFormat,
+} from '../../export/exportFormats.ts';
+import { t } from '../../i18n/translate.ts';
+import type { CommandAction } from '../model/slashCommand.ts';
+import {
+  describeOutsideCwd,
+  type ExportTarget,
+  resolveExportTarget,
+  validateExistingExportParentWithinCwd,
+  validateExportTargetWithinCwd,
+} from '../shared/exportTarget.ts';
+
+export const exportSession: CommandAction = async ({ services: { config } }, args) => {
+  const answer = (content: string, messageType: 'info' | 'error' = 'error') =>
+    ({ type: 'message', messageType, content }) as const;
+  if (!config) return answer(t('The session is still starting.'));
+  const [first = '', ...rest] = args.trim().split(/\s+/);
+  const named = parseSessionExportFormat(first);
+  const folder = named ? rest.join(' ') : args.trim();
+  const format = named ?? 'html';
+  const target = resolveExportTarget(config.getTargetDir(), folder, generateExportFilename(format));
+  try {
+    const { problem, path, isComplete } = await writeExport(config, format, target);
+    if (problem) return answer(problem);
+    const lines = [t('The session was exported to {{path}}', { path })];
+    if (!isComplete) {
+      lines.push(t('Some private details or long texts were left out; the file says so, too.'));
+    }
+    return answer(lines.join('\n'), 'info');
+  } catch (error) {
+    return answer(t('The export failed: {{message}}', { message: getErrorMessage(error) }));
+  }
+};
+
+interface WrittenExport {
+  problem?: string;
+  path: string;
+  isComplete: boolean;
+}
+
+async function writeExport(
+  config: Config,
+  format: SessionExportFormat,
+  target: ExportTarget,
+): Promise<WrittenExport> {
+  const failed = (problem: string): WrittenExport => ({ problem, path: '', isComplete: false });
+  if (!target.isInsideCwd) return failed(`${describeOutsideCwd()}.`);
+  const before = await validateExistingExportParentWithinCwd(target);
+  if (before) return failed(before);
+  await settleChatRecording(config);
+  const session = await config.getSessionService()?.loadSession(config.getSessionId());
+  if (!session || session.conversation.messages.length === 0) {
+    return failed(t('There is nothing to export yet.'));
+  }
+  const [{ collectSessionData }, { createExportTranscriptDocumentV1 }] = await Promise.all([
+    import('../../export/collectSessionData.ts'),
+    import('../../export/document/buildDocument.ts'),
+  ]);
+  const data = await collectSessionData(session.conversation, config, session.historyGaps);
+  const document = createExportTranscriptDocumentV1(data);
+  const content = await EXPORT_FORMATS[format].render(document);
+
+  await mkdir(target.outputDir, { recursive: true });
+  // Between the two looks the folder can have become a link.
+  const after = await validateExportTargetWithinCwd(target);
+  if (after) return failed(after);
+  const name = await install(content, target);
+  const path = join(target.displayPath, '..', name);
+  return { path, isComplete: document.metadata.complete };
+}
+
+/** Whole or not at all, and never in the place of another file. */
+async function install(content: string, { filepath, outputDir }: ExportTarget): Promise<string> {
+  const folder = await mkdtemp(join(outputDir, '.tarn-export-'));
+  try {
+    const draft = join(folder, 'draft');
+    await writeFile(draft, content, { mode: 0o600, flag: 'wx' });
+    await chmod(draft, 0o600);
+    const ending = extname(filepath);
+    const stem = basename(filepath, ending);
+    for (let count = 1; ; count++) {
+      const name = `${stem}${count === 1 ? '' : `-${count}`}${ending}`;
+      if (await installExclusively(draft, join(outputDir, name))) return name;
+    }
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
