@@ -108,7 +108,7 @@ export interface ToolConfirmationPayload {
   answers?: Record<string, unknown>;
   /** Rules to keep in place of the details' own. */
   permissionRules?: string[];
-  /** The text to report when the call is cancelled. */
+  /** What the user says about a call that is refused. The model reads it. */
   cancelMessage?: string;
 }
 
@@ -233,6 +233,8 @@ export interface ToolCallResponseInfo {
   persistedOutputFiles?: string[];
   artifacts?: Array<{ kind: string; [key: string]: unknown }>;
   visionBridgeNotice?: string;
+  /** What the user said when refusing the call. */
+  refusalReason?: string;
 }
 
 export const ToolCallStatus = {
