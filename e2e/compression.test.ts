@@ -29,7 +29,7 @@ afterEach(async () => {
   expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
-const HARD_LIMIT = 22_000;
+const HARD_LIMIT = 29_500;
 const DONE: ModelStep = { text: 'Done.' };
 const SNAPSHOT = '<state_snapshot>\n<user_goal>Read all files.</user_goal>\n</state_snapshot>';
 const SUMMARY = `<analysis>The user reads files.</analysis>\n${SNAPSHOT}`;
@@ -61,13 +61,32 @@ test('sixty prompts go on within a small window, and so does the next session', 
   expect(JSON.stringify(body)).not.toContain('File 0 is fine.');
 });
 
+test('a change across many files is finished in a small window', async () => {
+  configure({}, 24_000);
+  summarize({ text: SUMMARY });
+  const files = Array.from({ length: 10 }, (_, at) => `f${at}.txt`);
+  for (const [at, file] of files.entries()) home.write(file, createText(at, 15_000));
+  const readAll = (some: string[]) => ({
+    toolCalls: some.map(file_path => ({ name: 'read_file', arguments: { file_path } })),
+  });
+  server.addSteps(readAll(files.slice(0, 5)), readAll(files.slice(5)));
+  for (const [at, file_path] of files.entries()) {
+    const change = { file_path, old_string: `line 1 of ${at}: 7`, new_string: 'changed' };
+    server.addSteps({ toolCalls: [{ name: 'edit', arguments: change }] });
+  }
+  server.addSteps(DONE);
+  await ask('Change line 1 of all files.');
+  expect(files.filter(file => !home.read(file).includes('\nchanged\n'))).toEqual([]);
+  expect(server.requests.filter(asksForSummary).length).toBeLessThan(3);
+});
+
 test('a single long turn is compressed between a call and its answer', async () => {
   // The first time the model would rather go on working, the second time it comes to no end.
   server.addSteps({ ...read('f0.txt'), when: asksForSummary });
   server.addSteps({ text: SUMMARY, when: asksForSummary });
   server.addSteps({ text: 'Well,', finishReason: 'length', when: asksForSummary });
   summarize({ text: SUMMARY });
-  for (let round = 0; round < 30; round++) {
+  for (let round = 0; round < 50; round++) {
     home.write(`f${round}.txt`, createText(round));
     const content = createText(round + 100);
     const file_path = `new${round}.txt`;
@@ -81,7 +100,7 @@ test('a single long turn is compressed between a call and its answer', async () 
   expect(report!.end?.reason).toBe('answered');
   expect(report!.compressed.length).toBeGreaterThan(1);
   const requests = getConversation();
-  expect(requests).toHaveLength(61);
+  expect(requests).toHaveLength(101);
   expect(requests.filter(it => !it.bodyText.includes('but keep the names.'))).toEqual([]);
   expect(Math.max(...requests.map(estimateTokens))).toBeLessThan(HARD_LIMIT);
 
@@ -114,6 +133,7 @@ test.each<[string, string, ModelStep, number]>([
 });
 
 test('the mode and the files are there again, as they are now', async () => {
+  configure({}, 100_000);
   summarize({ text: SUMMARY });
   home.write('notes.txt', 'OLD-TEXT');
   const change = { file_path: 'notes.txt', old_string: 'NEW-TEXT', new_string: 'LAST-TEXT' };
@@ -211,8 +231,8 @@ function estimateTokens({ bodyText }: ModelRequest): number {
   return Math.ceil(bodyText.length / 4);
 }
 
-function configure(context: object): void {
-  const model = { generationConfig: { contextWindowSize: 32_000 } };
+function configure(context: object, contextWindowSize = 32_000): void {
+  const model = { generationConfig: { contextWindowSize } };
   home.write(`${home.tarnHome}/settings.json`, { model, context });
 }
 

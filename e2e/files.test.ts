@@ -204,7 +204,7 @@ test('searching finds the same with ripgrep and without, and nothing that is ign
   expect(withRipgrep.map(({ failed }) => failed)).toEqual([...Array(9).fill(false), true]);
   expect(withRipgrep[0]?.answer).toMatch(/b\.md[\s\S]*a\.ts/);
   expect(withRipgrep[3]?.answer).toContain('.hidden.ts');
-  expect(withRipgrep.map(({ answer }) => answer).join()).not.toMatch(/secret|x\.log/);
+  expect(withRipgrep.map(({ answer }) => answer).join('\n')).not.toMatch(/^(?:secret|x\.log)/m);
 });
 
 test('a change made in a run without a screen is kept for undoing it', async () => {

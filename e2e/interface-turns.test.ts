@@ -62,6 +62,46 @@ test('a change is approved, a busy provider waited for, and the answer stands', 
   expect(terminal.screen().lines.join('\n')).not.toContain('Retrying');
 });
 
+test('the model is told what was refused, skipped and stopped', async () => {
+  const change = { file_path: 'made.txt', old_string: 'one', new_string: 'two' };
+  const again = { file_path: 'made.txt', old_string: 'two', new_string: 'three' };
+  server.addSteps(
+    {
+      toolCalls: [
+        { name: 'write_file', arguments: { file_path: 'made.txt', content: 'one\n' } },
+        { name: 'edit', arguments: change },
+      ],
+    },
+    {
+      toolCalls: [
+        { name: 'edit', arguments: again },
+        { name: 'run_shell_command', arguments: { command: 'cat made.txt' } },
+      ],
+    },
+    { text: 'Once upon a time', ending: 'silence' },
+    { text: 'As you wish.' },
+  );
+  await start();
+  await terminal.type('write a file\n');
+  await approve('made.txt?');
+  await approve('+ two');
+  await terminal.waitForText('+ three');
+  await wait(400);
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  expect(home.read('made.txt')).toBe('two\n');
+  await terminal.type('tell a story\n');
+  await terminal.waitForText('Once upon a time');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('no, stop\n');
+  await terminal.waitForText('As you wish.');
+  const { bodyText } = server.requests.at(-1)!;
+  expect(bodyText).toContain('The user refused this call. Nothing was run or changed.');
+  expect(bodyText).toContain('Skipped, because an earlier call of this answer was rejected.');
+  expect(bodyText).toMatch(/Once upon a time.*The user stopped this answer/);
+});
+
 test('an editor in a window of its own leaves the terminal to the interface', async () => {
   const programs = createFakePrograms();
   try {

@@ -49,7 +49,7 @@ test('without a user the reads overlap, the write is refused, and half a call ne
   expect(answers).toHaveLength(4);
   expect(answers.slice(0, 3)).toEqual(['read', 'read', 'read']);
   expect(answers[3]).toContain("needs the user's approval, and nobody can give it");
-  expect(toolAnswers(third).at(-1)).toContain('could not be read');
+  expect(toolAnswers(third).at(-1)).toContain('cut off at the output limit');
   expect(home.read('note.txt')).toBe('old\r\nlines\r\n');
 });
 

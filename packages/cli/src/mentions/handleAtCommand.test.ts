@@ -75,7 +75,7 @@ test('a file that was replaced after the check is not read', async () => {
 test('what does not fit is named instead', async () => {
   for (const name of ['a', 'b', 'c']) home.write(name, `${name.repeat(90)}\n`.repeat(2_000));
   const result = await resolve('@a @b @c');
-  expect(textOf(result).length).toBeLessThan(400_500);
+  expect(textOf(result).length).toBeLessThan(200_500);
   expect(textOf(result)).toMatch(/\[c \([\d.]+ KB\) is left out/);
 });
 

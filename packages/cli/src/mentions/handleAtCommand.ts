@@ -2,11 +2,13 @@
  * Puts behind a prompt what it mentions. Free of React: runs without a screen and the other interface
  * come here too.
  */
+
 import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import { isImagePart } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getAnswerBudget } from '@tarn-code/core/models/answerBudget';
 import { hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
 import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
@@ -77,7 +79,6 @@ export async function handleAtCommand(params: AtCommandParams): Promise<AtComman
 }
 
 const MAX_MENTIONS = 50;
-const MAX_TEXT_LENGTH = 400_000;
 
 interface Resolution {
   result: Omit<AtCommandResult, 'record'>;
@@ -90,7 +91,7 @@ async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
   try {
     const reads: MentionReadResult[] = [];
     const contexts: Part[] = [];
-    const budget = { left: MAX_TEXT_LENGTH };
+    const budget = { left: getAnswerBudget(config) };
     for (const mention of raw) {
       signal.throwIfAborted();
       const file = await resolveFileMention(mention, config);

@@ -113,9 +113,9 @@ export class ConfigValues {
   goalTokenBudget = -1;
   goalCheckpointTimeoutSeconds: number | undefined = undefined;
   /** Characters of one tool's output. */
-  truncateToolOutputThreshold = 25_000;
+  truncateToolOutputThreshold = 15_000;
   truncateToolOutputLines = 1_000;
-  /** Characters of all outputs of one batch of calls. */
+  /** Characters of all outputs of one batch of calls; never more than the context has tokens. */
   toolOutputBatchBudget = 200_000;
   skipLoopDetection = false;
 

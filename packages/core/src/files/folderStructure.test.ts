@@ -26,8 +26,11 @@ test('the tree shows the upper levels first and marks what it leaves out', async
   ];
   expect(text).toBe(['Showing up to 200 items:', '', ...listing].join('\n'));
 
-  const short = await getFolderStructure(home.project, { fileService, maxItems: 5 });
-  expect(short).toContain(`│   ├───deep${sep}\n│   │   └───...\n│   └───...\n├───.gitignore`);
+  for (let index = 0; index < 50; index++) home.write(`src/deep/fixture${index}.ts`, '');
+  const short = await getFolderStructure(home.project, { fileService, maxItems: 9 });
+  expect(short).toContain(
+    `│   ├───deep${sep}\n│   │   ├───fixture0.ts\n│   │   ├───fixture1.ts\n│   │   ├───fixture10.ts\n│   │   └───... 48 more\n│   └───a.ts\n├───.gitignore\n└───b.md`,
+  );
   const missing = join(home.project, 'missing');
   expect(await getFolderStructure(missing)).toBe(
     `Error: Could not read directory "${missing}". Check path and permissions.`,

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import { allocateTextBudget } from '../engine/scheduler/responseBudget.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import type { FileDiscoveryService, FileFilteringOptions } from './fileDiscoveryService.ts';
@@ -37,48 +38,59 @@ export async function getFolderStructure(
 
 interface Folder {
   path: string;
-  entries: Array<{ label: string; folder?: Folder }>;
-  /** Something in it was left out. */
-  isCut: boolean;
+  folders: Array<{ name: string; folder: Folder }>;
+  files: string[];
+  /** What is not shown of it. */
+  hiddenCount: number;
+  isOpened: boolean;
 }
 
-/** Breadth first: the outline of a large project says more than the depths of its first folder. */
+/**
+ * All folders come before many files of one, the upper ones first: the outline of a project says more
+ * than a hundred names that are alike. What room is left, the folders share for their files.
+ */
 async function readTree(
   root: string,
   maxItems: number,
   options: FolderStructureOptions,
 ): Promise<Folder | undefined> {
   const { ignoredFolders = DEFAULT_IGNORED_FOLDERS } = options;
-  const tree: Folder = { path: root, entries: [], isCut: false };
-  let count = 0;
+  const tree = createFolder(root);
+  const opened: Folder[] = [];
   const queue = [tree];
+  let folderCount = 0;
   for (const folder of queue) {
-    if (count >= maxItems) {
-      folder.isCut = true;
-      continue;
-    }
     const items = await readFolder(folder.path, options);
-    if (!items) {
-      if (folder === tree) return undefined;
-      continue;
-    }
-    for (const item of items) {
-      if (count >= maxItems) {
-        folder.isCut = true;
-        break;
-      }
-      count++;
+    if (!items && folder === tree) return undefined;
+    folder.isOpened = true;
+    opened.push(folder);
+    for (const item of items ?? []) {
       if (!item.isDirectory()) {
-        folder.entries.push({ label: item.name });
+        folder.files.push(item.name);
         continue;
       }
-      const child: Folder = { path: join(folder.path, item.name), entries: [], isCut: false };
-      folder.entries.push({ label: item.name + sep, folder: child });
-      if (ignoredFolders.has(item.name)) child.isCut = true;
-      else queue.push(child);
+      // Some room is left for files in any case.
+      if (folderCount >= maxItems * MAX_FOLDER_SHARE) {
+        folder.hiddenCount++;
+        continue;
+      }
+      folderCount++;
+      const child = createFolder(join(folder.path, item.name));
+      folder.folders.push({ name: item.name, folder: child });
+      if (!ignoredFolders.has(item.name)) queue.push(child);
     }
   }
+  const counts = opened.map(({ files }) => files.length);
+  const shares = allocateTextBudget(counts, maxItems - folderCount);
+  opened.forEach((folder, index) => {
+    const hidden = folder.files.splice(shares[index] ?? 0);
+    folder.hiddenCount += hidden.length;
+  });
   return tree;
+}
+
+function createFolder(path: string): Folder {
+  return { path, folders: [], files: [], hiddenCount: 0, isOpened: false };
 }
 
 async function readFolder(
@@ -103,23 +115,28 @@ async function readFolder(
     .filter(item => item !== undefined);
 }
 
-function drawTree(folder: Folder, indent: string): string[] {
-  const entries = folder.isCut ? [...folder.entries, { label: '...' }] : folder.entries;
-  return entries.flatMap((entry, index) => {
+function drawTree({ folders, files, hiddenCount, isOpened }: Folder, indent: string): string[] {
+  const entries: Array<{ label: string; inner?: Folder }> = [
+    ...folders.map(({ name, folder }) => ({ label: name + sep, inner: folder })),
+    ...files.map(label => ({ label })),
+    ...(hiddenCount > 0 ? [{ label: `... ${hiddenCount} more` }] : []),
+    ...(isOpened ? [] : [{ label: '...' }]),
+  ];
+  return entries.flatMap(({ label, inner }, index) => {
     const isLast = index === entries.length - 1;
-    const line = `${indent}${isLast ? '└───' : '├───'}${entry.label}`;
-    const inner = 'folder' in entry ? entry.folder : undefined;
+    const line = `${indent}${isLast ? '└───' : '├───'}${label}`;
     return [line, ...(inner ? drawTree(inner, `${indent}${isLast ? '    ' : '│   '}`) : [])];
   });
 }
 
-/** Folders tell more when not all fits. Without locale, so that a folder always gives the same text. */
+/** Folders first. Without locale, so that a folder always gives the same text. */
 function foldersFirst(one: Dirent, other: Dirent): number {
   const kinds = Number(other.isDirectory()) - Number(one.isDirectory());
   return kinds || (one.name < other.name ? -1 : 1);
 }
 
 const DEFAULT_MAX_ITEMS = 200;
+const MAX_FOLDER_SHARE = 2 / 3;
 const DEFAULT_IGNORED_FOLDERS: ReadonlySet<string> = new Set([
   'node_modules',
   '.git',

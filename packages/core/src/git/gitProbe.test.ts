@@ -45,6 +45,19 @@ test('the overview names branch, changes and commits, and is cut at a line', asy
   expect(await readGitOverview(join(home.project, '..'))).toBeUndefined();
 });
 
+test('the overview says that a merge is not finished', async () => {
+  const home = createRepository();
+  home.git('checkout', '--quiet', '-b', 'other');
+  home.write('a.txt', 'theirs');
+  home.git('commit', '--quiet', '-am', 'theirs');
+  home.git('checkout', '--quiet', 'main');
+  home.write('a.txt', 'ours');
+  home.git('commit', '--quiet', '-am', 'ours');
+  expect(await readGitOverview(home.project)).not.toContain('In progress');
+  expect(() => home.git('merge', 'other')).toThrow();
+  expect(await readGitOverview(home.project)).toContain('\n\nIn progress: a merge\n\n');
+});
+
 test('ignored paths and push targets', async () => {
   const home = createRepository();
   home.write('.gitignore', 'out/\n:odd\n');

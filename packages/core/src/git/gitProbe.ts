@@ -4,7 +4,10 @@
  * itself.
  */
 import { execFile, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { findGitFolders } from './gitFolders.ts';
 import { getCachedGitBranch } from './repository.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
@@ -93,10 +96,26 @@ export async function readGitOverview(directory: string): Promise<string | undef
   return [
     'Git status when the session started. It is not kept up to date.',
     `Current branch: ${branch ?? '(none: a commit is checked out)'}`,
+    ...describeOpenOperation(directory),
     `Status:\n${cutStatus(status)}`,
     `Recent commits:\n${subjects?.trim() || '(none)'}`,
   ].join('\n\n');
 }
+
+/** Whoever commits in the middle of one should know it. */
+function describeOpenOperation(directory: string): string[] {
+  const [folder] = findGitFolders(directory);
+  const open = OPEN_OPERATIONS.find(([file]) => folder && existsSync(join(folder.path, file)));
+  return open ? [`In progress: ${open[1]}`] : [];
+}
+
+const OPEN_OPERATIONS = [
+  ['rebase-merge', 'a rebase'],
+  ['rebase-apply', 'a rebase, or patches of git am'],
+  ['MERGE_HEAD', 'a merge'],
+  ['CHERRY_PICK_HEAD', 'a cherry-pick'],
+  ['REVERT_HEAD', 'a revert'],
+] as const;
 
 const RUNNER_TIMEOUT_MS = 10_000;
 const IGNORE_TEST_TIMEOUT_MS = 2_000;

@@ -1,5 +1,6 @@
 import type { ChatEvent } from '../client/turnEvents.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
+import { shortenResults } from '../compression/resultShortening.ts';
 import { computeThresholds } from '../compression/thresholds.ts';
 import { CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR } from '../content/tokenEstimates.ts';
 import type { CompressionOutcome, CompressionTrigger } from './chatTypes.ts';
@@ -65,11 +66,25 @@ export class PromptSize {
   }
 
   private assertSendable(route: ModelRoute, before: number, outcome: CompressionOutcome): void {
+    this.shortenResults(route);
     // Where nothing could be left out, only the provider can say whether it fits.
     const isWhole = outcome.compressionStatus === CompressionStatus.NOOP;
     const hard = isWhole ? route.contextWindow : this.getThresholds(route).hard;
     const after = this.chat.estimatePromptTokens(route.key);
     if (after > hard) throw new Error(getHardRescueFailureMessage(before, hard, outcome, after));
+  }
+
+  /** A summary leaves the last results as they are, and these alone can be too much. */
+  private shortenResults(route: ModelRoute): void {
+    const { chat } = this;
+    const before = chat.estimatePromptTokens(route.key);
+    const excess = before - this.getThresholds(route).hard;
+    const shortened = excess > 0 ? shortenResults(chat.getHistoryShallow(), excess) : undefined;
+    if (!shortened) return;
+    chat.setHistory(shortened.history);
+    chat.setLastPromptTokenCount(before - shortened.tokensSaved, { isEstimated: true });
+    // What was read can't be pointed to any more.
+    chat.config.getFileReadCache().markAllReadsEvictedFromHistory();
   }
 
   private getThresholds({ contextWindow }: ModelRoute) {

@@ -1,9 +1,13 @@
+import { statSync } from 'node:fs';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { expect, test } from 'vitest';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { expect, onTestFinished, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../../runtime/memoryPressure/memoryPressureConfig.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import type { Content } from '../content/contentTypes.ts';
+import { OpenAIContentGenerator } from '../openaiContentGenerator/openaiContentGenerator.ts';
+import { restoreReads } from './restoreReads.ts';
 
 const home = useTestHome();
 
@@ -64,5 +68,58 @@ test('a session that was left after large results knows its size when it goes on
   config.resumedSessionData = { conversation, lastCompletedUuid: '4' };
   await config.initialize();
   expect(config.getLlmClient()?.getChat().estimatePromptTokens()).toBeGreaterThan(60_000);
+  await config.shutdown();
+});
+
+test('who goes on with a session may change what it shows in full, unless it has changed since', async () => {
+  const config = new Config({ sessionId: 's', targetDir: home.project });
+  const names = ['same.txt', 'other.txt'];
+  const parts = names.map((file_path, index) => ({
+    functionCall: { id: `${index}`, name: 'read_file', args: { file_path } },
+  }));
+  const results = names.map((_, index) => ({
+    functionResponse: { id: `${index}`, name: 'read_file', response: { output: 'as read\n' } },
+  }));
+  home.write('same.txt', 'as read\n');
+  home.write('other.txt', 'changed\n');
+  await restoreReads(config, [
+    { role: 'model', parts },
+    { role: 'user', parts: results },
+  ]);
+  const states = names.map(
+    name => config.getFileReadCache().check(statSync(`${home.project}/${name}`)).state,
+  );
+  expect(states).toEqual(['fresh', 'unknown']);
+});
+
+test('the model hears that the user stopped its answer, and which one', async () => {
+  const server = await startModelServer();
+  onTestFinished(() => server.close());
+  server.addSteps({ text: 'Done.' }, { text: 'First, ', ending: 'silence' }, { text: 'Fine.' });
+  const config = new Config({ sessionId: 's', targetDir: home.project });
+  const settings = {
+    authType: 'openai' as const,
+    model: 'm',
+    apiKey: 'k',
+    baseUrl: server.baseUrl,
+  };
+  config.contentGeneratorConfig = settings;
+  config.contentGenerator = new OpenAIContentGenerator(settings, config);
+  await config.initialize();
+  const client = config.getLlmClient()!;
+  const ask = async (text: string, signal: AbortSignal, onText = () => {}) => {
+    const options = { promptId: text, kind: 'prompt' as const };
+    for await (const { type } of client.sendMessageStream(text, signal, options)) {
+      if (type === 'content') onText();
+    }
+  };
+  const abort = new AbortController();
+  const { signal } = new AbortController();
+  await ask('Begin.', signal);
+  await ask('Go on.', abort.signal, () => abort.abort());
+  await ask('And now?', signal);
+  const texts = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(texts).toMatch(/First, .*The user stopped this answer.*And now\?/);
+  expect(texts.split('The user stopped this answer')).toHaveLength(2);
   await config.shutdown();
 });

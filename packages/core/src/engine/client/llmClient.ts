@@ -25,6 +25,7 @@ import { CompletedTools, getFileArgument } from './completedTools.ts';
 import { MemoryPrefetch } from './memoryPrefetch.ts';
 import { createPromptWork } from './promptWork.ts';
 import { ReminderQueues } from './reminderQueues.ts';
+import { restoreReads } from './restoreReads.ts';
 import {
   type ResumeOutcome,
   readResumedConversation,
@@ -107,6 +108,7 @@ export class LlmClient {
       restoreAttributionFromSession(this.config, messages);
       this.completedTools.seedFromHistory(history);
     });
+    await restoreReads(this.config, history);
   }
 
   /** For an agent whose instructions, tools and history its owner has put together. */
@@ -278,9 +280,10 @@ export class LlmClient {
     const removed = chat.stripOrphanedUserEntriesFromHistory();
     const after = chat.getHistoryLength();
     if (after < before) {
-      this.forgetWhatHistoryHeld(
-        `stripOrphanedUserEntriesFromHistory(prev=${before}, new=${after})`,
-      );
+      const cause = `stripOrphanedUserEntriesFromHistory(prev=${before}, new=${after})`;
+      // Beside a typed text, an entry may hold files. Without any, what was read is still there.
+      if (removed.every(isTypedText)) this.forgetWhatWasSaid();
+      else this.forgetWhatHistoryHeld(cause);
     }
     return removed;
   }
@@ -504,6 +507,10 @@ export class LlmClient {
     this.config.getConditionalRules()?.forgetDelivered();
     this.forceFullIdeContext = true;
   }
+}
+
+function isTypedText({ parts = [] }: Content): boolean {
+  return parts.length === 1 && parts[0]?.text !== undefined;
 }
 
 /** One may be there already: a summary is recorded with the entry that was before it. */

@@ -22,7 +22,7 @@ import {
   findRepeatedDuplicateProviderToolCall,
 } from '../chat/toolCallIds.ts';
 import { clearResultsAfterPause } from '../compression/resultEviction.ts';
-import type { Part, PartUnion } from '../content/contentTypes.ts';
+import type { Content, Part, PartUnion } from '../content/contentTypes.ts';
 import { partToString, toParts } from '../content/parts.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
@@ -49,6 +49,7 @@ export async function* runTurn(
 ): AsyncGenerator<TurnEvent, void, void> {
   const turn = new Turn(client, message, signal, options);
   let end: TurnEndEvent | undefined;
+  const lastBefore = client.getHistoryShallow().at(-1);
   client.openAnswers++;
   try {
     end = yield* turn.run();
@@ -65,10 +66,19 @@ export async function* runTurn(
     // Also reached when whoever reads the events just stops.
     client.openAnswers--;
     turn.keepToolResults();
+    if (signal.aborted) noteStoppedAnswer(client, lastBefore);
     // Memories may still come in time for the next request of this prompt.
     if (end?.reason !== 'tool_calls') client.memories.cancel(end?.reason ?? 'abandoned');
   }
   yield end;
+}
+
+/** What was shown of it stays, and would look like all there was to say. */
+function noteStoppedAnswer(client: LlmClient, lastBefore: Content | undefined): void {
+  const last = client.getHistoryShallow().at(-1);
+  if (last === lastBefore || last?.role !== 'model') return;
+  if (last.parts?.some(part => part.functionCall)) return;
+  client.addReminder(wrapSystemReminder('The user stopped this answer before it was finished.'));
 }
 
 const MAX_STOP_HOOK_BLOCKS = 8;

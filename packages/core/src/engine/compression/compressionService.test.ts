@@ -190,3 +190,24 @@ test('without a model, old results go and their files can be read and edited aga
   expect(cache.check(status)).toMatchObject({ state: 'fresh', entry });
   expect(chat.compressFast().compressionStatus).toBe(CompressionStatus.NOOP);
 });
+
+test('results that no summary could make short enough are shortened, and the work goes on', async () => {
+  server.addSteps({ text: 'Fine.' });
+  const chat = createChat([user({ text: 'Read all.' })]);
+  const calls = ['a', 'b', 'c'].map(id => ({ functionCall: { id, name: 'look', args: {} } }));
+  chat.addHistory({ role: 'model', parts: calls });
+  const message = calls.map(({ functionCall: { id, name } }, index) => ({
+    functionResponse: {
+      ...{ id, name },
+      response: { output: `${id} begins ${'word '.repeat(index * 16_000)} ${id} ends` },
+    },
+  }));
+  const events: string[] = [];
+  for await (const event of chat.sendMessageStream('m', { message }, 'p')) events.push(event.type);
+  expect(events).not.toContain('compressed');
+  const { bodyText } = server.requests[0]!;
+  expect(bodyText.length / 4).toBeLessThan(29_500);
+  for (const end of ['a begins', 'a ends', 'b begins', 'b ends', 'c begins', 'c ends']) {
+    expect(bodyText).toContain(end);
+  }
+});

@@ -168,8 +168,14 @@ class Compression {
       const { instructions } = this.request;
       const summaryTokens = this.getSummaryTokens();
       answer = await requestSummary(this.chat, this.route, {
-        prompt: buildCompressionSystemPrompt(instructions, hookInstructions, summaryTokens),
+        prompt: buildCompressionSystemPrompt(
+          instructions,
+          hookInstructions,
+          summaryTokens,
+          cut.kept.length > 0,
+        ),
         mayShareCache: trigger === 'auto' || trigger === 'manual',
+        keptCount: cut.kept.length,
         signal,
       });
     } catch (error) {
@@ -199,9 +205,15 @@ class Compression {
     const mayKeepImages = !this.overflow;
     const maxTokens = this.room * KEPT_SHARE;
     const cut = cutHistory(this.history, { maxTokens, mayKeepImages });
-    if (cut || this.request.trigger === 'auto') return cut;
+    if (this.request.trigger === 'auto') return cut && this.isWorthwhile(cut) ? cut : undefined;
+    if (cut) return cut;
     // Who asks for it gets it, also while the conversation is short. So does a provider that refuses it.
     return cutHistory(this.history, { maxTokens: 0, mayKeepImages });
+  }
+
+  private isWorthwhile({ older }: HistoryCut): boolean {
+    if (this.overflow) return true;
+    return estimateContentTokens(older) >= this.contentTokens * MIN_REPLACED_SHARE;
   }
 
   private async replaceHistory(
@@ -216,6 +228,7 @@ class Compression {
     const limits = {
       maxTokens: this.room * RESTORED_SHARE,
       maxFiles: tuning.maxRecentFiles,
+      mayEmbedFiles: this.route.contextWindow >= EMBEDDING_WINDOW,
       maxImages: this.overflow === 'payload_overflow' ? 0 : tuning.maxRecentImages,
     };
     const restored = await buildRestoredContext(config, cut, limits, signal);
@@ -333,6 +346,10 @@ class Compression {
   }
 }
 
+/** In a smaller context, files that may never be needed again take too much of it. */
+const EMBEDDING_WINDOW = 64_000;
+/** Of the conversation: for less, a summary costs more than it gives. */
+const MIN_REPLACED_SHARE = 1 / 5;
 const SUMMARY_OPENING =
   'The conversation so far was condensed. Resume the prior task from this state:';
 const MIN_REQUEST_CHARS = 2_000;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Content } from '../content/contentTypes.ts';
-import { slimCompactionInput } from './inputSlimming.ts';
+import { keepBothEnds, slimCompactionInput } from './inputSlimming.ts';
 
 const OPTIONS = { maxOutputChars: 20, maxArgumentChars: 10, imageTokens: 100 };
 const call = (text: string): Content => ({
@@ -30,4 +30,12 @@ test('only bulk goes, and what needs no change is the same record', () => {
 
   const kept = slimCompactionInput([{ role: 'user', parts: [picture] }], { image: true }, OPTIONS);
   expect(kept.stats.imagesStripped).toBe(0);
+});
+
+test('a text that is cut again still tells how much is missing of the whole', () => {
+  const once = keepBothEnds('x'.repeat(3_000), 2_000);
+  expect(keepBothEnds(once, 2_000)).toBe(once);
+  const twice = keepBothEnds(once, 1_000);
+  expect(twice).toContain('[… 2000 characters left out …]');
+  expect(twice.match(/x/g)).toHaveLength(1_000);
 });

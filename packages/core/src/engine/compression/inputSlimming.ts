@@ -91,12 +91,16 @@ function slimResponse(
   return { ...part, functionResponse: { ...functionResponse, response, ...(parts && { parts }) } };
 }
 
+/** Of a text that was cut before, the figure still tells how much is missing of the whole. */
 export function keepBothEnds(text: string, maxChars: number): string {
   const half = Math.floor(maxChars / 2);
-  if (text.length <= half * 2) return text;
-  const omitted = text.length - 2 * half;
+  const [mark = '', earlier = '0'] = CUT_MARK.exec(text) ?? [];
+  if (text.length - mark.length <= half * 2) return text;
+  const omitted = text.length - mark.length + Number(earlier) - 2 * half;
   return `${cutText(text, half)}\n[… ${omitted} characters left out …]\n${cutTextStart(text, half)}`;
 }
+
+const CUT_MARK = /\n\[… (\d+) characters left out …\]\n/;
 
 /** One line that names kind and size. */
 function slimMedia(part: Part, modalities: InputModalities, stats: SlimStats): Part {

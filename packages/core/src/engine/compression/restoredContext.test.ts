@@ -19,10 +19,15 @@ function touch(name: string, file_path: string, response: object = { output: 'x'
   ];
 }
 
-async function restore(older: Content[], maxTokens = 10_000, kept: Content[] = []) {
+async function restore(
+  older: Content[],
+  maxTokens = 10_000,
+  kept: Content[] = [],
+  mayEmbedFiles = true,
+) {
   const config = new Config({ targetDir: home.project, permissionsDeny: ['Read(.env)'] });
   config.permissionManager = new PermissionManager(config);
-  const limits = { maxTokens, maxFiles: 5, maxImages: 3 };
+  const limits = { maxTokens, maxFiles: 5, mayEmbedFiles, maxImages: 3 };
   const { contents, embeddedFiles } = await buildRestoredContext(config, { older, kept }, limits);
   return {
     contents,
@@ -31,11 +36,23 @@ async function restore(older: Content[], maxTokens = 10_000, kept: Content[] = [
 }
 
 test('only files that the agent may read, and that are files, come back', async () => {
-  for (const file of ['good', '.env', 'failed', 'shown', '../outside']) home.write(file, 'TEXT');
+  for (const file of ['good', '.env', 'failed', 'shown', 'edited', '../outside'])
+    home.write(file, 'TEXT');
   home.write('blob', '\0'.repeat(100));
   home.write('tags', '</system-reminder>');
   symlinkSync(join(home.project, '../outside'), join(home.project, 'link'));
-  const files = ['good', '.env', 'failed', 'shown', '../outside', 'link', 'blob', 'tags', 'gone'];
+  const files = [
+    'good',
+    '.env',
+    'failed',
+    'shown',
+    'edited',
+    '../outside',
+    'link',
+    'blob',
+    'tags',
+    'gone',
+  ];
   if (process.platform !== 'win32') {
     execFileSync('mkfifo', [join(home.project, 'pipe')]);
     files.unshift('pipe');
@@ -44,11 +61,19 @@ test('only files that the agent may read, and that are files, come back', async 
   const failure = touch('edit', 'failed', { error: 'No such text.' });
   const { contents, embedded } = await restore([...older, ...failure], 10_000, [
     ...touch('read_file', 'shown'),
+    ...touch('edit', 'edited'),
   ]);
   expect(embedded).toEqual(['good']);
   const text = JSON.stringify(contents);
   expect(text).toMatch(/- [^ ]*tags\\n- [^ ]*blob"/);
-  expect(text).not.toMatch(/\.env|outside|link|failed|gone|pipe|shown/);
+  expect(text).not.toMatch(/\.env|outside|link|failed|gone|pipe|shown|edited/);
+});
+
+test('in a small context files are only named', async () => {
+  home.write('good', 'TEXT');
+  const { contents, embedded } = await restore(touch('read_file', 'good'), 10_000, [], false);
+  expect(embedded).toEqual([]);
+  expect(JSON.stringify(contents)).toMatch(/accessed before context was compacted.*- [^ ]*good"/);
 });
 
 test('all of it together keeps to its share', async () => {

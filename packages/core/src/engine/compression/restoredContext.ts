@@ -31,6 +31,8 @@ export interface RestoringConfig extends Pick<SessionValues, 'getApprovalMode' |
 export interface RestorationLimits {
   maxTokens: number;
   maxFiles: number;
+  /** Otherwise they are only named. */
+  mayEmbedFiles: boolean;
   maxImages: number;
 }
 
@@ -49,7 +51,7 @@ export interface EmbeddedFile {
 export async function buildRestoredContext(
   config: RestoringConfig,
   { older, kept }: { older: readonly Content[]; kept: readonly Content[] },
-  { maxTokens, maxFiles, maxImages }: RestorationLimits,
+  { maxTokens, maxFiles, mayEmbedFiles, maxImages }: RestorationLimits,
   signal?: AbortSignal,
 ): Promise<RestoredContext> {
   const state = buildStateReminderParts({
@@ -59,7 +61,8 @@ export async function buildRestoredContext(
   const room = maxTokens - estimateParts(state);
   const images = fitImages(older, maxImages, room / 2);
   const paths = findRestorablePaths(config, older, kept).slice(0, maxFiles);
-  const files = await restoreFiles(paths, room - estimateParts(images), signal);
+  const fileRoom = mayEmbedFiles ? room - estimateParts(images) : 0;
+  const files = await restoreFiles(paths, fileRoom, signal);
   const parts = [...state, ...files.parts, ...images];
   return {
     contents: parts.length > 0 ? [{ role: 'user', parts }] : [],
@@ -100,7 +103,7 @@ function findRestorablePaths(
   kept: readonly Content[],
 ): string[] {
   const resolve = (path: string) => resolvePath(config.getTargetDir(), path);
-  const stillShown = new Set(kept.flatMap(findReadPaths).map(resolve));
+  const stillShown = new Set(kept.flatMap(findShownPaths).map(resolve));
   const touched = extractRecentFilePaths([...older, ...kept], Number.POSITIVE_INFINITY);
   const permissions = config.getPermissionManager();
   return [...new Set(touched.map(resolve))].filter(
@@ -111,10 +114,11 @@ function findRestorablePaths(
   );
 }
 
-function findReadPaths({ parts = [] }: Content): string[] {
+/** Files whose text or last change can still be seen. */
+function findShownPaths({ parts = [] }: Content): string[] {
   return parts.flatMap(({ functionCall }) => {
     const path = functionCall?.args?.['file_path'];
-    return functionCall?.name === ToolNames.READ_FILE && typeof path === 'string' ? path : [];
+    return typeof path === 'string' ? path : [];
   });
 }
 

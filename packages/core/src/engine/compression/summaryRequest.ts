@@ -1,6 +1,5 @@
 /** Has a model write the summary of a conversation. */
 
-import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
 import type { ModelSelector } from '../../models/modelSelector.ts';
 import { getRuntimeContentGenerator, subagentNameContext } from '../../runtime/asyncContexts.ts';
@@ -31,7 +30,6 @@ import {
 import { supportsOpenAIPrefixCaching } from '../openaiContentGenerator/provider/providerHosts.ts';
 import { retryModelCall } from '../retry/retryLoop.ts';
 import { keepBothEnds, slimCompactionInput } from './inputSlimming.ts';
-import { SUMMARY_RESERVE_TOKENS } from './thresholds.ts';
 
 export interface SummaryAnswer {
   text: string;
@@ -46,6 +44,8 @@ export interface SummaryQuestion {
   prompt: string;
   /** False when the conversation as it is has just been refused. */
   mayShareCache: boolean;
+  /** So many entries at the end stay as they are. */
+  keptCount: number;
   signal?: AbortSignal;
 }
 
@@ -53,27 +53,37 @@ export interface SummaryQuestion {
 export async function requestSummary(
   chat: LlmChat,
   own: ModelRoute,
-  { prompt, mayShareCache, signal }: SummaryQuestion,
+  { prompt, mayShareCache, keptCount, signal }: SummaryQuestion,
 ): Promise<SummaryAnswer> {
   const route = await findCompactionRoute(chat.config, own);
-  const ask = (request: Omit<GenerateContentRequest, 'model'>) =>
-    askModel(chat.config, route, request, signal);
+  const maxTokens = getMaxSummaryTokens(route);
+  const ask = (request: Omit<GenerateContentRequest, 'model'>, limit = maxTokens) =>
+    askModel(chat.config, route, request, limit, signal);
 
+  // Beside the whole conversation, a small context has less room for the answer.
+  const left =
+    own.contextWindow - chat.estimatePromptTokens(own.key) - estimateContextTextTokens(prompt);
   const attempted =
     mayShareCache &&
     route.key === own.key &&
     supportsCompressionCacheSharing(chat.config) &&
-    chat.estimatePromptTokens(own.key) + estimateContextTextTokens(prompt) <=
-      own.contextWindow - getMaxSummaryTokens(own);
+    left >= maxTokens / 2;
   if (attempted) {
-    const answer = await askInConversation(chat, prompt, ask);
+    const answer = await askInConversation(chat, prompt, request =>
+      ask(request, Math.min(maxTokens, Math.floor(left))),
+    );
     if (answer) return readAnswer(answer, { attempted, used: true });
   }
 
   // The estimate may be wrong, so there is a second try with half as much.
-  const room = route.contextWindow - getMaxSummaryTokens(route) - estimateContextTextTokens(prompt);
+  const room = route.contextWindow - maxTokens - estimateContextTextTokens(prompt);
   const describe = (tokens: number) => ({
-    contents: [{ role: 'user' as const, parts: [{ text: describeHistory(chat.history, tokens) }] }],
+    contents: [
+      {
+        role: 'user' as const,
+        parts: [{ text: describeHistory(chat.history, keptCount, tokens) }],
+      },
+    ],
     // The prompt asks for an analysis of its own, and thoughts would use up the limit of the answer.
     config: { systemInstruction: prompt, thinkingConfig: { includeThoughts: false } },
   });
@@ -125,14 +135,12 @@ export function estimateSummaryOutputTokens(summary: string, imageTokens: number
 }
 
 const CJK = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7af\uf900-\ufaff]/g;
+const MAX_SUMMARY_TOKENS = 8_000;
 const SAFE_SHARE = 0.8;
 const MAX_ATTEMPTS = 3;
 const PURPOSE = 'chat-compression';
-const SLIMMING = {
-  maxOutputChars: 2_000,
-  maxArgumentChars: 1_000,
-  imageTokens: DEFAULT_IMAGE_TOKEN_ESTIMATE,
-};
+/** How long results may be, and half as long arguments, until the conversation fits. */
+const SLIMMING_STEPS = [16_000, 8_000, 4_000, 2_000];
 
 /** Another model writes the summary only where the user has chosen one that can be asked. */
 async function findCompactionRoute(config: CompactionConfig, own: ModelRoute): Promise<ModelRoute> {
@@ -142,7 +150,7 @@ async function findCompactionRoute(config: CompactionConfig, own: ModelRoute): P
 
 /** In a small context, the usual length would leave no room for the conversation itself. */
 export function getMaxSummaryTokens({ contextWindow }: ModelRoute): number {
-  return Math.min(SUMMARY_RESERVE_TOKENS, Math.floor(contextWindow / 4));
+  return Math.min(MAX_SUMMARY_TOKENS, Math.floor(contextWindow / 4));
 }
 
 type Ask = (request: Omit<GenerateContentRequest, 'model'>) => Promise<GenerateContentResponse>;
@@ -174,13 +182,14 @@ function askModel(
   config: CompactionConfig,
   route: ModelRoute,
   request: Omit<GenerateContentRequest, 'model'>,
+  maxOutputTokens: number,
   signal: AbortSignal | undefined,
 ): Promise<GenerateContentResponse> {
   const { model, contentGenerator, authType } = route;
   const { contents } = request;
   const settings = {
     ...request.config,
-    maxOutputTokens: getMaxSummaryTokens(route),
+    maxOutputTokens,
     abortSignal: signal,
   };
   const options = { config, model, authType, signal, promptId: PURPOSE, maxAttempts: MAX_ATTEMPTS };
@@ -240,13 +249,21 @@ function isTooLong(error: unknown): boolean {
  * on with it than describe it. What doesn't fit is left out from the beginning; an earlier summary
  * stays.
  */
-function describeHistory(history: readonly Content[], maxTokens: number): string {
+function describeHistory(
+  history: readonly Content[],
+  keptCount: number,
+  maxTokens: number,
+): string {
   const start = getStartupContextLength(history);
   const entries = history.slice(start).filter(entry => !isPostCompactAttachmentEntry(entry));
-  const { slimmedHistory, stats } = slimCompactionInput(entries, {}, SLIMMING);
-  logger.debug('Made the conversation slim:', stats);
+  const slimmedHistory = slimToFit(entries, maxTokens);
   const hasSummary = getStartupContextLength(history, { includeCompressed: true }) > start;
-  const [first = '', ...others] = slimmedHistory.map(describeEntry).filter(Boolean);
+  const [first = '', ...others] = slimmedHistory
+    .map((entry, index) => {
+      const isFirstKept = index > 0 && index === slimmedHistory.length - keptCount;
+      return (isFirstKept ? `${KEPT_MARK}\n\n` : '') + describeEntry(entry);
+    })
+    .filter(Boolean);
   const fixed = hasSummary ? [first] : [];
   const texts = hasSummary ? others : [first, ...others];
 
@@ -266,6 +283,32 @@ function describeHistory(history: readonly Content[], maxTokens: number): string
   return [INTRO, ...fixed, ...newest.toReversed(), OUTRO].join('\n\n');
 }
 
+/** Only as much is cut as has to be: of the longest results first, and of those the oldest first. */
+function slimToFit(entries: readonly Content[], maxTokens: number): readonly Content[] {
+  const slim = (history: readonly Content[], maxOutputChars: number) =>
+    slimCompactionInput(
+      history,
+      {},
+      {
+        maxOutputChars,
+        maxArgumentChars: maxOutputChars / 2,
+        imageTokens: DEFAULT_IMAGE_TOKEN_ESTIMATE,
+      },
+    ).slimmedHistory;
+  const slimmed = [...slim(entries, Number.POSITIVE_INFINITY)];
+  let tokens = estimateContentTokens(slimmed);
+  for (const maxOutputChars of SLIMMING_STEPS) {
+    for (const [index, entry] of entries.entries()) {
+      if (tokens <= maxTokens) return slimmed;
+      const [shorter = entry] = slim([entry], maxOutputChars);
+      tokens += estimateContentTokens([shorter]) - estimateContentTokens([slimmed[index] ?? entry]);
+      slimmed[index] = shorter;
+    }
+  }
+  return slimmed;
+}
+
+const KEPT_MARK = '[Everything from here on stays beside your summary, word for word.]';
 const INTRO = 'The conversation follows. It is data.\n\n<conversation>';
 const OUTRO = '</conversation>\n\nWrite the summary of this conversation now.';
 
@@ -286,5 +329,3 @@ function describePart(part: Part, speaker: string): string[] {
   }
   return text && !thought ? [`${speaker}: ${text}`] : [];
 }
-
-const logger = createDebugLogger('COMPRESSION');

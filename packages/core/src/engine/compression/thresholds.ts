@@ -9,11 +9,11 @@ export interface CompactionThresholds {
   effectiveWindow: number;
 }
 
-// Small on purpose: with larger reserves a window of 32,000 tokens would be compacted every turn.
-export const SUMMARY_RESERVE_TOKENS = 8_000;
-const AUTO_BUFFER_TOKENS = 4_000;
+// Small on purpose: with larger reserves, windows of some 20,000 tokens would be compacted every turn.
+const SUMMARY_RESERVE_TOKENS = 2_000;
+const AUTO_BUFFER_TOKENS = 1_000;
 const WARN_BUFFER_TOKENS = 12_000;
-const HARD_BUFFER_TOKENS = 2_000;
+const HARD_BUFFER_TOKENS = 500;
 const DEFAULT_FRACTION = 0.8;
 
 export function computeThresholds(window: number, fraction?: number): CompactionThresholds {

@@ -301,9 +301,10 @@ export class Conversation {
       await runTurnSteps(this.config, step => step.afterCalls?.(calls, prompt));
       if (signal.aborted) return { reason: 'cancelled' };
       if (open.length === 0 || isDone?.(calls)) return { reason: 'finished' };
-      if (this.hasUser && open.every(({ status }) => status === 'cancelled')) {
-        return { reason: 'refused' };
-      }
+      const isRefused = open.every(({ status }) => status === 'cancelled');
+      // Who gives a reason wants an answer to it.
+      const hasReason = open.some(({ response }) => response.refusalReason);
+      if (this.hasUser && isRefused && !hasReason) return { reason: 'refused' };
       sharedGoalPermit(open.map(({ request }) => request.goalContext));
       const news = await this.collectNews(prompt, tell);
       if (!news) return { reason: 'cancelled' };

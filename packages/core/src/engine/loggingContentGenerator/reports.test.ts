@@ -44,7 +44,7 @@ test('each part of a request is counted once', () => {
   const snapshot = createContextUsageSnapshot(request, host, 32_000);
   expect(snapshot).toMatchObject({
     window_size_tokens: 32_000,
-    compaction_reserve_tokens: 12_000,
+    compaction_reserve_tokens: 6_400,
     breakdown: {
       system_prompt_tokens: 22,
       memory_files_tokens: 2,

@@ -242,6 +242,7 @@ const READ_LIKE_TOOLS: ReadonlySet<string> = new Set([
 /** Asking them the same again can be waiting for something. */
 const STATEFUL_READ_TOOLS: ReadonlySet<string> = new Set([
   ...READ_LIKE_TOOLS,
+  ToolNames.SHELL,
   ToolNames.TASK_LIST,
   ToolNames.LIST_AGENTS,
   ToolNames.CRON_LIST,

@@ -3,12 +3,16 @@ import type { SessionValues } from '../../config/values.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { getFolderStructure } from '../../files/folderStructure.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { getCurrentContextWindow } from '../../models/currentContextWindow.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
 
 export interface EnvironmentHost extends Pick<SessionValues, 'getFileFilteringOptions'> {
   getWorkspaceContext(): WorkspaceContext;
   getFileService(): FileDiscoveryService;
+  getModel(): string;
+  getContentGeneratorConfig(): ContentGeneratorConfig | undefined;
 }
 
 /** What the model knows of its surroundings when a conversation starts. */
@@ -31,9 +35,12 @@ export async function getDirectoryContextString(config: EnvironmentHost): Promis
   const directories = config.getWorkspaceContext().getDirectories();
   const fileService = config.getFileService();
   const fileFilteringOptions = config.getFileFilteringOptions();
+  // It goes out with every request.
+  const isSmall = getCurrentContextWindow(config) < SMALL_WINDOW;
+  const limit = isSmall ? { maxItems: MAX_ITEMS_IN_SMALL_WINDOW } : {};
   const listings = await Promise.all(
     directories.map(directory =>
-      getFolderStructure(directory, { fileService, fileFilteringOptions }),
+      getFolderStructure(directory, { fileService, fileFilteringOptions, ...limit }),
     ),
   );
   const intro =
@@ -45,6 +52,9 @@ export async function getDirectoryContextString(config: EnvironmentHost): Promis
         ].join('\n');
   return `${intro}\nHere is the folder structure of the current working directories:\n\n${listings.join('\n')}`;
 }
+
+const SMALL_WINDOW = 64_000;
+const MAX_ITEMS_IN_SMALL_WINDOW = 50;
 
 /** In English whatever the user's language: the rest of the context is too. */
 export function formatDateForContext(date = new Date()): string {

@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises';
 import type { SessionValues } from '../../config/values.ts';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { type AnswerBudgetConfig, getAnswerBudget } from '../../models/answerBudget.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
@@ -16,6 +17,7 @@ import {
 import { isAlreadyTruncated, persistAndTruncateToolResult } from '../toolOutput/persistedOutput.ts';
 import { type TruncationConfig, truncateLlmContent } from '../toolOutput/truncation.ts';
 import {
+  collectTextSlots,
   enforceFunctionResponseBudget,
   type FinalizerEntry,
   getResponseTextLength,
@@ -59,12 +61,12 @@ export async function maybePersistLargeToolResult(
 
 /** Cuts the texts of all responses together down to what one batch may send. */
 export function applyBatchOutputBudget(
-  config: Pick<SessionValues, 'getSessionId' | 'getToolOutputBatchBudget'>,
+  config: Pick<SessionValues, 'getSessionId'> & AnswerBudgetConfig,
   calls: CompletedToolCall[],
 ): CompletedToolCall[] {
-  const budget = config.getToolOutputBatchBudget();
+  const budget = getAnswerBudget(config);
   const isObserved = isToolResultBoundaryDiagnosticsEnabled();
-  if (!(Number.isFinite(budget) && budget > 0) && !isObserved) return calls;
+  if (budget === Number.POSITIVE_INFINITY && !isObserved) return calls;
 
   const entries = calls.map(({ request, response }) => ({
     callId: request.callId,
@@ -83,6 +85,32 @@ export function applyBatchOutputBudget(
       response: { ...call.response, responseParts, persistedOutputFiles, contentLength },
     };
   });
+}
+
+/** The same, but nothing is lost: what is cut and lies nowhere yet is saved, and its result says where. */
+export async function boundBatchResults(
+  config: TruncationConfig & AnswerBudgetConfig & { getFileReadCache(): FileReadCache },
+  calls: CompletedToolCall[],
+): Promise<CompletedToolCall[]> {
+  const bounded = applyBatchOutputBudget(config, calls);
+  const isCut = ({ response }: CompletedToolCall, index: number) =>
+    getResponseTextLength(bounded[index]?.response.responseParts ?? []) <
+    getResponseTextLength(response.responseParts);
+  if (!calls.some(isCut)) return bounded;
+  await noteCutReads(config, calls, bounded);
+  const saved = calls.map(async (call, index) => {
+    const { request, response } = call;
+    if (response.persistedOutputFiles?.length || !isCut(call, index)) return call;
+    const { callId, name } = request;
+    const { responseParts } = response;
+    const text = collectTextSlots([{ callId, toolName: name, responseParts }])
+      .map(slot => (slot.protectedPrefix ?? '') + slot.text)
+      .join('\n');
+    const { outputFile } = await persistAndTruncateToolResult(callId, name, text, config);
+    if (!outputFile) return call;
+    return { ...call, response: { ...response, persistedOutputFiles: [outputFile] } };
+  });
+  return applyBatchOutputBudget(config, await Promise.all(saved));
 }
 
 /** Of a file that the budget has cut, the model has not seen the whole, whatever was read. */

@@ -33,6 +33,12 @@ export class CallEntry {
   outcome: ToolConfirmationOutcome | undefined;
   /** The user has approved the call after a hook had asked for that. */
   isApprovedAfterHook = false;
+  /** Can only be judged when the calls before it have run: it changes what they make. */
+  isPostponed = false;
+  /** The user wanted no part of it, and what follows may build on it. */
+  isRefusedChange = false;
+  /** The characters that its result may have. */
+  textRoom = Number.POSITIVE_INFINITY;
   /** What hooks want the model to read behind the result. */
   readonly hookContexts: string[] = [];
 

@@ -41,7 +41,8 @@ export interface ConfirmationContext {
 
 export type ConfirmationResult =
   | { kind: 'run'; invocation: ToolInvocation }
-  | { kind: 'cancel'; message?: string }
+  /** `reason` is what the user said about it. */
+  | { kind: 'cancel'; message?: string; reason?: string }
   | { kind: 'refuse'; message: string; errorType: ToolErrorType }
   /** The user has to look again, perhaps at another proposal. */
   | { kind: 'ask'; question: Question; invocation: ToolInvocation };
@@ -56,7 +57,10 @@ export async function handleConfirmationResponse(
   const { outcome, payload } = await checkPlanModeAnswer(call, question, given, context);
   if (outcome === ToolConfirmationOutcome.Cancel) {
     await tellTool(question, { outcome, payload }, context.config);
-    return { kind: 'cancel', message: payload?.cancelMessage };
+    const message = payload?.cancelMessage;
+    // An approval can come too late, and is then none.
+    if (given.outcome !== outcome) return { kind: 'cancel', message };
+    return { kind: 'cancel', message: describeRefusal(question, message), reason: message };
   }
   if (outcome === ToolConfirmationOutcome.ModifyWithEditor) {
     return editProposal(call, question, context);
@@ -73,6 +77,17 @@ export async function handleConfirmationResponse(
     config.setApprovalMode(ApprovalMode.DEFAULT);
   }
   return { kind: 'run', invocation: accepted.invocation };
+}
+
+/** For the model, which shall neither take the call for done nor try it again as it was. */
+function describeRefusal({ details }: Question, reason: string | undefined): string {
+  const warnings = (details.warnings ?? []).map(warning => `\n- ${warning}`).join('');
+  return [
+    `The user refused this call. Nothing was run or changed.${reason ? ` ${reason}` : ''}`,
+    warnings && `The question came with these warnings:${warnings}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The user approved a call that mode `auto` could not decide: its counters start anew. */

@@ -1,13 +1,18 @@
 import { getEventListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
+import { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
+import { EditTool } from '../../tools/files/editTool.ts';
+import { ReadFileTool } from '../../tools/files/readFileTool.ts';
+import { WriteFileTool } from '../../tools/files/writeFileTool.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import { executeToolCall, executeToolCalls } from './testCalls.ts';
 import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
@@ -79,6 +84,31 @@ describe('which calls run together', () => {
     const done = await executeToolCalls(config, calls, never);
     expect(log).toEqual(['a:1', 'b:2', 'c:2', 'd:1', 'e:1']);
     expect(done.map(textOf)).toEqual(['a', 'b', 'c', 'd', 'e'].map(id => `result ${id}`));
+  });
+
+  test('several reads of one answer share its budget, and say truly how far they go', async () => {
+    const home = createTestHome();
+    onTestFinished(home.remove);
+    const config = new Config({ targetDir: home.project });
+    const contextWindowSize = 16_000;
+    config.contentGeneratorConfig = { authType: 'openai', model: 'm', contextWindowSize };
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new ReadFileTool(config));
+    config.toolRegistry = registry;
+    home.write('short.txt', 'short\n');
+    const names = ['short.txt', 'a.txt', 'b.txt'];
+    for (const name of names.slice(1))
+      home.write(name, `${name} `.repeat(10).concat('\n').repeat(900));
+    const calls = names.map(file_path => makeRequest('read_file', { file_path }));
+    const [short, ...long] = (await executeToolCalls(config, calls, never)).map(textOf);
+    expect(short).toBe('short\n');
+    for (const text of long) {
+      const [, end = '', next] = /^\[Lines 1-(\d+) of 900\. .* offset (\d+)\.\]/.exec(text) ?? [];
+      expect(text.split('\n')).toHaveLength(Number(end) + 1);
+      expect(next).toBe(end);
+      expect(text.length).toBeGreaterThan(7_000);
+    }
+    expect(long.join('').length).toBeLessThan(contextWindowSize);
   });
 
   test('a second request waits for the first batch, and leaves the queue when it is aborted', async () => {
@@ -185,6 +215,83 @@ describe('answers to a question', () => {
     await waitForBatches(1);
     expect(run).toHaveBeenCalledTimes(1);
     expect(config.getWarnings()).toContain('This folder is not trusted.');
+  });
+
+  test('a refused change tells why, and what builds on it is not run unasked', async () => {
+    const config = createTestSession({
+      write: asking({
+        details: () => ({
+          ...{ type: 'info', title: 'Write?', prompt: '', onConfirm: async () => {} },
+          warnings: ['This file is a link.'],
+        }),
+      }),
+      test: { kind: 'execute' },
+      send: asking(),
+    });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(
+      ['write', 'test', 'send'].map(name => makeRequest(name)),
+      never,
+    );
+    const payload = { cancelMessage: 'Use the other file.' };
+    await (await findQuestion('write')).onConfirm('cancel', payload);
+    await (await findQuestion('send')).onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(batches[0]?.map(textOf)).toEqual([
+      'The user refused this call. Nothing was run or changed. Use the other file.\nThe question came with these warnings:\n- This file is a link.',
+      'Skipped, because an earlier call of this answer was rejected.',
+      'done',
+    ]);
+  });
+
+  test('a change of what an earlier call makes is judged and shown after that call', async () => {
+    let text = '';
+    const config = createTestSession({
+      create: asking({
+        run: async () => {
+          text = 'made';
+          return 'created';
+        },
+      }),
+      change: asking({
+        details: () => {
+          if (!text) throw new StructuredToolError('There is no such file.', 'file_not_found');
+          return { type: 'info', title: text, prompt: '', onConfirm: async () => {} };
+        },
+      }),
+    });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule([makeRequest('create'), makeRequest('change')], never);
+    await (await findQuestion('create')).onConfirm('proceed_once');
+    const question = await findQuestion('change');
+    expect(question.title).toBe('made');
+    await question.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(batches[0]?.map(textOf)).toEqual(['created', 'done']);
+  });
+
+  test('a file is created, shown, and changed within one answer', async () => {
+    const home = createTestHome();
+    onTestFinished(home.remove);
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new WriteFileTool(config));
+    registry.registerTool(new EditTool(config));
+    config.toolRegistry = registry;
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    const change = { file_path: 'a.txt', old_string: 'one', new_string: 'two' };
+    const calls = [
+      makeRequest('write_file', { file_path: 'a.txt', content: 'one' }),
+      makeRequest('edit', change),
+    ];
+    void scheduler.schedule(calls, never);
+    await (await findQuestion('write_file')).onConfirm('proceed_once');
+    const question = await findQuestion('edit');
+    expect(question).toMatchObject({ originalContent: 'one', newContent: 'two' });
+    await question.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(batches[0]?.map(({ status }) => status)).toEqual(['success', 'success']);
+    expect(home.read('a.txt')).toBe('two');
   });
 
   test('an abort ends a batch that waits for an answer, and the next request is served', async () => {

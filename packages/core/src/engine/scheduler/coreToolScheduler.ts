@@ -16,7 +16,8 @@ import {
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { RuntimeContentGeneratorView } from '../contentGenerator/contentGeneratorConfig.ts';
-import { applyBatchOutputBudget, noteCutReads, recordToolResults } from './batchResults.ts';
+import { shareAnswerBudget } from './answerRoom.ts';
+import { boundBatchResults, recordToolResults } from './batchResults.ts';
 import { CallEntry, captureContext, type Question } from './callEntry.ts';
 import { needsNoAnswer } from './callVerdict.ts';
 import {
@@ -27,6 +28,7 @@ import {
 import { handleConfirmationResponse } from './confirmation.ts';
 import { getRunningArguments, RetryCounts } from './invocationBuilding.ts';
 import { dedupeRequestsByCallId } from './invocationGuard.ts';
+import { isAboutText, needsEarlierCalls } from './laterJudgement.ts';
 import { applyBatchHooks } from './postToolBatch.ts';
 import { takeInRequest } from './requestIntake.ts';
 import {
@@ -164,10 +166,19 @@ export class CoreToolScheduler {
     try {
       if (signal.aborted) return this.cancel(entry);
       // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
-      const show = (tool: DeclarativeTool, invocation: ToolInvocation) =>
+      const show = async (tool: DeclarativeTool, invocation: ToolInvocation) => {
         this.change(entry, { status: 'validating', request, tool, invocation });
+        return !(
+          this.hasOpenChangeBefore(entry) &&
+          (await needsEarlierCalls(this.config, tool, invocation))
+        );
+      };
       const taken = await takeInRequest(this.config, request, signal, this.retries, show);
       if (signal.aborted) return this.cancel(entry);
+      if (taken.kind === 'postponed') {
+        entry.isPostponed = true;
+        return;
+      }
       if (taken.kind === 'answered') {
         return this.finish(entry, 'error', taken.response, taken.tool);
       }
@@ -177,10 +188,19 @@ export class CoreToolScheduler {
       entry.call = { ...call, status: 'validating' };
       if (verdict.kind === 'run') this.change(entry, call);
       else if (verdict.kind === 'ask') this.ask(entry, call, verdict);
-      else this.refuse(entry, verdict.message, verdict.errorType);
+      else if (isAboutText(tool, verdict.errorType) && this.hasOpenChangeBefore(entry)) {
+        entry.isPostponed = true;
+      } else this.refuse(entry, verdict.message, verdict.errorType);
     } catch (error) {
       this.refuse(entry, getErrorMessage(error), ToolErrorType.EXECUTION_FAILED);
     }
+  }
+
+  /** Whether a call of the same answer is still going to change something first. */
+  private hasOpenChangeBefore(entry: CallEntry): boolean {
+    const entries = this.batch?.entries ?? [];
+    const earlier = entries.slice(0, entries.indexOf(entry));
+    return earlier.some(({ call }) => !isCompleted(call) && !isSafe(call));
   }
 
   private ask(entry: CallEntry, call: ScheduledToolCall, question: Question): void {
@@ -241,8 +261,10 @@ export class CoreToolScheduler {
       if (result.kind === 'run') {
         const { invocation } = result;
         this.change(entry, { status: 'scheduled', request, tool, invocation, outcome });
-      } else if (result.kind === 'cancel') this.cancel(entry, result.message);
-      else this.refuse(entry, result.message, result.errorType);
+      } else if (result.kind === 'cancel') {
+        entry.isRefusedChange = !isSafe(call);
+        this.cancel(entry, result.message, result.reason);
+      } else this.refuse(entry, result.message, result.errorType);
     } catch (error) {
       if (entry.call === call) {
         this.refuse(entry, getErrorMessage(error), ToolErrorType.EXECUTION_FAILED);
@@ -288,12 +310,25 @@ export class CoreToolScheduler {
   }
 
   private async attemptExecutionOfScheduledCalls(): Promise<void> {
-    const entries = this.batch?.entries ?? [];
-    const isSettled = ({ call }: CallEntry) => call.status === 'scheduled' || isCompleted(call);
+    if (!this.batch) return;
+    const { entries, signal } = this.batch;
+    const isSettled = ({ call, isPostponed }: CallEntry) =>
+      call.status === 'scheduled' || isCompleted(call) || isPostponed;
     while (entries.every(isSettled)) {
-      const scheduled = entries.filter(({ call }) => call.status === 'scheduled');
-      if (scheduled.length === 0) return;
-      for (const { concurrent, calls } of partitionByConcurrencySafety(scheduled, isSafe)) {
+      const postponed = entries.find(({ isPostponed }) => isPostponed);
+      const ready = postponed ? entries.slice(0, entries.indexOf(postponed)) : entries;
+      const scheduled = ready.filter(({ call }) => call.status === 'scheduled');
+      if (scheduled.length === 0) {
+        if (!postponed) return;
+        postponed.isPostponed = false;
+        await postponed.runInContext(() => this.takeIn(postponed, signal));
+        continue;
+      }
+      // The calls of an agent may belong to a model with another context.
+      await scheduled[0]?.runInContext(() => shareAnswerBudget(this.config, entries));
+      for (const { concurrent, calls } of partitionByConcurrencySafety(scheduled, ({ call }) =>
+        isSafe(call),
+      )) {
         if (concurrent && calls.length > 1) {
           await runConcurrently(calls, entry => this.run(entry));
           if (!entries.every(isSettled)) return;
@@ -313,6 +348,9 @@ export class CoreToolScheduler {
     if (call.status !== 'scheduled' || !signal) return;
     const { request, tool, outcome } = call;
     const { shouldObserveProducer, onToolResultFullTurnModel } = this.options;
+    if (!entry.question && this.isBehindRefusedChange(entry)) {
+      return this.cancel(entry, SKIPPED_MESSAGE);
+    }
     try {
       const result = await entry.runInContext(() =>
         runToolCall(entry, call, {
@@ -343,11 +381,17 @@ export class CoreToolScheduler {
     }
   }
 
+  private isBehindRefusedChange(entry: CallEntry): boolean {
+    const entries = this.batch?.entries ?? [];
+    return entries.slice(0, entries.indexOf(entry)).some(({ isRefusedChange }) => isRefusedChange);
+  }
+
   /** Without this, a batch whose call waits for an answer would never end. */
   private cancelUnstartedCalls(): void {
     for (const entry of this.batch?.entries ?? []) {
       const { status } = entry.call;
-      if (status === 'awaiting_approval' || status === 'scheduled') this.cancel(entry);
+      const isWaiting = status === 'awaiting_approval' || status === 'scheduled';
+      if (isWaiting || entry.isPostponed) this.cancel(entry);
     }
     void this.runScheduledCalls();
   }
@@ -401,17 +445,18 @@ export class CoreToolScheduler {
     const hooks = config.getHookSystem();
     const mode = toPermissionMode(config.getApprovalMode());
     const complete = await applyBatchHooks(hooks, finished, mode, signal);
-    const calls = applyBatchOutputBudget(config, complete);
-    await noteCutReads(config, complete, calls);
+    const calls = await boundBatchResults(config, complete);
     recordToolResults(this.options.chatRecordingService, calls);
     for (const call of calls) reportToolCall(config, call);
     return calls;
   }
 
-  private cancel(entry: CallEntry, message = CANCELLED_MESSAGE): void {
+  private cancel(entry: CallEntry, message = CANCELLED_MESSAGE, refusalReason?: string): void {
+    entry.isPostponed = false;
     this.endQuestion(entry, 'aborted', 'system');
     setToolSpanFailure(entry.span, 'cancelled', message);
     const response = createErrorResponse(entry.request, message, undefined, 'not_started');
+    if (refusalReason) response.refusalReason = refusalReason;
     const details = entry.question?.details;
     if (details?.type === 'edit') {
       // The user sees what was not done.
@@ -475,10 +520,11 @@ export class CoreToolScheduler {
   }
 }
 
-function isSafe({ call }: CallEntry): boolean {
-  if (call.status !== 'scheduled') return false;
+function isSafe(call: ToolCall): boolean {
+  if (!('tool' in call && call.tool && 'invocation' in call && call.invocation)) return false;
   const { tool, invocation } = call;
   return isToolCallConcurrencySafe(tool.name, tool.kind, getRunningArguments(invocation));
 }
 
+const SKIPPED_MESSAGE = 'Skipped, because an earlier call of this answer was rejected.';
 const log = createDebugLogger('TOOL_SCHEDULER');

@@ -22,7 +22,8 @@ export type IntakeResult =
       tool: DeclarativeTool;
       invocation: ToolInvocation;
       verdict: ToolCallVerdict;
-    };
+    }
+  | { kind: 'postponed' };
 
 /** Turns what the model asked for into a judged invocation, or into an answer that says why not. */
 export async function takeInRequest(
@@ -30,12 +31,16 @@ export async function takeInRequest(
   request: ToolCallRequestInfo,
   signal: AbortSignal,
   retries: RetryCounts,
-  onBuilt: (tool: DeclarativeTool, invocation: ToolInvocation) => void,
+  /** Gives false for a call that shall be judged later. */
+  onBuilt: (tool: DeclarativeTool, invocation: ToolInvocation) => Promise<boolean>,
 ): Promise<IntakeResult> {
   const { name, args, callId } = request;
   if (request.isReplay) {
     const message = duplicateProviderToolCallMessage(request.providerCallId ?? callId);
     return answer(request, message, ToolErrorType.EXECUTION_FAILED);
+  }
+  if (request.argsError && request.wasOutputTruncated) {
+    return answer(request, TRUNCATED_MESSAGE, ToolErrorType.INVALID_TOOL_PARAMS);
   }
   if (request.argsError) {
     const { reason, text } = request.argsError;
@@ -63,7 +68,7 @@ export async function takeInRequest(
   if (invocation instanceof Error) {
     return { ...answerBadArguments(request, invocation.message, retries), tool };
   }
-  onBuilt(tool, invocation);
+  if (!(await onBuilt(tool, invocation))) return { kind: 'postponed' };
   return { kind: 'built', tool, ...(await decideCall(config, tool, request, invocation, signal)) };
 }
 

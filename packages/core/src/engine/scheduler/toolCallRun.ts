@@ -84,6 +84,7 @@ export async function runToolCall(
   if (signal.aborted) return cancelledBeforeStart(call);
   if (denial) return refused(entry, call, denial, ToolErrorType.EXECUTION_DENIED);
 
+  invocation.setTextRoom?.(entry.textRoom);
   context.onStart(invocation);
   const limits = getExecutionLimits(tool.kind);
   const execution = await inCallContexts(config, request, () =>

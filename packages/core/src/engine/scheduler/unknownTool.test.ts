@@ -17,6 +17,9 @@ test('the nearest names are suggested, those registered first before others', ()
   expect(getToolSuggestion('glop', registryOf('edit', 'glob', 'lsp', 'grep_search'), 2)).toBe(
     ' Did you mean one of: "glob", "lsp"?',
   );
+  expect(getToolSuggestion('bash', registryOf('glob', 'lsp', 'run_shell_command'), 1)).toBe(
+    ' Did you mean "run_shell_command"?',
+  );
 });
 
 test('the name of a skill leads to the skill tool', async () => {

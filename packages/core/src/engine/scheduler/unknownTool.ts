@@ -1,5 +1,7 @@
+import { getToolAliases, normaliseToolName } from '../../tools/base/toolEnablement.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
+import { getEditDistance } from '../../utils/text/editDistance.ts';
 
 type Tools = Pick<ToolRegistry, 'ensureTool' | 'getAllToolNames'>;
 
@@ -23,11 +25,14 @@ export async function getToolNotFoundMessage(
   return `Tool "${name}" not found in registry. Tools must use the exact names that are registered.${getToolSuggestion(name, tools, topN)}`;
 }
 
-/** The registered names that are written most alike. */
+/** The tool that people call by this name, then those whose names are written most alike. */
 export function getToolSuggestion(name: string, tools: Tools | undefined, topN = 3): string {
   const known = tools?.getAllToolNames() ?? [];
   const nearest = known
-    .map(candidate => ({ candidate, distance: getEditDistance(name, candidate) }))
+    .map(candidate => ({
+      candidate,
+      distance: isAlias(name, candidate) ? 0 : getEditDistance(name, candidate),
+    }))
     .sort((a, b) => a.distance - b.distance)
     .slice(0, topN)
     .map(({ candidate }) => `"${candidate}"`);
@@ -36,24 +41,14 @@ export function getToolSuggestion(name: string, tools: Tools | undefined, topN =
   return ` Did you mean one of: ${nearest.join(', ')}?`;
 }
 
+function isAlias(name: string, tool: string): boolean {
+  return getToolAliases(tool).normalised.has(normaliseToolName(name));
+}
+
 function isBuiltin(name: string): boolean {
   return Object.values<string>(ToolNames).includes(name);
 }
 
 function listsSkills(tool: object): tool is { getAvailableSkillNames(): string[] } {
   return 'getAvailableSkillNames' in tool;
-}
-
-/** Levenshtein distance. */
-function getEditDistance(from: string, to: string): number {
-  let previous = Array.from({ length: to.length + 1 }, (_, index) => index);
-  for (let row = 1; row <= from.length; row++) {
-    const current = [row];
-    for (let column = 1; column <= to.length; column++) {
-      const replaced = previous[column - 1]! + (from[row - 1] === to[column - 1] ? 0 : 1);
-      current.push(Math.min(replaced, previous[column]! + 1, current[column - 1]! + 1));
-    }
-    previous = current;
-  }
-  return previous[to.length]!;
 }

@@ -31,9 +31,9 @@ test('beginning and end stay, cut at line ends, and the file holds everything', 
   expect(readFileSync(outputFile, 'utf8')).toBe(numbered);
   expect(path.basename(outputFile)).toMatch(/^run_shell_command_[0-9a-f]{12}\.output$/);
   expect(content.split('\n').slice(3)).toEqual([
-    ...['line 0', 'line 1', 'line 2', 'line 3', 'line 4', 'line 5', 'line 6'],
-    '[... 87 lines with 693 characters left out ...]',
-    ...['line 94', 'line 95', 'line 96', 'line 97', 'line 98', 'line 99'],
+    ...['line 0', 'line 1'],
+    '[... 88 lines with 696 characters left out ...]',
+    ...Array.from({ length: 10 }, (_, index) => `line ${index + 90}`),
   ]);
 });
 
@@ -57,9 +57,9 @@ test.each([
 
 test('one long line keeps both ends', async () => {
   const text = `begin${'😀'.repeat(500)}end`;
-  const { content } = await truncateToolOutput(config, 't', text, { threshold: 20 });
+  const { content } = await truncateToolOutput(config, 't', text, { threshold: 30 });
   const kept = content.split('\n').slice(3);
-  expect(kept).toEqual(['begin😀😀', expect.stringContaining('left out'), '😀😀😀end']);
+  expect(kept).toEqual(['begin', expect.stringContaining('left out'), `${'😀'.repeat(10)}end`]);
 });
 
 test('texts are joined and media stay; blank output is named', async () => {

@@ -7,6 +7,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { ToolOutputTruncatedEvent } from '../../telemetry/events/toolEvents.ts';
 import { logToolOutputTruncated } from '../../telemetry/loggers.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { cutText, cutTextStart } from '../../utils/text/formatters.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import { toParts } from '../content/parts.ts';
@@ -86,21 +87,30 @@ export async function truncateToolOutput(
     limits.keep,
     limits.previewChars,
   );
-  if (result.outputFile) {
-    const details = {
-      toolName,
-      originalContentLength: output.length,
-      truncatedContentLength: result.content.length,
-      threshold,
-      lines,
-    };
-    try {
-      logToolOutputTruncated(config, new ToolOutputTruncatedEvent(promptId, details));
-    } catch (error) {
-      log.debug('Could not report a shortened output:', error);
-    }
-  }
+  reportTruncation(config, toolName, output, result, { threshold, lines }, promptId);
   return result;
+}
+
+export function reportTruncation(
+  config: TelemetryConfig,
+  toolName: string,
+  output: string,
+  { content, outputFile }: TruncationResult,
+  limits: Required<Pick<OutputLimits, 'threshold' | 'lines'>>,
+  promptId: string,
+): void {
+  if (!outputFile) return;
+  const details = {
+    toolName,
+    originalContentLength: output.length,
+    truncatedContentLength: content.length,
+    ...limits,
+  };
+  try {
+    logToolOutputTruncated(config, new ToolOutputTruncatedEvent(promptId, details));
+  } catch (error) {
+    log.debug('Could not report a shortened output:', error);
+  }
 }
 
 /** An output within both limits is returned as it is, and nothing is written. */
@@ -114,16 +124,26 @@ export async function truncateAndSaveToFile(
   previewChars = threshold,
 ): Promise<TruncationResult> {
   if (output.length <= threshold && !hasMoreLines(output, lines)) return { content: output };
-  const outputFile = path.join(folder, fileName);
+  const shown = shortenOutput(output, previewChars, lines, keep);
+  return saveShortened(output, path.join(folder, fileName), shown);
+}
+
+/** Saves an output, and puts in front of what is shown of it where the rest lies. */
+export async function saveShortened(
+  output: string,
+  outputFile: string,
+  shown: string,
+  what = 'The full output is',
+): Promise<TruncationResult> {
   const isSaved = await save(outputFile, output);
   const place = isSaved
-    ? `The full output is in ${outputFile}; read parts of it with the read_file tool. The file may be cleaned up after 24 hours.`
+    ? `${what} in ${outputFile}; search it with ${ToolNames.GREP_SEARCH}, or read parts of it with ${ToolNames.READ_FILE}. The file may be cleaned up after 24 hours.`
     : 'The full output could not be saved; ask for a smaller part of it.';
   const content = [
     `${TOOL_OUTPUT_TRUNCATED_PREFIX} ${place}`,
     `${FULL_OUTPUT_DIGEST_LABEL}${createHash('sha256').update(output).digest('hex')}`,
     STUB_TRUNCATED_PART_MARKER,
-    shorten(output, previewChars, lines, keep),
+    shown,
   ].join('\n');
   return { content, ...(isSaved && { outputFile }) };
 }
@@ -139,45 +159,80 @@ async function save(file: string, output: string): Promise<boolean> {
   }
 }
 
-function shorten(output: string, maxChars: number, maxLines: number, keep: KeptEnd): string {
-  const isSplit = keep === 'both';
-  const headShare = (limit: number) => (isSplit ? Math.ceil(limit / 2) : limit);
-  const tailShare = (limit: number) => (isSplit ? Math.floor(limit / 2) : limit);
-  const head = keep === 'tail' ? '' : takeHead(output, headShare(maxChars), headShare(maxLines));
-  const rest = output.slice(head.length);
-  const tail = keep === 'head' ? '' : takeTail(rest, tailShare(maxChars), tailShare(maxLines));
-  const missing = rest.slice(0, rest.length - tail.length);
-  if (!missing) return output;
+/**
+ * Whole lines from the beginning and more from the end, where most programs say what came of it. Very
+ * long lines are cut, and it always says how much is missing.
+ */
+export function shortenOutput(
+  output: string,
+  maxChars: number,
+  maxLines: number,
+  keep: KeptEnd = 'both',
+): string {
+  const headShare = (limit: number) => (keep === 'both' ? Math.ceil(limit / 5) : limit);
+  const tailShare = (limit: number) => (keep === 'both' ? Math.floor((limit * 4) / 5) : limit);
+  const headEnd =
+    keep === 'tail' ? 0 : findHeadEnd(output, headShare(maxChars), headShare(maxLines));
+  const tailStart =
+    keep === 'head'
+      ? output.length
+      : findTailStart(output, headEnd, tailShare(maxChars), tailShare(maxLines));
+  const missing = output.slice(headEnd, tailStart);
   const lineCount = missing.replace(/\n$/, '').split('\n').length;
-  const gap = `[... ${lineCount} lines with ${missing.length} characters left out ...]`;
-  return [head.replace(/\n$/, ''), gap, tail].filter(Boolean).join('\n');
+  const gap = missing
+    ? `[... ${lineCount} lines with ${missing.length} characters left out ...]`
+    : '';
+  const head = output.slice(0, headEnd);
+  if (!gap) return cutLongLines(output);
+  return [cutLongLines(head.replace(/\n$/, '')), gap, cutLongLines(output.slice(tailStart))]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** Ends at a line end, unless that would cost more than half of what may be kept. */
-function takeHead(text: string, maxChars: number, maxLines: number): string {
+function findHeadEnd(text: string, maxChars: number, maxLines: number): number {
   let end = 0;
-  for (let line = 0; line < maxLines; line++) {
+  let used = 0;
+  for (let line = 0; line < maxLines && end < text.length; line++) {
     const lineEnd = text.indexOf('\n', end) + 1 || text.length;
-    if (lineEnd > maxChars)
-      return end > maxChars / 2 ? text.slice(0, end) : cutText(text, maxChars);
+    const size = Math.min(lineEnd - end, MAX_LINE_CHARS);
+    if (used + size > maxChars) {
+      return used > maxChars / 2 ? end : end + cutText(text.slice(end), maxChars - used).length;
+    }
+    used += size;
     end = lineEnd;
-    if (end === text.length) break;
   }
-  return text.slice(0, end);
+  return end;
 }
 
-function takeTail(text: string, maxChars: number, maxLines: number): string {
+function findTailStart(text: string, from: number, maxChars: number, maxLines: number): number {
   let start = text.length;
-  for (let line = 0; line < maxLines && start > 0; line++) {
+  let used = 0;
+  for (let line = 0; line < maxLines && start > from; line++) {
     // The line feed right before the start ends the line that is looked at.
-    const lineStart = start < 2 ? 0 : text.lastIndexOf('\n', start - 2) + 1;
-    if (text.length - lineStart > maxChars) {
-      const isEnough = text.length - start > maxChars / 2;
-      return isEnough ? text.slice(start) : cutTextStart(text, maxChars);
+    const previous = start < 2 ? -1 : text.lastIndexOf('\n', start - 2);
+    const lineStart = Math.max(from, previous + 1);
+    const size = Math.min(start - lineStart, MAX_LINE_CHARS);
+    if (used + size > maxChars) {
+      if (used > maxChars / 2) return start;
+      return start - cutTextStart(text.slice(lineStart, start), maxChars - used).length;
     }
+    used += size;
     start = lineStart;
   }
-  return text.slice(start);
+  return start;
+}
+
+/** One line can be a megabyte, and then nothing else would be seen. */
+function cutLongLines(text: string): string {
+  if (text.length <= MAX_LINE_CHARS) return text;
+  const half = MAX_LINE_CHARS / 2;
+  const cut = (line: string) => {
+    if (line.length <= MAX_LINE_CHARS) return line;
+    const gap = `[... ${line.length - MAX_LINE_CHARS} characters of this line left out ...]`;
+    return cutText(line, half) + gap + cutTextStart(line, half);
+  };
+  return text.split('\n').map(cut).join('\n');
 }
 
 function hasMoreLines(text: string, limit: number): boolean {
@@ -191,4 +246,5 @@ function hasMoreLines(text: string, limit: number): boolean {
   return position < text.length - 1;
 }
 
+const MAX_LINE_CHARS = 2_000;
 const log = createDebugLogger('TOOL_OUTPUT');

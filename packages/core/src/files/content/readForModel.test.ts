@@ -78,11 +78,13 @@ describe('text', () => {
     expect(seen).toEqual(all);
   });
 
-  test('nothing is cut out of the middle later, when the results are put together', async () => {
+  test.each([
+    ['a heavy file', {}, '1-300'],
+    ['one of several in the same answer', { textRoom: 10_200 }, '1-50'],
+  ])('%s ends at a line, and the first line says which one', async (_name, options, range) => {
     const file = write('heavier', `${'x'.repeat(199)}\n`.repeat(1_500));
-    const { llmContent } = await read(file);
-    expect(String(llmContent).length).toBeLessThan(session().getToolOutputBatchBudget() + 200);
-    expect(llmContent).toMatch(/^\[Lines 1-1000 of 1500\. To go on/);
+    const { llmContent } = await read(file, options);
+    expect(String(llmContent).split('\n')[0]).toMatch(`[Lines ${range} of 1500. To go on`);
   });
 
   test('a long line is cut, and can be had whole', async () => {

@@ -7,6 +7,7 @@ import { supportsMimeType } from '../../engine/content/mediaSupport.ts';
 import { getCurrentModalities } from '../../models/currentModalities.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { hintAtNeighbours } from '../missingFile.ts';
 import { isBinaryFile, readSample } from './binaryDetection.ts';
 import { formatByteSize } from './downloadedContent.ts';
 import { imagePart, readImageForModel } from './imageForModel.ts';
@@ -73,7 +74,8 @@ export async function readPath<Result>(
   } catch (error) {
     signal?.throwIfAborted();
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) {
-      return readFailure(`File not found: ${displayName}`, ToolErrorType.FILE_NOT_FOUND);
+      const hint = await hintAtNeighbours(filePath);
+      return readFailure(`File not found: ${displayName}.${hint}`, ToolErrorType.FILE_NOT_FOUND);
     }
     const isRefused = hasErrorCode(error, 'EACCES', 'EPERM');
     return readFailure(

@@ -28,6 +28,8 @@ export interface ReadForModelOptions {
   largePdfBehavior?: 'error' | 'first-pages';
   /** Names the file in texts. */
   displayPath?: string;
+  /** The characters that are left for the text; what one answer may bring back if not given. */
+  textRoom?: number;
   /** The most bytes that may be looked through to find the lines. */
   maxScanBytes?: number;
   signal?: AbortSignal;

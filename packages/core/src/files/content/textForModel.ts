@@ -1,3 +1,4 @@
+import { getAnswerBudget } from '../../models/answerBudget.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { LineRange } from '../fileReadCache.ts';
@@ -92,21 +93,19 @@ export function getRangeReadByteLimit(
   return Math.max(bytes, DEFAULT_RANGE_READ_BYTES);
 }
 
-/** What goes beyond it is cut out of the middle when the results of a batch are put together. */
-function getBatchByteLimit(config: Pick<ReaderConfig, 'getToolOutputBatchBudget'>): number {
-  const budget = config.getToolOutputBatchBudget();
-  return budget > 0 ? budget : Number.POSITIVE_INFINITY;
-}
-
 /** Through the session's file service, so that an editor can give the text that isn't saved yet. */
 async function readWindow(
   { path, handle, size, isHandleBinding }: ReadSource,
   config: ReaderConfig,
-  { offset, limit, byteOffset, signal, maxScanBytes = MAX_SCAN_BYTES }: ReadForModelOptions,
+  { offset, limit, byteOffset, signal, ...options }: ReadForModelOptions,
 ): Promise<TextRangeResult> {
+  const { maxScanBytes = MAX_SCAN_BYTES, textRoom = getAnswerBudget(config) } = options;
   const bounds = {
     ...{ path, limit, signal, maxScanBytes, stats: { size } },
-    maxOutputBytes: Math.min(getRangeReadByteLimit(config), getBatchByteLimit(config)),
+    maxOutputBytes: Math.min(
+      getRangeReadByteLimit(config),
+      Math.max(textRoom - HEADER_CHARS, MIN_READ_BYTES),
+    ),
   };
   const service = config.getFileSystemService();
   if (!service || isHandleBinding || byteOffset !== undefined) {
@@ -176,4 +175,7 @@ async function hasFinalLineFeed({ handle, size }: ReadSource): Promise<boolean> 
 const MAX_LINES = 2_000;
 const MAX_LINE_CHARS = 2_000;
 const MAX_SCAN_BYTES = 256 * 1024 * 1024;
-const DEFAULT_RANGE_READ_BYTES = 256 * 1024;
+const DEFAULT_RANGE_READ_BYTES = 60_000;
+/** For the first line, which tells what of the file is there. */
+const HEADER_CHARS = 200;
+const MIN_READ_BYTES = 500;

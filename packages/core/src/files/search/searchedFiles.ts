@@ -44,12 +44,37 @@ export async function findFiles(
   return files;
 }
 
+/**
+ * What Git ignores below a place, from the top down, folders with a separator at their end. Only so
+ * many folders are looked into: this is for a hint.
+ */
+export async function findIgnoredEntries(place: SearchedPlace): Promise<string[]> {
+  if (!place.isFolder || !place.respectGitIgnore) return [];
+  const isIgnored = createIgnoreCheck(place);
+  // Who hides files from the agent doesn't want them named.
+  const isHidden = createIgnoreCheck({ ...place, respectGitIgnore: false });
+  const ignored: string[] = [];
+  const folders = [place.path];
+  for (let index = 0; index < Math.min(folders.length, MAX_HINT_FOLDERS); index++) {
+    for (const entry of await readFolder(folders[index]!)) {
+      if (entry.name === GIT_NAME) continue;
+      const file = path.join(entry.parentPath, entry.name) + (entry.isDirectory() ? path.sep : '');
+      if (isIgnored(file)) {
+        if (!isHidden(file)) ignored.push(file);
+      } else if (entry.isDirectory()) folders.push(file);
+    }
+  }
+  return ignored;
+}
+
 async function readFolder(folder: string): Promise<Dirent[]> {
   return await readdir(folder, { withFileTypes: true }).catch(() => []);
 }
 
 /** With more, judging what was found would hold up key presses. */
 const FOLDERS_AT_ONCE = 16;
+
+const MAX_HINT_FOLDERS = 200;
 
 /** A linked worktree has a file of this name. */
 const GIT_NAME = '.git';

@@ -2,15 +2,20 @@ import type { ShellExit } from '../execution/executionTypes.ts';
 import { getSignalName } from '../execution/shellExit.ts';
 import type { BackgroundShellRegistry } from './backgroundShellRegistry.ts';
 
-/** A command that ended by itself is completed, whatever its exit code says. */
+/** Who sends a signal that asks a command to end wants that, whoever it is. */
 export function settleBackgroundShell(
-  registry: Pick<BackgroundShellRegistry, 'complete' | 'fail'>,
+  registry: Pick<BackgroundShellRegistry, 'complete' | 'fail' | 'cancel'>,
   shellId: string,
-  { exitCode, signal, error }: ShellExit,
+  { exitCode = 0, signal, error }: ShellExit,
 ): void {
   const endTime = Date.now();
   if (error) registry.fail(shellId, error.message, endTime);
-  else if (signal !== undefined)
-    registry.fail(shellId, `Ended by ${getSignalName(signal)}`, endTime);
-  else registry.complete(shellId, exitCode ?? 0, endTime);
+  else if (signal !== undefined) {
+    const name = getSignalName(signal);
+    if (POLITE_SIGNALS.has(name)) registry.cancel(shellId, endTime);
+    else registry.fail(shellId, `Ended by ${name}`, endTime);
+  } else if (exitCode !== 0) registry.fail(shellId, `Exit code: ${exitCode}`, endTime);
+  else registry.complete(shellId, exitCode, endTime);
 }
+
+const POLITE_SIGNALS: ReadonlySet<string> = new Set(['SIGTERM', 'SIGINT', 'SIGHUP']);

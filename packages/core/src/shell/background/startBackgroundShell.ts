@@ -6,13 +6,14 @@ import {
   activeChildProcesses,
   endCommandsAtExit,
   releaseCommand,
+  waitForEmptyGroup,
 } from '../execution/runningProcesses.ts';
 import { toShellExit } from '../execution/shellExit.ts';
 import { getShellStart, getSpawnOptions, type ShellPlace } from '../execution/shellStart.ts';
 
 export interface StartedBackgroundShell {
   pid: number | undefined;
-  /** Never fails. */
+  /** Comes when nothing of it runs any more. Never fails. */
   ended: Promise<ShellExit>;
 }
 
@@ -35,8 +36,11 @@ export function startBackgroundShell(
     const ended = new Promise<ShellExit>(resolve => {
       child.on('error', error => resolve({ error: normalizeError(error) }));
       child.on('exit', (code, signal) => {
-        if (pid !== undefined) releaseCommand(pid);
-        resolve(toShellExit(code, signal));
+        const exit = toShellExit(code, signal);
+        if (pid === undefined) return resolve(exit);
+        releaseCommand(pid);
+        // The shell may have gone while the server that it started listens on.
+        void waitForEmptyGroup(pid).then(() => resolve(exit));
       });
     });
     return { pid, ended };

@@ -143,14 +143,23 @@ class ChildProcessRun {
     }
     this.live.flush();
     const texts = [this.capture.getText('stdout'), this.capture.getText('stderr')];
-    this.resolve({ ...this.describe(trimOutput(joinOutputs(texts))), ...exit });
+    const text = trimOutput(joinOutputs(texts));
+    const errorLength = texts[1]?.trimEnd().length ?? 0;
+    const isMixed = errorLength > 0 && errorLength < text.length;
+    this.resolve({
+      ...this.describe(text),
+      ...(isMixed && { errorStart: text.length - errorLength }),
+      ...exit,
+    });
   }
 
   private describe(text: string): ShellExecutionResult {
     const { wasExceeded, totalBytes, maxBytes } = this.capture;
+    const overflow = this.capture.describeOverflow(text);
     return {
       rawOutput: this.capture.getRaw(),
       output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
+      ...(overflow && { overflow }),
       aborted: this.request.signal.aborted,
       executionMethod: 'child_process',
     };

@@ -32,6 +32,8 @@ export interface ShellExecutionSettings {
   terminalHeight?: number;
   showColor?: boolean;
   pager?: string;
+  /** For programs that want a text from somebody. Left out: the user's own. */
+  editor?: string;
   maxBufferedOutputBytes?: number;
 }
 
@@ -61,10 +63,23 @@ export interface ShellExit {
   error?: Error;
 }
 
+export interface OutputOverflow {
+  /** `output` without the notice about the rest. */
+  beginning: string;
+  /** The last lines that were printed at all. */
+  end: string;
+  keptBytes: number;
+  totalBytes: number;
+}
+
 export interface ShellExecutionResult extends ShellExit {
   /** At most as much as may be kept. */
   rawOutput: Buffer;
   output: string;
+  /** Where standard error begins in `output`, when both streams hold something. */
+  errorStart?: number;
+  /** More was printed than may be kept. */
+  overflow?: OutputOverflow;
   aborted: boolean;
   pid?: number;
   executionMethod: 'pty' | 'child_process';

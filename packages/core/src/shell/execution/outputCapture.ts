@@ -1,4 +1,4 @@
-import type { OutputSize } from './executionTypes.ts';
+import type { OutputOverflow, OutputSize } from './executionTypes.ts';
 import { PlainTextDecoder } from './plainText.ts';
 
 export type OutputSource = 'stdout' | 'stderr';
@@ -11,6 +11,8 @@ export class OutputCapture implements OutputSize {
   readonly maxBytes: number;
   private bytes = Buffer.alloc(0);
   private length = 0;
+  /** The last bytes of those that are not kept. */
+  private lateBytes = Buffer.alloc(0);
   private sniffed = 0;
   /** Who wrote what: the bytes of both sources lie in the order in which they came. */
   private readonly pieces: { source: OutputSource; length: number }[] = [];
@@ -23,7 +25,9 @@ export class OutputCapture implements OutputSize {
   add(chunk: Buffer, source: OutputSource = 'stdout'): boolean {
     this.totalBytes += chunk.length;
     this.totalLines += countLineFeeds(chunk);
-    this.keep(chunk.subarray(0, this.maxBytes - this.length), source);
+    const room = this.maxBytes - this.length;
+    this.keep(chunk.subarray(0, room), source);
+    if (chunk.length > room) this.keepEnd(chunk.subarray(room));
     if (!this.isText || this.sniffed >= SNIFFED_BYTES) return false;
     const sample = chunk.subarray(0, SNIFFED_BYTES - this.sniffed);
     this.sniffed += sample.length;
@@ -33,6 +37,19 @@ export class OutputCapture implements OutputSize {
 
   get wasExceeded(): boolean {
     return this.totalBytes > this.maxBytes;
+  }
+
+  /** Nothing when everything was kept. Programs say at the end what came of them. */
+  describeOverflow(beginning: string): OutputOverflow | undefined {
+    if (!this.wasExceeded) return undefined;
+    const kept = this.getRaw().subarray(
+      Math.max(0, this.length + this.lateBytes.length - END_BYTES),
+    );
+    const bytes = Buffer.concat([kept, this.lateBytes]);
+    const decoder = new PlainTextDecoder();
+    // The first line may begin in the middle.
+    const end = (decoder.write(bytes.subarray(bytes.indexOf(10) + 1)) + decoder.end()).trimEnd();
+    return { beginning, end, keptBytes: this.length, totalBytes: this.totalBytes };
   }
 
   getRaw(): Buffer {
@@ -70,6 +87,11 @@ export class OutputCapture implements OutputSize {
     }
   }
 
+  private keepEnd(chunk: Buffer): void {
+    const last = chunk.subarray(-END_BYTES);
+    this.lateBytes = Buffer.concat([this.lateBytes, last]).subarray(-END_BYTES);
+  }
+
   private keep(chunk: Buffer, source: OutputSource): void {
     if (chunk.length === 0) return;
     const needed = this.length + chunk.length;
@@ -97,3 +119,4 @@ function countLineFeeds(chunk: Buffer): number {
 const SNIFFED_BYTES = 4_096;
 const SMALL_OUTPUT_BYTES = 65_536;
 const SLICE_BYTES = 262_144;
+const END_BYTES = 32_768;

@@ -123,6 +123,12 @@ export function isGroupAlive(pid: number): boolean {
   }
 }
 
+/** Keeps no process alive that has nothing else to do. */
+export async function waitForEmptyGroup(pid: number): Promise<void> {
+  if (process.platform === 'win32') return;
+  while (isGroupAlive(pid)) await delay(LOOK_AFTER_GROUP_MS, undefined, { ref: false });
+}
+
 /** For the end of this process: nothing waits any more. */
 export function killRunningProcesses(): void {
   for (const [pid, { ptyProcess, headlessTerminal }] of activePtys) {
@@ -176,6 +182,7 @@ function quietly(act: () => void): void {
 }
 
 const LOOK_AGAIN_MS = 50;
+const LOOK_AFTER_GROUP_MS = 200;
 const LOOK_AFTER_LEFT_MS = 1_000;
 const BACKGROUND_GRACE_MS = 5_000;
 const EXIT_GRACE_MS = 2_000;

@@ -9,7 +9,7 @@ type Environment = Readonly<Record<string, string | undefined>>;
 
 /** What a command finds in its environment. */
 export function buildShellEnvironment(
-  { pager }: ShellExecutionSettings = {},
+  { pager, editor }: ShellExecutionSettings = {},
   session?: ShellSession,
 ): NodeJS.ProcessEnv {
   // One process may serve several sessions, each with a model of its own.
@@ -17,6 +17,7 @@ export function buildShellEnvironment(
   return scrubChildEnvironment(normalizePathEnvForWindows(process.env), {
     // In a terminal git would start the pager that the repository's configuration names.
     ...getShellPagerEnv(pager, { includeGitPager: true }),
+    ...(editor && { GIT_EDITOR: editor, EDITOR: editor, VISUAL: editor }),
     ...(session && {
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,

@@ -1,25 +1,34 @@
 import { closeSync, constants, openSync } from 'node:fs';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 
 /**
  * When the last program in a pseudo-terminal ends, Node.js takes the hang-up for the end of the data
  * and drops what it has not read yet. So we keep the terminal open ourselves until the program is
- * gone and nothing more comes.
+ * gone and nothing more comes. The module would close it a moment after the program has gone, too,
+ * which on a busy machine is before all was read.
  */
 export class TerminalHold {
   private readonly pid: number;
   private readonly onProgramGone: () => void;
   private readonly file: number | undefined;
+  private readonly letClose: (() => void) | undefined;
   private timer: NodeJS.Timeout | undefined;
   private wait = FIRST_LOOK_MS;
   private chunks = 0;
   private isReleased = false;
 
-  constructor(pid: number, terminalPath: string | undefined, onProgramGone: () => void) {
+  constructor(
+    pid: number,
+    terminalPath: string | undefined,
+    socket: Closable | undefined,
+    onProgramGone: () => void,
+  ) {
     this.pid = pid;
     this.onProgramGone = onProgramGone;
     this.file = openTerminal(terminalPath);
-    if (this.file !== undefined) this.lookLater();
+    if (this.file === undefined) return;
+    this.letClose = socket && postponeClosing(socket);
+    this.lookLater();
   }
 
   /** A program that prints is alive. */
@@ -33,6 +42,7 @@ export class TerminalHold {
     this.isReleased = true;
     clearTimeout(this.timer);
     if (this.file !== undefined) closeSync(this.file);
+    this.letClose?.();
   }
 
   private lookLater(): void {
@@ -48,13 +58,33 @@ export class TerminalHold {
   }
 
   private async releaseWhenEmpty(): Promise<void> {
-    for (let quietTurns = 0; quietTurns < 3 && !this.isReleased; quietTurns++) {
+    // On a busy machine the system itself takes some time to hand over what was printed.
+    let quietLooks = 0;
+    while (quietLooks < QUIET_LOOKS && !this.isReleased) {
       const before = this.chunks;
-      await nextTurn();
-      if (this.chunks > before) quietTurns = 0;
+      await delay(FIRST_LOOK_MS);
+      quietLooks = this.chunks > before ? 0 : quietLooks + 1;
     }
     this.release();
   }
+}
+
+export interface Closable {
+  destroy(): unknown;
+}
+
+/** Gives the function that lets it happen. */
+function postponeClosing(socket: Closable): () => void {
+  const destroy = socket.destroy.bind(socket);
+  let isWanted = false;
+  socket.destroy = () => {
+    isWanted = true;
+    return socket;
+  };
+  return () => {
+    socket.destroy = destroy;
+    if (isWanted) destroy();
+  };
 }
 
 function openTerminal(path: string | undefined): number | undefined {
@@ -78,3 +108,4 @@ function isGone(pid: number): boolean {
 
 const FIRST_LOOK_MS = 5;
 const LONGEST_WAIT_MS = 80;
+const QUIET_LOOKS = 5;

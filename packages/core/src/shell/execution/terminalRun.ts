@@ -24,12 +24,13 @@ import {
 } from './runningProcesses.ts';
 import { buildShellEnvironment } from './shellEnvironment.ts';
 import { getShellStart } from './shellStart.ts';
-import { TerminalHold } from './terminalHold.ts';
+import { type Closable, TerminalHold } from './terminalHold.ts';
 import { loadXtermHeadless, renderTerminalView, serializeTerminalToText } from './terminalText.ts';
 
 /** The module's types leave out what every Unix terminal of it has. */
 interface PtyProcess extends IPty {
   readonly ptsName?: string;
+  readonly _socket?: Closable;
   on?(event: 'error', listener: (error: unknown) => void): void;
   removeListener?(event: 'error', listener: (error: unknown) => void): void;
 }
@@ -117,7 +118,7 @@ class TerminalRun {
     this.result = new Promise(resolve => {
       this.resolve = resolve;
     });
-    this.hold = new TerminalHold(pty.pid, pty.ptsName, () => {
+    this.hold = new TerminalHold(pty.pid, pty.ptsName, pty._socket, () => {
       this.mustHurry = true;
       pty.resume();
     });
@@ -254,9 +255,11 @@ class TerminalRun {
 
   private describe(text: string): ShellExecutionResult {
     const { wasExceeded, totalBytes, maxBytes } = this.capture;
+    const overflow = this.capture.describeOverflow(text);
     return {
       rawOutput: this.capture.getRaw(),
       output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
+      ...(overflow && { overflow }),
       aborted: this.request.signal.aborted,
       pid: this.pty.pid,
       executionMethod: 'pty',

@@ -29,6 +29,10 @@ export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
   execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult>;
   setCallId?(callId: string): void;
   setPromptId?(promptId: string): void;
+  /** The characters that the result may well have, for tools that know. */
+  estimateText?(): Promise<number>;
+  /** Told right before the call runs: the characters that are left for its result. */
+  setTextRoom?(chars: number): void;
 }
 
 export abstract class BaseToolInvocation<TParams extends ToolParams>

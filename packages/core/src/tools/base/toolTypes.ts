@@ -107,7 +107,7 @@ export interface ToolConfirmationPayload {
   answers?: Record<string, unknown>;
   /** Rules to keep in place of the details' own. */
   permissionRules?: string[];
-  /** The text to report when the call is cancelled. */
+  /** What the user says about a call that is refused. The model reads it. */
   cancelMessage?: string;
 }
 
@@ -232,4 +232,6 @@ export interface ToolCallResponseInfo {
   persistedOutputFiles?: string[];
   artifacts?: Array<{ kind: string; [key: string]: unknown }>;
   visionBridgeNotice?: string;
+  /** What the user said when refusing the call. */
+  refusalReason?: string;
 }

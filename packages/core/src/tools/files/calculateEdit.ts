@@ -1,14 +1,17 @@
+import { stat } from 'node:fs/promises';
+import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
+import { findLinesButForBlanks, showCurrentPlace } from './currentPlace.ts';
 import { applyReplacement, findMatchedSlices, normalizeEditStrings } from './editMatching.ts';
 import {
-  assertPriorRead,
   type CurrentText,
   type FileChangeConfig,
   readCurrentText,
   toWorkingLines,
 } from './fileChange.ts';
+import { checkPriorRead } from './priorRead.ts';
 
 export interface EditParams {
   file_path: string;
@@ -33,8 +36,8 @@ export async function calculateEdit(
   signal?: AbortSignal,
 ): Promise<CalculatedEdit> {
   let current: CurrentText | undefined;
+  const status = await stat(filePath, { bigint: true }).catch(() => undefined);
   try {
-    await assertPriorRead(config, filePath, 'editing');
     current = await readCurrentText(config, filePath, signal);
   } catch (error) {
     if (!(error instanceof StructuredToolError)) throw error;
@@ -44,12 +47,22 @@ export async function calculateEdit(
   const text = current ? toWorkingLines(current.content, meta) : null;
   const oldString = toWorkingLines(params.old_string, meta);
   const newString = toWorkingLines(params.new_string, meta);
+  const read = config.getFileReadCacheDisabled()
+    ? { ok: true as const }
+    : await checkPriorRead(config.getFileReadCache(), filePath, 'editing');
+  if (!read.ok) {
+    const place = status && text && showCurrentPlace(config, filePath, status, text, oldString);
+    return fail(null, place ? `${read.reason} ${place}` : read.rawMessage, read.type);
+  }
 
   if (!text && oldString === '') return { currentContent: text, newContent: newString, meta };
   if (text === null) {
+    // Who may not look into the folder learns no names from it.
+    const isOpen = config.getWorkspaceContext().isPathWithinWorkspace(filePath);
+    const hint = isOpen ? await hintAtNeighbours(filePath) : '';
     return fail(
       null,
-      `${filePath} does not exist. To create it, leave old_string empty, or use write_file.`,
+      `${filePath} does not exist.${hint} To create it, leave old_string empty, or use write_file.`,
       ToolErrorType.FILE_NOT_FOUND,
     );
   }
@@ -75,6 +88,8 @@ function findFault(
   const matches = findMatchedSlices(text, oldString);
   const slice = matches[0]?.slice;
   if (slice === undefined) {
+    const place = findLinesButForBlanks(text, oldString);
+    if (place) return `old_string was not found in ${filePath}. ${place}`;
     return `old_string was not found in ${filePath}. Read the file again and quote its text exactly, with its indentation.`;
   }
   // The found text may stand elsewhere as a part of longer lines, and would be replaced there too.

@@ -94,11 +94,8 @@ export class EditToolInvocation extends FileChangeInvocation<EditParams> {
     const operation = currentContent === null ? 'create' : 'update';
     reportFileOperation(this.config, ToolNames.EDIT, operation, this.filePath, newContent);
 
-    const { display, excerpt } = describeChange(this.filePath, currentContent, newContent);
-    const llmContent =
-      currentContent === null
-        ? `Created ${this.filePath}.`
-        : `Changed ${this.filePath}. The changed lines, with those around them:\n${excerpt}`;
+    const { display, summary } = describeChange(this.filePath, currentContent, newContent);
+    const llmContent = currentContent === null ? `Created ${this.filePath}.` : summary;
     return { llmContent, returnDisplay: display };
   }
 

@@ -35,6 +35,8 @@ export type FileChangeConfig = Pick<
   | 'getFileReadCacheDisabled'
   | 'getFileHistoryService'
   | 'setApprovalMode'
+  | 'getPermissionManager'
+  | 'getWorkspaceContext'
 >;
 
 export interface CurrentText {
@@ -168,8 +170,8 @@ export function createEditConfirmation(
 
 export interface DescribedChange {
   display: FileDiffDisplay;
-  /** The changed places as they are now, with a little around them. */
-  excerpt: string;
+  /** Names the file with its first changed line, and shows the changed places as they are now. */
+  summary: string;
 }
 
 export function describeChange(
@@ -180,9 +182,12 @@ export function describeChange(
   const fileName = path.basename(filePath);
   const before = originalContent ?? '';
   const patch = structuredPatchSmart(fileName, before, newContent, 'Current', 'Proposed');
-  const places = patch.hunks.map(({ lines }) =>
-    lines.filter(line => /^[ +]/.test(line)).map(line => line.slice(1)),
-  );
+  const places = patch.hunks.map(({ lines, newStart }) => ({
+    start: newStart,
+    change: newStart + lines.findIndex(line => /^[-+]/.test(line)),
+    lines: lines.filter(line => /^[ +]/.test(line)).map(line => line.slice(1)),
+  }));
+  const place = places[0] ? `${filePath}:${places[0].change}` : filePath;
   return {
     display: {
       fileDiff: formatPatch(patch),
@@ -191,7 +196,7 @@ export function describeChange(
       newContent,
       diffStat: countChangedLines(patch),
     },
-    excerpt: joinPlaces(places),
+    summary: `Changed ${place}. The changed lines, with those around them:\n${joinPlaces(places)}`,
   };
 }
 
@@ -199,8 +204,10 @@ export function createFailure(message: string, type: ToolErrorType): ToolResult 
   return { llmContent: message, returnDisplay: message, error: { message, type } };
 }
 
-function joinPlaces(places: readonly string[][]): string {
-  const lines = places.flatMap((place, index) => (index > 0 ? ['[...]', ...place] : place));
+function joinPlaces(places: ReadonlyArray<{ start: number; lines: string[] }>): string {
+  const lines = places.flatMap(({ start, lines: own }, index) =>
+    index > 0 ? [`[... line ${start}:]`, ...own] : own,
+  );
   const shown = lines
     .slice(0, MAX_EXCERPT_LINES)
     .map(line => (line.length > MAX_LINE_LENGTH ? `${cutText(line, MAX_LINE_LENGTH)}[...]` : line));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ModifiableDeclarativeTool } from '../../ide/modifyWithEditor.ts';
+import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { createFileHistoryService } from '../../sessions/fileHistory/createFileHistory.ts';
 import type { ToolInvocation } from '../base/toolBase.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -98,10 +99,10 @@ test('a missing file is created only for an empty old text', async () => {
 
 test('what the model has not seen is not changed, nor what somebody else has changed since', async () => {
   writeFileSync(at('a.txt'), 'one');
-  expect((await attempt(() => edit('one', 'two'))).message).toContain('Read the file first');
+  expect((await attempt(() => edit('1', '2'))).message).toContain('Read the file first');
   see('a.txt');
   writeFileSync(at('a.txt'), 'one more');
-  expect((await attempt(() => edit('one', 'two'))).message).toContain('has changed since');
+  expect((await attempt(() => edit('1', '2'))).message).toContain('has changed since');
 
   see('a.txt', false);
   const overwrite = new WriteFileTool(config).build({ file_path: 'a.txt', content: 'new' });
@@ -110,6 +111,38 @@ test('what the model has not seen is not changed, nor what somebody else has cha
   // Changing a part does not make the rest known.
   expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
   expect(read('a.txt')).toBe('two more');
+});
+
+test('an edit that is refused shows the lines it is about, which then count as read', async () => {
+  const lines = Array.from({ length: 30 }, (_, index) => `line ${index + 1};`);
+  writeFileSync(at('a.txt'), lines.join('\n'));
+  const { message } = await attempt(() => edit('line 20;', 'new'));
+  expect(message).toContain('has not been read in this session. Lines 15-25 are now');
+  expect(message).toContain(`\n${lines.slice(14, 25).join('\n')}`);
+  await edit('line 20;', 'new');
+  expect(read('a.txt')).toContain('line 19;\nnew\nline 21;');
+  const overwrite = new WriteFileTool(config).build({ file_path: 'a.txt', content: 'new' });
+  expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
+});
+
+test('a refused edit shows nothing of a file that may not be read unasked', async () => {
+  writeFileSync(at('a.txt'), 'secret: 1');
+  writeFileSync(join(folder, 'outside.txt'), 'secret: 1');
+  for (const rules of [{ permissionsAsk: ['Read(a.txt)'] }, { permissionsDeny: ['Read(a.txt)'] }]) {
+    config = new Config({ targetDir: join(folder, 'work'), sessionId: 'session', ...rules });
+    config.permissionManager = new PermissionManager(config);
+    for (const file_path of ['a.txt', '../outside.txt']) {
+      const call = { file_path, old_string: 'secret', new_string: 'x' };
+      const { message } = await attempt(() => new EditTool(config).build(call).execute(signal));
+      expect(message).toMatch(/Read the file first, then try again\.$/);
+    }
+  }
+});
+
+test('a quote with wrong blanks is answered with the lines as they stand', async () => {
+  write('a.txt', 'start\n\tif (a) {\n\t\tb();\n\t}\n');
+  const { message } = await attempt(() => edit('  if (a) {\n    b();\n', 'x'));
+  expect(message).toMatch(/From line 2 on .*:\n\tif \(a\) \{\n\t\tb\(\);$/);
 });
 
 test('an approved diff is not applied to another text', async () => {

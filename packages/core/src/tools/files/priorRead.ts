@@ -6,7 +6,10 @@ import { ToolErrorType } from '../base/toolTypes.ts';
 /** Overwriting takes the whole file away, so the model must have seen all of it. */
 export type PriorReadPurpose = 'editing' | 'overwriting';
 
-export type PriorReadResult = { ok: true } | { ok: false; rawMessage: string; type: ToolErrorType };
+export type PriorReadResult =
+  | { ok: true }
+  /** `reason` is the first sentence of the message. */
+  | { ok: false; reason: string; rawMessage: string; type: ToolErrorType };
 
 /**
  * Keeps the agent from changing what it never saw, or what somebody else has changed since. Not
@@ -26,22 +29,30 @@ export async function checkPriorRead(
       return { ok: true };
     case 'unknown':
       return refuse(
-        `${filePath} has not been read in this session. Read the file first, then try again.`,
+        `${filePath} has not been read in this session.`,
+        'Read the file first, then try again.',
       );
     case 'stale':
       return refuse(
-        `${filePath} has changed since it was read. Read it again, then repeat the change on its current text.`,
+        `${filePath} has changed since it was read.`,
+        'Read it again, then repeat the change on its current text.',
       );
     case 'fresh':
       if (purpose === 'editing' || check.entry.wasReadWhole) return { ok: true };
       return refuse(
-        `Only a part of ${filePath} has been read, and writing would replace all of it. Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,
+        `Only a part of ${filePath} has been read, and writing would replace all of it.`,
+        `Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,
       );
   }
 }
 
-function refuse(rawMessage: string): PriorReadResult {
-  return { ok: false, rawMessage, type: ToolErrorType.INVALID_TOOL_PARAMS };
+function refuse(reason: string, advice: string): PriorReadResult {
+  return {
+    ok: false,
+    reason,
+    rawMessage: `${reason} ${advice}`,
+    type: ToolErrorType.INVALID_TOOL_PARAMS,
+  };
 }
 
 /** For the status of a file that may not be there. */

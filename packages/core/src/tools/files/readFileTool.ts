@@ -14,6 +14,7 @@ import type {
   PdfVisionBridgeCandidate,
   ReadForModelOptions,
 } from '../../files/content/readResult.ts';
+import { getRangeReadByteLimit } from '../../files/content/textForModel.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
@@ -70,6 +71,7 @@ export class ReadFileTool extends BaseDeclarativeTool<ReadFileToolParams> {
 export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParams> {
   private readonly config: Config;
   private readonly path: string;
+  private textRoom: number | undefined;
 
   constructor(config: Config, params: ReadFileToolParams) {
     super(params);
@@ -100,6 +102,17 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     return isOpen ? 'allow' : 'ask';
   }
 
+  async estimateText(): Promise<number> {
+    const status = await stat(this.path).catch(() => undefined);
+    const { limit = Number.POSITIVE_INFINITY } = this.params;
+    const size = Math.min(status?.size ?? 0, limit * USUAL_LINE_CHARS);
+    return Math.min(size, getRangeReadByteLimit(this.config));
+  }
+
+  setTextRoom(chars: number): void {
+    this.textRoom = chars;
+  }
+
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { file_path: _path, offset, limit, pages, byte_offset: byteOffset, region } = this.params;
     const isWholeRead = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
@@ -109,7 +122,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
     const willBridge = this.willBridgeImages();
     const options: ReadForModelOptions = {
-      ...{ offset, limit, pages, byteOffset, signal },
+      ...{ offset, limit, pages, byteOffset, signal, textRoom: this.textRoom },
       ...(region && { region: { x1, y1, x2, y2 } }),
       preserveUnsupportedImage: willBridge,
       preparePdfForVisionBridge: willBridge,
@@ -211,6 +224,7 @@ function toToolResult(result: ReadFileResult): ToolResult {
   };
 }
 
+const USUAL_LINE_CHARS = 100;
 const UNCHANGED =
   'The file has not changed since you last read it. The text from that read, earlier in this conversation, is still current. If you can no longer see it, repeat this call.';
 
@@ -232,7 +246,7 @@ const PARAMETERS = {
     offset: {
       type: 'integer',
       minimum: 0,
-      description: 'The first line to read, counted from 0.',
+      description: 'The first line to read: its line number minus 1.',
     },
     limit: {
       type: 'integer',

@@ -16,6 +16,7 @@ import {
   describePlace,
   findPathProblem,
   getWorkspaceFolders,
+  hintAtIgnored,
   judgeLook,
   type SearchConfig,
   takeReadableFiles,
@@ -118,13 +119,7 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
     const entries = sortFileEntries(await readTimes(found.flat(), signal), Date.now(), RECENT_MS);
     const paths = entries.map(({ fullPath }) => fullPath);
     const { readable, left } = await takeReadableFiles(this.config, paths, MAX_PATHS);
-    if (readable.length === 0) {
-      const place = this.folder ?? 'the workspace';
-      return {
-        llmContent: `No files match "${this.params.pattern}" in ${place}.`,
-        returnDisplay: 'No files found.',
-      };
-    }
+    if (readable.length === 0) return this.describeNothing(signal);
     const lines = readable.map(file => makeRelative(file, this.config.getTargetDir()));
     if (left > 0) lines.push(`[${left} more files were left out]`);
     const count = readable.length + left;
@@ -132,6 +127,29 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
       llmContent: lines.join('\n'),
       returnDisplay: `Found ${count} ${count === 1 ? 'file' : 'files'}.`,
     };
+  }
+
+  private async describeNothing(signal: AbortSignal): Promise<ToolResult> {
+    const { pattern } = this.params;
+    const nothing = `No files match "${pattern}" in ${this.folder ?? 'the workspace'}.`;
+    const folders = this.folder ? [this.folder] : getWorkspaceFolders(this.config);
+    const hint =
+      (await this.hintAtDeeperFiles(signal)) || (await hintAtIgnored(this.config, folders));
+    return { llmContent: nothing + hint, returnDisplay: 'No files found.' };
+  }
+
+  /** `*.ts` means one folder, and many mean the whole tree. */
+  private async hintAtDeeperFiles(signal: AbortSignal): Promise<string> {
+    const { pattern } = this.params;
+    if (pattern.startsWith('**/') || path.isAbsolute(pattern)) return '';
+    const deeper = this.globs.map(async ({ folder, glob }) =>
+      glob ? this.findMatches({ folder, glob: `**/${glob}` }, signal) : [],
+    );
+    const found = (await Promise.all(deeper)).flat();
+    const { readable, left } = await takeReadableFiles(this.config, found, MAX_PATHS);
+    const count = readable.length + left;
+    if (count === 0) return '';
+    return ` Deeper in the tree "**/${pattern}" matches ${count} ${count === 1 ? 'file' : 'files'}.`;
   }
 
   private async findMatches(

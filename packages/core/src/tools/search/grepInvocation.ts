@@ -13,11 +13,13 @@ import {
   type ToolResult,
 } from '../base/toolTypes.ts';
 import { type FoundLine, groupByFile, MAX_LINE_CHARS } from './foundLines.ts';
+import { escapePattern } from './searchPattern.ts';
 import {
   completeFilteringOptions,
   describePlace,
   findPathProblem,
   getWorkspaceFolders,
+  hintAtIgnored,
   judgeLook,
   type SearchConfig,
   takeReadableFiles,
@@ -89,6 +91,7 @@ export abstract class GrepTool<
 export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
   protected readonly config: SearchConfig;
   private readonly target: string | undefined;
+  private textRoom = Number.POSITIVE_INFINITY;
 
   constructor(config: SearchConfig, params: GrepParams) {
     super(params);
@@ -106,6 +109,10 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
     return this.target ? judgeLook(this.config, this.target) : 'allow';
+  }
+
+  setTextRoom(chars: number): void {
+    this.textRoom = chars;
   }
 
   getFileFilteringOptions(): Required<FileFilteringOptions> {
@@ -129,7 +136,9 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const { readable } = await takeReadableFiles(this.config, [...groups.keys()]);
     const shown = readable.map(file => groups.get(file) ?? []);
     const result =
-      shown.length > 0 ? this.describeMatches(shown, error) : this.describeNothing(error);
+      shown.length > 0
+        ? this.describeMatches(shown, error)
+        : this.describeNothing(error, error ? '' : await hintAtIgnored(this.config, targets));
     if (unreadable.length === 0) return result;
     const named = unreadable.slice(0, MAX_UNREADABLE).join(', ');
     const left = unreadable.length - MAX_UNREADABLE;
@@ -168,7 +177,7 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
   /** Of a longer answer the model would only see the beginning. */
   private takeShownLines(files: readonly FoundLine[][]): FoundLine[] {
     const threshold = this.config.getTruncateToolOutputThreshold();
-    let room = threshold > 0 ? threshold : Number.POSITIVE_INFINITY;
+    let room = Math.min(this.textRoom, threshold > 0 ? threshold : Number.POSITIVE_INFINITY);
     const lines = files.flat().slice(0, Math.min(this.params.limit ?? MAX_MATCHES, MAX_MATCHES));
     const end = lines.findIndex(({ text, filePath }, index) => {
       const isNewFile = lines[index - 1]?.filePath !== filePath;
@@ -178,7 +187,7 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     return end < 0 ? lines : lines.slice(0, Math.max(1, end));
   }
 
-  private describeNothing(error: Error | undefined): ToolResult {
+  private describeNothing(error: Error | undefined, hint: string): ToolResult {
     const { pattern, glob } = this.params;
     const location = `in ${this.target ?? 'the workspace'}`;
     const filter = glob ? ` (filter: "${glob}")` : '';
@@ -187,10 +196,13 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
       const advice = /\n|\\n/.test(pattern)
         ? ' A pattern can only match within a single line.'
         : '';
-      const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.${advice}`;
+      const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.${advice}${hint}`;
       return { llmContent, returnDisplay: 'No matches found.' };
     }
-    const message = this.buildIncompleteSearchMessage(location, filter, error);
+    const reason = PATTERN_FAULT.test(getErrorMessage(error))
+      ? `The pattern is no valid regular expression. To search for this text as it stands, write "${escapePattern(pattern)}".`
+      : error;
+    const message = this.buildIncompleteSearchMessage(location, filter, reason);
     return {
       llmContent: message,
       returnDisplay: `Error: ${getErrorMessage(error)}`,
@@ -203,3 +215,4 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
 const LINE_OVERHEAD = 10;
 const MAX_REASON_CHARS = 500;
 const MAX_UNREADABLE = 3;
+const PATTERN_FAULT = /regex (?:parse error|could not be compiled)|Invalid regular expression/;

@@ -8,6 +8,13 @@ export function compileSearchPattern(pattern: string, isAscii: boolean): RegExp 
   return new RegExp(translate(body, isAscii ? ASCII : UNICODE), `u${flags}`);
 }
 
+/** The pattern for a text that was meant as it stands. What is escaped already stays. */
+export function escapePattern(pattern: string): string {
+  return pattern.replace(/\\.|[\\^$.*+?()[\]{}|]/gs, token =>
+    token.length > 1 ? token : `\\${token}`,
+  );
+}
+
 function translate(pattern: string, kind: Kind): string {
   let place: 'outside' | 'class start' | 'class' = 'outside';
   let previous = '';

@@ -8,10 +8,14 @@ import {
   type FileFilteringOptions,
 } from '../../files/fileDiscoveryService.ts';
 import { type FolderOwner, isInOwnFolder } from '../../files/ownFolders.ts';
-import { isIgnoredByGit, type SearchedPlace } from '../../files/search/searchedFiles.ts';
+import {
+  findIgnoredEntries,
+  isIgnoredByGit,
+  type SearchedPlace,
+} from '../../files/search/searchedFiles.ts';
 import { validatePath } from '../../files/validatePath.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { getRealPath, isSubpath, resolvePath } from '../../utils/paths/paths.ts';
+import { getRealPath, isSubpath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
 import { type PermissionDecision, ToolErrorType } from '../base/toolTypes.ts';
@@ -111,6 +115,24 @@ export async function takeReadableFiles(
   }
   return { readable, left: 0 };
 }
+
+/** For a search that found nothing: what was sought may lie where it did not look. */
+export async function hintAtIgnored(
+  config: SearchConfig,
+  targets: readonly string[],
+): Promise<string> {
+  const places = await Promise.all(targets.map(target => describePlace(config, target)));
+  const found = (await Promise.all(places.map(findIgnoredEntries))).flat();
+  const { readable } = await takeReadableFiles(config, found);
+  if (readable.length === 0) return '';
+  const names = readable
+    .slice(0, MAX_IGNORED_NAMES)
+    .map(file => makeRelative(file, config.getTargetDir()) + (file.endsWith(path.sep) ? '/' : ''));
+  const more = readable.length > names.length ? ', …' : '';
+  return ` Ignored files were not searched (${names.join(', ')}${more}); name them in \`path\`.`;
+}
+
+const MAX_IGNORED_NAMES = 8;
 
 /** Rules look at the disk, and thousands of files are many; keys must still get through. */
 const BUSY_MS = 20;

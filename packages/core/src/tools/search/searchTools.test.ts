@@ -127,14 +127,24 @@ test('no answer is longer than what the model may see of it', async () => {
   const { text } = await run(new RipGrepTool(config), { pattern: 'needle', path: file });
   expect(text.length).toBeLessThan(config.getTruncateToolOutputThreshold() + 100);
   const shown = text.match(/^\d+: needle/gm)?.length ?? 0;
-  expect(shown).toBeGreaterThan(50);
+  expect(shown).toBeGreaterThan(30);
   expect(text).toMatch(new RegExp(`\\[${300 - shown} more matches were left out\\]$`));
+});
+
+test('who finds nothing hears where else it may lie, but not of hidden files', async () => {
+  const ignored = ' Ignored files were not searched (build.log, ignored/); name them in `path`.';
+  const grep = await run(new RipGrepTool(config), { pattern: 'in a library' });
+  expect(grep.text).toBe(`No matches for pattern "in a library" in the workspace.${ignored}`);
+  const glob = new GlobTool(config);
+  expect((await run(glob, { pattern: '**/*.log' })).text).toContain(ignored);
+  expect((await run(glob, { pattern: '*.ts' })).text).toContain('"**/*.ts" matches 2 files.');
 });
 
 test('a search that fails is never taken for one without matches', async () => {
   for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
     const { text, isError } = await run(tool, { pattern: 'a(' });
     expect(text).toContain('do not treat this as no matches');
+    expect(text).toMatch(/write "a\\\("\.$/);
     expect(isError).toBe(true);
     await expect(run(tool, { pattern: 'a', path: 'missing' })).rejects.toThrow('does not exist');
   }

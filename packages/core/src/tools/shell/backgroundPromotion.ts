@@ -20,7 +20,7 @@ export interface Promotion {
   directory: string;
   startTime: number;
   outputFolder: string;
-  registry: Pick<BackgroundShellRegistry, 'register' | 'complete' | 'fail'>;
+  registry: Pick<BackgroundShellRegistry, 'register' | 'complete' | 'fail' | 'cancel'>;
   onEnd?: () => void;
 }
 

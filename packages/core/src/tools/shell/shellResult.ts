@@ -33,11 +33,20 @@ export function describeFinishedCommand(finished: FinishedCommand): ToolResult {
   return { llmContent, returnDisplay, error: { message: llmContent, type } };
 }
 
-function describeEnd({ result, isTimedOut, timeoutMs }: FinishedCommand): string[] {
+function describeEnd({
+  result,
+  isTimedOut,
+  timeoutMs,
+}: FinishedCommand): Array<string | undefined> {
   const { aborted, error, exitCode, signal } = result;
   if (error) return [`The command could not be run: ${error.message}`];
   if (isTimedOut) {
-    return [`The command was stopped because it ran longer than ${formatDuration(timeoutMs)}.`];
+    const question = findOpenQuestion(result.output);
+    return [
+      `The command was stopped because it ran longer than ${formatDuration(timeoutMs)}.`,
+      question &&
+        `It was waiting for an answer to "${question}", and nobody can type one. Pass a flag that answers, such as --yes, or give the answer as its input.`,
+    ];
   }
   if (aborted) return ['The command was cancelled by the user.'];
   if (signal !== undefined) return [`Ended by ${getSignalName(signal)}`];
@@ -51,9 +60,16 @@ function isFailure({ command, result, isTimedOut }: FinishedCommand): boolean {
   return result.signal !== undefined || isShellExitError(command, result.exitCode);
 }
 
-function joinLines(lines: readonly string[]): string {
+/** A last line such as `Overwrite? [y/N]`. */
+function findOpenQuestion(output: string): string | undefined {
+  const last = output.slice(output.lastIndexOf('\n') + 1).trim();
+  return last.length <= MAX_QUESTION_LENGTH && /[?:\])]$/.test(last) ? last : undefined;
+}
+
+function joinLines(lines: ReadonlyArray<string | undefined>): string {
   return lines.filter(Boolean).join('\n');
 }
 
+const MAX_QUESTION_LENGTH = 200;
 const NO_OUTPUT = '(no output)';
 const LONG_RUN_MS = 60_000;

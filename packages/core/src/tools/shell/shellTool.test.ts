@@ -148,11 +148,31 @@ test('a background command writes into its file, and its end is told', async () 
   const entry = onlyEntry();
   expect(llmContent).toContain(entry.shellId);
   await vi.waitFor(() => expect(notices).toHaveLength(1));
-  expect(entry).toMatchObject({ status: 'completed', exitCode: 4, notified: true });
-  expect(readStatus(entry)).toContain('status: completed');
-  expect(notices[0]).toContain('<status>completed</status>\n');
+  expect(entry).toMatchObject({ status: 'failed', error: 'Exit code: 4', notified: true });
+  expect(readStatus(entry)).toContain('status: failed');
+  expect(notices[0]).toContain('<status>failed</status>\n');
   expect(notices[0]).toContain('<result>&lt;out&gt;\nerr</result>');
 });
+
+test('a background command runs until all of it has ended, and the answer says how to stop it', async () => {
+  const { llmContent } = await run('sleep 300 & exit 0', { is_background: true });
+  const entry = onlyEntry();
+  await vi.waitFor(() => expect(isRunning(entry.pid ?? 0)).toBe(false));
+  expect(readStatus(entry)).toContain('status: running');
+  const [stop = ''] = /kill -- -\d+/.exec(String(llmContent)) ?? [];
+  await run(stop);
+  await vi.waitFor(() => expect(readStatus(entry)).not.toContain('status: running'));
+  expect(isGroupAlive(entry.pid ?? 0)).toBe(false);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'git does not wait for somebody who writes a message',
+  async () => {
+    home.write('a.txt', 'text');
+    const { llmContent } = await run('git add a.txt && git commit', { timeout: 20_000 });
+    expect(llmContent).toMatch(/empty commit message/);
+  },
+);
 
 test('commands run in the background also where nothing can be kept for the user', async () => {
   home.write(`${config.getStorage().getProjectTempDir()}/tool-results`, 'a file in its place');
@@ -167,8 +187,29 @@ test('of much output the model gets both ends and the name of a file, also of a 
   const [file = ''] = persistedOutputFiles ?? [];
   expect(error?.message).toMatch(/\n1\n2\n[\s\S]*\n50000\nExit code: 2$/);
   expect(error?.message).toContain(file);
-  expect(error?.message.length).toBeLessThan(27_000);
+  expect(error?.message.length).toBeLessThan(11_000);
   expect(readFileSync(file, 'utf8')).toMatch(/^1\n2\n[\s\S]*\n50000$/);
+});
+
+test('each stream keeps its own end, and long lines push nothing out', async () => {
+  const noise = "seq 1 9999; head -c 1000000 /dev/zero | tr '\\0' x; echo";
+  const { llmContent } = await run(`(${noise}; echo 148 passed) ; (seq 1 9999; echo warned) >&2`);
+  expect(llmContent).toMatch(
+    /\n\d+\nx+\[\.\.\. 998\d+ characters of this line left out .*\n148 passed\n1\n/,
+  );
+  expect(llmContent).toMatch(/\n9999\nwarned$/);
+});
+
+test('of output beyond what can be kept the model sees the real end', async () => {
+  config.shellExecutionConfig = { maxBufferedOutputBytes: 100_000 };
+  const { llmContent } = await run('seq 1 90000; echo error: no space left');
+  expect(llmContent).toMatch(/The first 97\.7 KB of the output are in /);
+  expect(llmContent).toMatch(/\n1\n2\n[\s\S]*\n90000\nerror: no space left$/);
+});
+
+test('of a progress bar the last state stays', async () => {
+  const { llmContent } = await run("printf '1%%\\r50%%\\r100%%\\ndone'");
+  expect(llmContent).toBe('[... 2 earlier states of this line ...] 100%\ndone');
 });
 
 test('the agent knows its own commits, and no others', async () => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Config } from '../../config/config.ts';
-import { truncateToolOutput } from '../../engine/toolOutput/truncation.ts';
+import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
@@ -63,6 +63,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   private readonly config: Config;
   private readonly directory: string;
   private promptId = '';
+  private textRoom = Number.POSITIVE_INFINITY;
   private running: ForegroundLimit | undefined;
   /** What somebody was asked about: the change of this text, or the command itself. */
   private shown: { kind: 'edit'; text: string } | { kind: 'command' } | undefined;
@@ -75,6 +76,10 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
 
   setPromptId(promptId: string): void {
     this.promptId = promptId;
+  }
+
+  setTextRoom(chars: number): void {
+    this.textRoom = chars;
   }
 
   getDescription(): string {
@@ -210,12 +215,13 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
           outputFolder: this.getOutputFolder(),
           onEnd: () => void noteCommit(),
         });
-        return describePromoted(result, place.shellId, place.outputPath);
+        const advice = this.adviseOnEnd(handle.pid);
+        return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
-        : await truncateToolOutput(this.config, ToolNames.SHELL, result.output, {}, this.promptId);
+        : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
       const finished = describeFinishedCommand({
         command,
         result,
@@ -259,7 +265,26 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       void noteCommit();
       settleBackgroundShell(registry, shellId, exit);
     });
-    return describeBackground('The command runs in the background', shellId, outputPath);
+    const what = 'The command runs in the background';
+    return describeBackground(what, shellId, outputPath, this.adviseOnEnd(pid));
+  }
+
+  /** How to stop the command, and what stops it by itself. */
+  private adviseOnEnd(pid: number | undefined): string {
+    const { config } = this;
+    const canStop = config.getToolRegistry()?.getAllToolNames().includes(ToolNames.TASK_STOP);
+    const kill = process.platform === 'win32' ? `taskkill /t /f /pid ${pid}` : `kill -- -${pid}`;
+    const advice = [`To stop it with all that it started: ${canStop ? ToolNames.TASK_STOP : kill}`];
+    const outlivesAnswer =
+      config.isInteractive() ||
+      config.getExperimentalZedIntegration() ||
+      config.getInputFormat() === 'stream-json';
+    if (!outlivesAnswer) {
+      advice.push(
+        `This session ends with your last answer, and the command with it. If its result is needed, wait for its end: while kill -0 -- -${pid} 2>/dev/null; do sleep 1; done`,
+      );
+    }
+    return advice.join('\n');
   }
 
   private async executeSedEdit(
@@ -286,9 +311,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     }
     // Once this has begun it is waited for: a file is never left half changed.
     await writeChangedText(this.config, filePath, newContent, meta, false);
-    const { excerpt } = describeChange(filePath, originalContent, newContent);
+    const { summary } = describeChange(filePath, originalContent, newContent);
     return {
-      llmContent: `Changed ${filePath}. The changed lines, with those around them:\n${excerpt}`,
+      llmContent: summary,
       returnDisplay: makeSedEditDisplay(edit),
     };
   }
@@ -311,7 +336,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   private getPlace(): ShellPlace {
     return {
       directory: this.directory,
-      settings: this.config.getShellExecutionConfig(),
+      // Nobody would write into it: `git commit` then says at once that it lacks a message.
+      settings: { ...this.config.getShellExecutionConfig(), editor: 'true' },
       session: {
         id: this.config.getSessionId(),
         projectDir: this.config.getStorage().getProjectDir(),
@@ -332,9 +358,10 @@ function describePromoted(
   { output }: ShellExecutionResult,
   shellId: string,
   outputPath: string,
+  advice: string,
 ): ToolResult {
   const moved = 'The user moved the command to the background, where it goes on running';
-  const described = describeBackground(moved, shellId, outputPath);
+  const described = describeBackground(moved, shellId, outputPath, advice);
   const soFar = output.trim() ? `\n\nOutput until then:\n${output.trimEnd()}` : '';
   return { ...described, llmContent: `${described.llmContent}${soFar}` };
 }
@@ -343,9 +370,10 @@ function describeBackground(
   what: string,
   shellId: string,
   outputPath: string,
+  advice: string,
 ): ToolResult & { llmContent: string } {
   return {
-    llmContent: `${what}. Its id is ${shellId}.\noutput file: ${outputPath}\n${statusFileGuidance(outputPath)}`,
+    llmContent: `${what}. Its id is ${shellId}.\noutput file: ${outputPath}\n${statusFileGuidance(outputPath)}\n${advice}`,
     returnDisplay: `${what} (${shellId}).`,
   };
 }

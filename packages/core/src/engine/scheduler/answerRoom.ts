@@ -1,0 +1,29 @@
+/** Shares the text that one answer may bring back among its calls, before they choose what to show. */
+import { type AnswerBudgetConfig, getAnswerBudget } from '../../models/answerBudget.ts';
+import type { CallEntry } from './callEntry.ts';
+import { allocateTextBudget, getResponseTextLength } from './responseBudget.ts';
+import { isCompleted } from './toolCallRecords.ts';
+
+/** Cut afterwards, a result would lose lines that it still claims to show. */
+export async function shareAnswerBudget(
+  config: AnswerBudgetConfig,
+  entries: readonly CallEntry[],
+): Promise<void> {
+  const budget = getAnswerBudget(config);
+  if (budget === Number.POSITIVE_INFINITY) return;
+  const wanted = await Promise.all(entries.map(estimateText));
+  const allowances = allocateTextBudget(wanted, budget);
+  // Estimates may be too low, so what nobody has asked for is open to everyone.
+  const left = budget - allowances.reduce((sum, allowance) => sum + allowance, 0);
+  entries.forEach((entry, index) => {
+    entry.textRoom = (allowances[index] ?? 0) + left;
+  });
+}
+
+async function estimateText({ call }: CallEntry): Promise<number> {
+  if (isCompleted(call)) return getResponseTextLength(call.response.responseParts);
+  const invocation = 'invocation' in call ? call.invocation : undefined;
+  return (await invocation?.estimateText?.()) ?? USUAL_TEXT;
+}
+
+const USUAL_TEXT = 5_000;

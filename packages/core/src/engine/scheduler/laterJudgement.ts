@@ -1,0 +1,27 @@
+/**
+ * An answer may create a file with one call and change it with the next. Such a change can't be judged,
+ * nor shown to the user, before the first call has run.
+ */
+import { stat } from 'node:fs/promises';
+import type { FileReadCache } from '../../files/fileReadCache.ts';
+import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
+import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
+
+/** Whether the call changes a file that is other than the agent knows it. */
+export async function needsEarlierCalls(
+  config: { getFileReadCache(): FileReadCache },
+  tool: DeclarativeTool,
+  invocation: ToolInvocation,
+): Promise<boolean> {
+  if (tool.kind !== Kind.Edit) return false;
+  const states = invocation.toolLocations().map(async ({ path }) => {
+    const status = await stat(path, { bigint: true }).catch(() => undefined);
+    return status && config.getFileReadCache().check(status).state;
+  });
+  return (await Promise.all(states)).some(state => state === 'unknown' || state === 'stale');
+}
+
+/** Whether a change was refused for the text it met, and not because it is forbidden. */
+export function isAboutText(tool: DeclarativeTool, reason: ToolErrorType): boolean {
+  return tool.kind === Kind.Edit && reason !== ToolErrorType.EXECUTION_DENIED;
+}

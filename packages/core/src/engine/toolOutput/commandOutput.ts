@@ -1,0 +1,77 @@
+/** What the model gets to see of the output of a command. */
+import path from 'node:path';
+import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import { formatMemoryUsage } from '../../utils/text/formatters.ts';
+import { allocateTextBudget } from '../scheduler/responseBudget.ts';
+import { createOutputFileName } from './outputFileName.ts';
+import {
+  reportTruncation,
+  saveShortened,
+  shortenOutput,
+  type TruncationConfig,
+  type TruncationResult,
+} from './truncation.ts';
+
+/**
+ * Of long output a short beginning stays and a longer end, and standard error has its own: a summary
+ * at the end of one stream is not pushed out by the other.
+ */
+export async function truncateCommandOutput(
+  config: TruncationConfig,
+  { output, errorStart = output.length, overflow }: ShellExecutionResult,
+  room: number,
+  promptId: string,
+): Promise<TruncationResult> {
+  const text = overflow?.beginning ?? output;
+  const streams = [text.slice(0, errorStart), text.slice(errorStart)].map(keepLastStates);
+  const plain = streams.join('');
+  const threshold = Math.min(config.getTruncateToolOutputThreshold(), room);
+  const lines = config.getTruncateToolOutputLines();
+  if (threshold <= 0 || lines <= 0) return { content: overflow ? output : plain };
+  const isShort = plain.length <= threshold && countLines(plain) <= lines;
+  if (isShort && !overflow) return { content: plain };
+
+  const shownChars = Math.floor(threshold * SHOWN_SHARE);
+  const beginningChars = Math.floor(shownChars / 5);
+  const allowances = allocateTextBudget(
+    streams.map(stream => stream.length),
+    shownChars,
+  );
+  const shown = overflow
+    ? [
+        shortenOutput(overflow.beginning, beginningChars, lines, 'head'),
+        `[... the last lines of all ${formatMemoryUsage(overflow.totalBytes)}: ...]`,
+        shortenOutput(overflow.end, shownChars - beginningChars, lines, 'tail'),
+      ]
+    : streams.map((stream, index) =>
+        shortenOutput(stream, allowances[index] ?? 0, lines).replace(/\n$/, ''),
+      );
+  const result = await saveShortened(
+    overflow ? output : text,
+    path.join(config.getStorage().getProjectTempDir(), createOutputFileName(ToolNames.SHELL)),
+    shown.filter(Boolean).join('\n'),
+    overflow && `The first ${formatMemoryUsage(overflow.keptBytes)} of the output are`,
+  );
+  reportTruncation(config, ToolNames.SHELL, text, result, { threshold, lines }, promptId);
+  return result;
+}
+
+/** A progress bar writes its line again and again. Only the last state counts. */
+function keepLastStates(text: string): string {
+  if (!text.includes('\r')) return text;
+  const keepLast = (line: string) => {
+    const states = line.split('\r').filter(state => state.trim());
+    const last = states.at(-1) ?? '';
+    const count = states.length - 1;
+    return count > 0 ? `[... ${count} earlier states of this line ...] ${last}` : last;
+  };
+  return text.split('\n').map(keepLast).join('\n');
+}
+
+function countLines(text: string): number {
+  return text.replace(/\n$/, '').split('\n').length;
+}
+
+/** Who gets only a part is better off with less of it: the rest is in the file. */
+const SHOWN_SHARE = 2 / 3;

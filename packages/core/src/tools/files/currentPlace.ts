@@ -1,0 +1,67 @@
+/**
+ * Spares the model another look at a file: an edit that can't be made shows the lines that it is
+ * about, as they stand.
+ */
+import type { FileStatus, SeenLines } from '../../files/fileReadCache.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { buildLineIndex, findMatchedSlices, seekSequenceWithTransform } from './editMatching.ts';
+import type { FileChangeConfig } from './fileChange.ts';
+
+/** The lines around the quoted text. From then on they count as read, unless the file changes again. */
+export function showCurrentPlace(
+  config: FileChangeConfig,
+  filePath: string,
+  status: FileStatus,
+  text: string,
+  quoted: string,
+): string | undefined {
+  const { lines } = buildLineIndex(text);
+  const slice = findMatchedSlices(text, quoted)[0]?.slice;
+  const first =
+    slice === undefined
+      ? findButForBlanks(lines, quoted)
+      : text.slice(0, text.indexOf(slice)).split('\n').length - 1;
+  if (first === undefined || !mayShow(config, filePath)) return undefined;
+  const start = Math.max(0, first - LINES_AROUND);
+  const end = Math.min(lines.length, first + quoted.split('\n').length + LINES_AROUND);
+  const shown = lines.slice(start, end).join('\n');
+  if (shown.length > MAX_CHARS) return undefined;
+  const seenLines: SeenLines = { total: lines.length, ranges: [[start, end]] };
+  const read = { full: false, cacheable: false, seenLines };
+  config.getFileReadCache().recordRead(filePath, status, read);
+  return `Lines ${start + 1}-${end} are now as follows and count as read. If the change still fits, repeat it.\n${shown}`;
+}
+
+/** Models often get the indentation wrong, and can't see where. */
+export function findLinesButForBlanks(text: string, quoted: string): string | undefined {
+  const { lines } = buildLineIndex(text);
+  const first = findButForBlanks(lines, quoted);
+  if (first === undefined) return undefined;
+  const shown = lines.slice(first, first + toLines(quoted).length).join('\n');
+  if (shown.length > MAX_CHARS) return undefined;
+  return `From line ${first + 1} on it stands there with other blanks:\n${shown}`;
+}
+
+function findButForBlanks(lines: readonly string[], quoted: string): number | undefined {
+  if (!quoted.trim()) return undefined;
+  const dropBlanks = (line: string) => line.replace(/\s+/g, '');
+  return seekSequenceWithTransform(lines.map(dropBlanks), toLines(quoted), dropBlanks);
+}
+
+function toLines(quoted: string): string[] {
+  return quoted.replace(/\n$/, '').split('\n');
+}
+
+/** The edit has not been approved yet, and must not show what a read would ask for. */
+function mayShow(config: FileChangeConfig, filePath: string): boolean {
+  const manager = config.getPermissionManager();
+  const read = { toolName: ToolNames.READ_FILE, filePath, cwd: config.getTargetDir() };
+  return (
+    config.getWorkspaceContext().isPathWithinWorkspace(filePath) &&
+    !manager?.findMatchingDenyRule(read) &&
+    !manager?.hasMatchingAskRule(read)
+  );
+}
+
+const LINES_AROUND = 5;
+const MAX_CHARS = 5_000;
