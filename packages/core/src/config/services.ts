@@ -3,7 +3,6 @@
  * folder comes: the row in `sessionServices.ts` then names the real class.
  */
 import type { GoalSnapshot } from '../engine/client/activeGoal.ts';
-import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
@@ -103,14 +102,6 @@ export interface SkillManager {
 
 export interface SubagentManager {
   listSubagents(): Promise<ReadonlyArray<{ name: string; description: string }>>;
-}
-
-export interface MemoryManager {
-  scheduleExtract(options: object): Promise<unknown>;
-  recallRelevantMemories?(
-    query: string,
-    options: { recentToolNames: readonly string[]; signal: AbortSignal },
-  ): Promise<RelevantMemoryResult>;
 }
 
 export interface GoalRuntime {

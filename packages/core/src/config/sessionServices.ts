@@ -11,6 +11,7 @@ import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
+import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
 import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
@@ -46,7 +47,7 @@ export interface SessionServices {
   backgroundShellRegistry: BackgroundShellRegistry;
   workflowRunRegistry: awaited.BackgroundRegistry;
   monitorRegistry: MonitorRegistry;
-  memoryManager: awaited.MemoryManager;
+  memoryManager: MemoryManager;
   backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
@@ -240,7 +241,15 @@ export const SESSION_SERVICES: {
     },
     stop: monitors => monitors.abortAll(),
   },
-  memoryManager: { start: 'background', belongsTo: 'window', awaitedFrom: 'memory' },
+  memoryManager: {
+    start: 'background',
+    belongsTo: 'window',
+    async make(config) {
+      const { startMemory } = await import('../memory/startMemory.ts');
+      return startMemory(config);
+    },
+    stop: memory => memory.close(),
+  },
   backgroundAgentResumeService: {
     start: 'schedules',
     belongsTo: 'window',

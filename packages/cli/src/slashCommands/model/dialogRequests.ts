@@ -5,6 +5,7 @@
 export interface DialogParameters {
   help: undefined;
   auth: undefined;
+  memory: undefined;
 }
 
 export type DialogName = keyof DialogParameters;

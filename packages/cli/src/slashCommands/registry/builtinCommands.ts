@@ -41,11 +41,30 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
   },
   {
+    name: 'dream',
+    description: 'Tidy what the agent remembers of this project',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/dreamCommand.ts')).dream,
+  },
+  {
+    name: 'forget',
+    description: 'Take something out of the memory',
+    argumentHint: '<memory text to remove>',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/forgetCommand.ts')).forget,
+  },
+  {
     name: 'help',
     description: 'Show what tarn can do',
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../info/helpCommand.ts')).help,
+  },
+  {
+    name: 'memory',
+    description: 'Open what the agent remembers',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../workspace/memoryCommand.ts')).memory,
   },
   {
     name: 'quit',
@@ -54,6 +73,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ['interactive'],
     canRunDuringStreaming: true,
     load: async () => (await import('../info/quitCommand.ts')).quit,
+  },
+  {
+    name: 'recap',
+    description: 'Tell where the conversation stands',
+    supportedModes: ALL_MODES,
+    // It says itself that it has to wait.
+    canRunDuringStreaming: true,
+    load: async () => (await import('../session/recapCommand.ts')).recap,
   },
 ];
 

@@ -5,4 +5,5 @@ import type { DialogLoader } from './parts/dialogTypes.ts';
 export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   help: async () => ({ default: (await import('./help/Help.tsx')).HelpDialog }),
   auth: async () => ({ default: (await import('./auth/CredentialsDialog.tsx')).CredentialsDialog }),
+  memory: async () => ({ default: (await import('./memory/MemoryDialog.tsx')).MemoryDialog }),
 };
