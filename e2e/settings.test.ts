@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 
 beforeEach(() => {
-  user = createTestHome();
+  user = createTestHome({ defaults: false });
   userFile = join(user.tarnHome, 'settings.json');
 });
 

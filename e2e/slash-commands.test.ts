@@ -89,3 +89,27 @@ test('a session that has moved says where it can be continued', async () => {
   );
   await terminal.close();
 });
+
+test('a recap waits for the answer, and for a conversation that needs one', async () => {
+  home.trustProject();
+  server.addSteps(
+    { text: 'One.' },
+    { pieces: [{ text: 'Two' }, { hold: 'answer' }, { text: ' done.' }] },
+    { when: { system: 'Write a recap' }, text: 'You said hello twice.' },
+  );
+  const terminal = startTarn([], { home, env: server.env });
+  await terminal.waitForText('Type a');
+  await terminal.type('hello\n');
+  await terminal.waitForText('One.');
+  await terminal.type('/recap\n');
+  await terminal.waitForText('Not enough conversation');
+  await terminal.type('hello again\n');
+  await terminal.waitForText('Two');
+  await terminal.type('/recap\n');
+  await terminal.waitForText('while another operation is in progress');
+  server.release('answer');
+  await terminal.waitForText('Two done.');
+  await terminal.type('/recap\n');
+  await terminal.waitForText('※ You said hello twice.');
+  await terminal.close();
+});

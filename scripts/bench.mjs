@@ -20,6 +20,13 @@ const runs = [
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
   // In a terminal, until the prompt can be seen.
   { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
+  // Among 500 that have been read before. The program measures this part of its run itself.
+  {
+    name: 'choose memories',
+    command: [await bundleScript('e2e/support/memory.ts'), 'choose'],
+    goal: 1,
+    isReported: true,
+  },
 ];
 const ROUNDS = 25;
 
@@ -58,8 +65,9 @@ try {
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { command, until }] of runs.entries()) {
-      durations[index]?.push(until ? await measureInTerminal(command, until) : measure(command));
+    for (const [index, { command, until, isReported }] of runs.entries()) {
+      const measureRun = isReported ? readMeasurement : measure;
+      durations[index]?.push(until ? await measureInTerminal(command, until) : measureRun(command));
     }
   }
 
@@ -86,6 +94,11 @@ function measure(command) {
   const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
+}
+
+/** @param {string[]} command */
+function readMeasurement(command) {
+  return Number(spawnSync(process.execPath, command, { encoding: 'utf8', env }).stdout);
 }
 
 /**

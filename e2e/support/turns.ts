@@ -19,6 +19,7 @@ import { generateSessionRecap } from '@tarn-code/core/engine/sideRequests/sessio
 import { runSideQuery } from '@tarn-code/core/engine/sideRequests/sideQuery';
 import { HookSystem } from '@tarn-code/core/hooks/hookSystem';
 import type { HookOutput } from '@tarn-code/core/hooks/hookTypes';
+import { MemoryManager } from '@tarn-code/core/memory/memoryManager';
 import { ChatRecordingService } from '@tarn-code/core/sessions/recording/chatRecordingService';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { TestTool, type TestToolBehaviour } from '@tarn-code/core/tools/base/testTools';
@@ -172,14 +173,14 @@ function createConfig(): Promise<Config> {
       },
     }),
     ...(memory && {
-      memoryManager: () => ({
-        scheduleExtract: async () => {},
-        async recallRelevantMemories() {
+      memoryManager: session => {
+        const recallRelevantMemories = async () => {
           await delay(memory.afterMs);
-          const selectedDocs = [{ filePath: 'memory.md' }];
+          const selectedDocs = [{ filePath: 'memory.md', mtimeMs: 0 }];
           return { strategy: 'test', selectedDocs, prompt: memory.text };
-        },
-      }),
+        };
+        return Object.assign(new MemoryManager(session), { recallRelevantMemories });
+      },
     }),
   };
   const resumedSessionData = resumed && {

@@ -59,9 +59,15 @@ export function readPlainParameters(settings: Settings): ConfigParameters {
     disabledSkillNames: settings.skills?.disabled,
 
     agentsSettings: settings.agents,
-    managedAutoMemoryEnabled: memory?.enableManagedAutoMemory,
-    managedAutoDreamEnabled: memory?.enableManagedAutoDream,
+    managedAutoMemoryEnabled:
+      memory?.enableManagedAutoMemory ?? getDefaultValue('memory.enableManagedAutoMemory'),
+    memoryWantedInScripts: memory?.enableManagedAutoMemory === true,
+    managedAutoDreamEnabled:
+      memory?.enableManagedAutoDream ?? getDefaultValue('memory.enableManagedAutoDream'),
+    memoryAgentMaxTurns: memory?.agentMaxTurns,
+    memoryAgentTimeoutMinutes: memory?.agentTimeoutMinutes,
     autoSkillEnabled: memory?.enableAutoSkill,
+    autoSkillConfirm: memory?.autoSkillConfirm,
     teamMemoryEnabled: memory?.enableTeamMemory,
     enableTeamMemorySync: memory?.enableTeamMemorySync,
 

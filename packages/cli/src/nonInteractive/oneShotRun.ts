@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
+import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import {
   isExitCleanupRunning,
   registerCleanup,
@@ -97,7 +98,11 @@ async function runOneShot(
       abortController.abort();
       return run.catch(() => {});
     });
-    return await run;
+    const code = await run;
+    // The answer is out. Only somebody who has asked for it waits until it was learned from.
+    await Promise.race([config.getMemoryManager()?.drain(), waitForAbort(abortController.signal)]);
+    showWarnings(config, writeStderrLine);
+    return code;
   } catch (error) {
     // Whoever ends the process has said why.
     if (hasBegun && isExitCleanupRunning()) return 1;
@@ -120,6 +125,10 @@ async function prepare(
   profileCheckpoint('session_ready');
   finalizeStartupProfile(config.getSessionId());
   return given;
+}
+
+function waitForAbort(signal: AbortSignal): Promise<void> {
+  return rejectOnAbort(signal).catch(() => {});
 }
 
 /** Nobody who cancels should have to wait for somebody else's pipe or server. */

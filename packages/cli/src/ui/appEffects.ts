@@ -9,6 +9,7 @@ import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import { showSavedMemories } from './conversation/savedMemories.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
@@ -96,6 +97,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         add({ type: type === 'system' ? 'info' : type, text });
       });
     }, [isReady, session, setHookStatus]),
+
+  savedMemories: ({ isReady, session }) =>
+    useEffect(() => (isReady ? showSavedMemories(session) : undefined), [isReady, session]),
 
   laterWarnings: ({ isReady, session }) =>
     useEffect(() => {

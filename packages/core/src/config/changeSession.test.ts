@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
+import { MemoryManager } from '../memory/memoryManager.ts';
 import { SessionService } from '../sessions/store/sessionService.ts';
 import { changeSession } from './changeSession.ts';
 import { Config } from './config.ts';
@@ -16,7 +17,7 @@ test('a window goes on with another session and comes back, and each transcript 
   const config = new Config({ sessionId: first, targetDir: files.project });
   config.factories = {
     ...{ sessionService, chatRecordingService, createFileHistoryService },
-    memoryManager: () => ({ scheduleExtract: async () => {} }),
+    memoryManager: it => new MemoryManager(it),
     workflowRunRegistry: it => {
       const owner = it.getSessionId();
       return { abortAll: () => void ended.push(owner) };

@@ -19,7 +19,7 @@ import * as mcpRefresh from '../mcp/mcpRefresh.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import * as toolServers from '../mcp/toolServers.ts';
 import * as memoryContext from '../memory/memoryContextWarning.ts';
-import { getTeamMemorySyncEnabled } from '../memory/teamMemorySync.ts';
+import { getTeamMemorySyncEnabled, isManagedMemoryAvailable } from '../memory/memorySwitches.ts';
 import type { AuthType } from '../models/authType.ts';
 import type { ModelProviders, ProviderProtocol } from '../models/modelRegistry.ts';
 import * as modeState from '../permissions/modes/modeState.ts';
@@ -498,6 +498,10 @@ export class Config extends ConfigWithModels {
 
   cleanupArenaRuntime(force: boolean): Promise<void> {
     return cleanupArenaRuntime(this, force);
+  }
+
+  isManagedMemoryAvailable(): boolean {
+    return isManagedMemoryAvailable(this);
   }
 
   getTeamMemorySyncEnabled(): boolean {

@@ -56,8 +56,10 @@ export async function createToolRegistry(
   return registry;
 }
 
-/** Reads the context files and rules again. */
+/** Reads the context files, the rules and the index of the memories again. */
 export async function refreshHierarchicalMemory(config: Config): Promise<void> {
   const text = await config.factories.userMemory?.(config, {});
   if (text !== undefined) config.userMemory = text;
+  const memories = await config.factories.autoMemoryPrompt?.(config, {});
+  if (memories !== undefined) config.autoMemoryPrompt = memories;
 }

@@ -38,6 +38,11 @@ export const DEFAULT_FACTORIES: ServiceFactories = {
     const { loadUserMemory } = await import('../memory/modelTexts.ts');
     return loadUserMemory(config);
   },
+  autoMemoryPrompt: async config => {
+    if (!config.isManagedMemoryAvailable()) return '';
+    const { loadAutoMemoryPrompt } = await import('../memory/store/memoryPrompt.ts');
+    return loadAutoMemoryPrompt(config);
+  },
   outputStyle: async config => {
     const { loadOutputStyle } = await import('../memory/modelTexts.ts');
     return loadOutputStyle(config);

@@ -2,7 +2,6 @@
  * What the rest of the system asks of services that no folder makes yet. Each record goes when its
  * folder comes: the row in `sessionServices.ts` then names the real class.
  */
-import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
@@ -101,14 +100,6 @@ export interface SkillManager {
 
 export interface SubagentManager {
   listSubagents(): Promise<ReadonlyArray<{ name: string; description: string }>>;
-}
-
-export interface MemoryManager {
-  scheduleExtract(options: object): Promise<unknown>;
-  recallRelevantMemories?(
-    query: string,
-    options: { recentToolNames: readonly string[]; signal: AbortSignal },
-  ): Promise<RelevantMemoryResult>;
 }
 
 export interface ArenaManager {

@@ -13,6 +13,7 @@ import type { GoalRuntime } from '../goals/goalRuntime.ts';
 import { needsGoalRuntime } from '../goals/sessionGoals.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
+import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
 import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
@@ -48,7 +49,7 @@ export interface SessionServices {
   backgroundShellRegistry: BackgroundShellRegistry;
   workflowRunRegistry: awaited.BackgroundRegistry;
   monitorRegistry: MonitorRegistry;
-  memoryManager: awaited.MemoryManager;
+  memoryManager: MemoryManager;
   backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
@@ -246,7 +247,15 @@ export const SESSION_SERVICES: {
     },
     stop: monitors => monitors.abortAll(),
   },
-  memoryManager: { start: 'background', belongsTo: 'window', awaitedFrom: 'memory' },
+  memoryManager: {
+    start: 'background',
+    belongsTo: 'window',
+    async make(config) {
+      const { startMemory } = await import('../memory/startMemory.ts');
+      return startMemory(config);
+    },
+    stop: memory => memory.close(),
+  },
   backgroundAgentResumeService: {
     start: 'schedules',
     belongsTo: 'window',

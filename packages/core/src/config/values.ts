@@ -182,10 +182,13 @@ export class ConfigValues {
 
   // Agents and memory
   agentsSettings: values.AgentsSettings = {};
-  managedMemoryAvailable = false;
   managedAutoMemoryEnabled = false;
+  /** Somebody wants runs without a screen to learn too, which makes them wait and costs requests. */
+  memoryWantedInScripts = false;
   managedAutoDreamEnabled = false;
   autoSkillEnabled = false;
+  /** An automatic skill waits for the user's yes. */
+  autoSkillConfirm = true;
   teamMemoryEnabled = false;
   enableTeamMemorySync = false;
   memoryAgentMaxTurns: number | undefined = undefined;
@@ -307,10 +310,11 @@ export const VALUE_GETTERS = {
   getAllowedMcpServers: 'allowedMcpServers',
 
   getAgentsSettings: 'agentsSettings',
-  isManagedMemoryAvailable: 'managedMemoryAvailable',
   getManagedAutoMemoryEnabled: 'managedAutoMemoryEnabled',
   getManagedAutoDreamEnabled: 'managedAutoDreamEnabled',
+  isMemoryWantedInScripts: 'memoryWantedInScripts',
   getAutoSkillEnabled: 'autoSkillEnabled',
+  getAutoSkillConfirm: 'autoSkillConfirm',
   getTeamMemoryEnabled: 'teamMemoryEnabled',
   getMemoryAgentMaxTurns: 'memoryAgentMaxTurns',
   getMemoryAgentTimeoutMinutes: 'memoryAgentTimeoutMinutes',

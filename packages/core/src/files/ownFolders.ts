@@ -18,6 +18,7 @@ export function getOwnFolders(config: FolderOwner): string[] {
     path.join(config.getSessionRuntimeBaseDir(), 'tmp'),
     ...storage.getUserSkillsDirs(),
     Storage.getUserExtensionsDir(),
+    Storage.getMemoriesDir(),
     Storage.getPlansDir(config.getTargetDir(), config.plansDirectory),
     Storage.getUserWorkflowsDir(),
     storage.getWorkflowRunsDir(),

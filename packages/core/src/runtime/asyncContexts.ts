@@ -46,6 +46,7 @@ function createStores() {
     subagentName: new AsyncLocalStorage<string>(),
     subagentIdentity: new AsyncLocalStorage<SubagentIdentity>(),
     forkExecution: new AsyncLocalStorage<boolean>(),
+    unseenWork: new AsyncLocalStorage<boolean>(),
     team: new AsyncLocalStorage<TeamIdentity>(),
     requestCapture: new AsyncLocalStorage<(wireRequest: object) => void>(),
     goalTurn: new AsyncLocalStorage<GoalTurnIdentity>(),
@@ -113,6 +114,15 @@ export function runInForkExecution<T>(fn: () => T): T {
 
 export function isInForkExecution(): boolean {
   return stores.forkExecution.getStore() ?? false;
+}
+
+/** For what the system does beside the user's session: it has no part in its figures and records. */
+export function runUnseen<T>(fn: () => T): T {
+  return stores.unseenWork.run(true, fn);
+}
+
+export function isUnseen(): boolean {
+  return stores.unseenWork.getStore() ?? false;
 }
 
 export function runWithTeamIdentity<T>(identity: TeamIdentity, fn: () => T): T {

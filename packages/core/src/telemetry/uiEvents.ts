@@ -1,4 +1,4 @@
-import type { SubagentIdentity } from '../runtime/asyncContexts.ts';
+import { isUnseen, type SubagentIdentity } from '../runtime/asyncContexts.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import type { UiTelemetryEvent } from './usage/sessionMetrics.ts';
 import { uiTelemetryService } from './usage/uiTelemetry.ts';
@@ -10,6 +10,7 @@ export function reportUiEvent(
   fields: object,
   sessionId?: string,
 ): void {
+  if (isUnseen()) return;
   const event = toUiEvent(name, fields);
   uiTelemetryService.addEvent(event, sessionId || config.getSessionId());
   recordUiTelemetryEventToChat(config, event);

@@ -24,9 +24,14 @@ export interface TestHome {
 export interface TestHomeOptions {
   /** False: the project is a plain folder. */
   git?: boolean;
+  /** False: nothing is set, not even what keeps the program from asking the model by itself. */
+  defaults?: boolean;
 }
 
-export function createTestHome({ git: isRepository = true }: TestHomeOptions = {}): TestHome {
+export function createTestHome({
+  git: isRepository = true,
+  defaults = true,
+}: TestHomeOptions = {}): TestHome {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarn-')));
   const home = join(root, 'home');
   const tarnHome = join(home, '.tarn');
@@ -44,6 +49,7 @@ export function createTestHome({ git: isRepository = true }: TestHomeOptions = {
   for (const folder of [tarnHome, project, join(root, 'tmp')])
     mkdirSync(folder, { recursive: true });
   write(join(home, '.gitconfig'), GIT_SETTINGS);
+  if (defaults) write(env['TARN_SYSTEM_DEFAULTS_PATH']!, SYSTEM_DEFAULTS);
   if (isRepository) git('init', '--quiet');
 
   return {
@@ -59,6 +65,9 @@ export function createTestHome({ git: isRepository = true }: TestHomeOptions = {
     remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }),
   };
 }
+
+/** Else each turn would lead to requests that no script expects. A test that wants them says so. */
+const SYSTEM_DEFAULTS = { memory: { enableManagedAutoMemory: false } };
 
 const GIT_SETTINGS = `[user]
 	name = Test User

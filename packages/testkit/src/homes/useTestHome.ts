@@ -16,7 +16,7 @@ export function useTestHome(): SettingsHome {
   let environment: NodeJS.ProcessEnv = {};
 
   beforeEach(() => {
-    current = createTestHome();
+    current = createTestHome({ defaults: false });
     environment = { ...process.env };
     // A line on its way to the log would make the home again after its removal.
     replaceEnvironment({ ...current.env, TARN_DEBUG_LOG_FILE: 'off' });

@@ -356,4 +356,30 @@ export default {
     "S'han omès alguns detalls privats o textos llargs; el fitxer també ho diu.",
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  '<memory text to remove>': "<text que s'ha d'oblidar>",
+  'Automatic memory is off in this session.':
+    'La memòria automàtica està desactivada en aquesta sessió.',
+  'Cannot run /recap while another operation is in progress.':
+    'No es pot executar /recap mentre hi ha una altra operació en curs.',
+  'Config not loaded.': "La configuració no s'ha carregat.",
+  'Failed to process /dream: {{message}}': "No s'ha pogut executar /dream: {{message}}",
+  'Failed to process /forget: {{message}}': "No s'ha pogut executar /forget: {{message}}",
+  Memory: 'Memòria',
+  'No managed auto-memory entries matched: {{query}}':
+    'Cap entrada de la memòria automàtica coincideix amb: {{query}}',
+  'Not enough conversation context for a recap yet.':
+    'Encara no hi ha prou conversa per fer-ne un resum.',
+  'Open what the agent remembers': "Obre el que recorda l'agent",
+  'Project memory': 'Memòria del projecte',
+  'Remembered: {{names}}': 'Recordat: {{names}}',
+  'Saved in {{path}}': 'Desat a {{path}}',
+  'Take something out of the memory': 'Treu alguna cosa de la memòria',
+  'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'There is no file browser here that could open the folder.':
+    'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
+  'Tidy what the agent remembers of this project':
+    "Endreça el que l'agent recorda d'aquest projecte",
+  'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
+  'User memory': "Memòria de l'usuari",
+  opens: 'obre',
 };

@@ -356,4 +356,30 @@ export default {
     'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
+  '<memory text to remove>': '<Text, der vergessen werden soll>',
+  'Automatic memory is off in this session.':
+    'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
+  'Cannot run /recap while another operation is in progress.':
+    '/recap geht nicht, solange noch etwas anderes läuft.',
+  'Config not loaded.': 'Die Konfiguration ist noch nicht geladen.',
+  'Failed to process /dream: {{message}}': '/dream ist fehlgeschlagen: {{message}}',
+  'Failed to process /forget: {{message}}': '/forget ist fehlgeschlagen: {{message}}',
+  Memory: 'Gedächtnis',
+  'No managed auto-memory entries matched: {{query}}':
+    'Kein Eintrag des automatischen Gedächtnisses passt zu: {{query}}',
+  'Not enough conversation context for a recap yet.':
+    'Für einen Rückblick ist das Gespräch noch zu kurz.',
+  'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
+  'Project memory': 'Gedächtnis des Projekts',
+  'Remembered: {{names}}': 'Gemerkt: {{names}}',
+  'Saved in {{path}}': 'Liegt in {{path}}',
+  'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
+  'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'There is no file browser here that could open the folder.':
+    'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
+  'Tidy what the agent remembers of this project':
+    'Aufräumen, was der Agent von diesem Projekt behalten hat',
+  'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
+  'User memory': 'Gedächtnis des Benutzers',
+  opens: 'öffnet',
 };

@@ -13,6 +13,7 @@ export default {
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
   '<folder>': '<folder>',
+  '<memory text to remove>': '<memory text to remove>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -43,6 +44,7 @@ export default {
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
   'Auto mode': 'Auto mode',
+  'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
@@ -50,6 +52,8 @@ export default {
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Built-in commands': 'Built-in commands',
   'Cancel; twice: leave': 'Cancel; twice: leave',
+  'Cannot run /recap while another operation is in progress.':
+    'Cannot run /recap while another operation is in progress.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -63,6 +67,7 @@ export default {
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
+  'Config not loaded.': 'Config not loaded.',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
@@ -101,6 +106,8 @@ export default {
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
   'Extra high': 'Extra high',
+  'Failed to process /dream: {{message}}': 'Failed to process /dream: {{message}}',
+  'Failed to process /forget: {{message}}': 'Failed to process /forget: {{message}}',
   'Fast Model': 'Fast Model',
   Files: 'Files',
   Flat: 'Flat',
@@ -139,6 +146,7 @@ export default {
   'MCP servers': 'MCP servers',
   Maximum: 'Maximum',
   Medium: 'Medium',
+  Memory: 'Memory',
   'Memory Usage': 'Memory Usage',
   Model: 'Model',
   'Model:': 'Model:',
@@ -147,12 +155,16 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No managed auto-memory entries matched: {{query}}':
+    'No managed auto-memory entries matched: {{query}}',
   'No model can answer yet': 'No model can answer yet',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No sessions found.': 'No sessions found.',
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
+  'Not enough conversation context for a recap yet.':
+    'Not enough conversation context for a recap yet.',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
@@ -160,6 +172,7 @@ export default {
   OS: 'OS',
   Off: 'Off',
   'Open command menu': 'Open command menu',
+  'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
   'Paste a picture': 'Paste a picture',
   'Pictures of the clipboard can not be read on this machine.':
@@ -170,6 +183,7 @@ export default {
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Project MCPs': 'Project MCPs',
   'Project commands': 'Project commands',
+  'Project memory': 'Project memory',
   Proxy: 'Proxy',
   Question: 'Question',
   'Queue message for the next turn': 'Queue message for the next turn',
@@ -180,6 +194,7 @@ export default {
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  'Remembered: {{names}}': 'Remembered: {{names}}',
   'Require approval for file edits or shell commands':
     'Require approval for file edits or shell commands',
   'Resume a session': 'Resume a session',
@@ -193,6 +208,7 @@ export default {
   'Run this command?': 'Run this command?',
   Runtime: 'Runtime',
   Sandbox: 'Sandbox',
+  'Saved in {{path}}': 'Saved in {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Saved session preview only; full diff omitted from JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
@@ -223,8 +239,10 @@ export default {
     'Switch to Default Mode and allow once (recommended)',
   'System Settings': 'System Settings',
   'Tab for a preview': 'Tab for a preview',
+  'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
+  'Tell where the conversation stands': 'Tell where the conversation stands',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
@@ -241,6 +259,8 @@ export default {
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
+  'There is no file browser here that could open the folder.':
+    'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
@@ -252,6 +272,7 @@ export default {
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',
   Thought: 'Thought',
+  'Tidy what the agent remembers of this project': 'Tidy what the agent remembers of this project',
   'To continue this session, run': 'To continue this session, run',
   Tree: 'Tree',
   'Try the last prompt again': 'Try the last prompt again',
@@ -261,6 +282,7 @@ export default {
   'Type into the running command, and back': 'Type into the running command, and back',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
   'Use the tool {{tool}} of the server {{server}}?':
@@ -269,6 +291,7 @@ export default {
   'User Settings': 'User Settings',
   'User cancelled the request.': 'User cancelled the request.',
   'User commands': 'User commands',
+  'User memory': 'User memory',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
   Vururi: 'Vururi',
@@ -315,6 +338,7 @@ export default {
   'not answered': 'not answered',
   'not set': 'not set',
   'older and newer': 'older and newer',
+  opens: 'opens',
   'plan mode': 'plan mode',
   refused: 'refused',
   running: 'running',

@@ -355,4 +355,30 @@ export default {
     "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
+  '<memory text to remove>': '<texte à oublier>',
+  'Automatic memory is off in this session.':
+    'La mémoire automatique est désactivée dans cette session.',
+  'Cannot run /recap while another operation is in progress.':
+    "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
+  'Config not loaded.': "La configuration n'est pas chargée.",
+  'Failed to process /dream: {{message}}': 'Échec de /dream : {{message}}',
+  'Failed to process /forget: {{message}}': 'Échec de /forget : {{message}}',
+  Memory: 'Mémoire',
+  'No managed auto-memory entries matched: {{query}}':
+    'Aucune entrée de la mémoire automatique ne correspond à : {{query}}',
+  'Not enough conversation context for a recap yet.':
+    'La conversation est encore trop courte pour un récapitulatif.',
+  'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
+  'Project memory': 'Mémoire du projet',
+  'Remembered: {{names}}': 'Mémorisé : {{names}}',
+  'Saved in {{path}}': 'Enregistré dans {{path}}',
+  'Take something out of the memory': 'Retirer quelque chose de la mémoire',
+  'Tell where the conversation stands': 'Dire où en est la conversation',
+  'There is no file browser here that could open the folder.':
+    "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
+  'Tidy what the agent remembers of this project':
+    "Mettre en ordre ce dont l'agent se souvient de ce projet",
+  'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
+  'User memory': "Mémoire de l'utilisateur",
+  opens: 'ouvre',
 };

@@ -351,4 +351,27 @@ export default {
     '一部の個人情報や長いテキストは省かれました。ファイルにもその旨が記されています。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'There is nothing to export yet.': 'まだ書き出すものがありません。',
+  '<memory text to remove>': '<忘れる内容>',
+  'Automatic memory is off in this session.': 'このセッションでは自動メモリがオフです。',
+  'Cannot run /recap while another operation is in progress.':
+    '別の処理の実行中は /recap を使えません。',
+  'Config not loaded.': '設定が読み込まれていません。',
+  'Failed to process /dream: {{message}}': '/dream を処理できませんでした: {{message}}',
+  'Failed to process /forget: {{message}}': '/forget を処理できませんでした: {{message}}',
+  Memory: 'メモリ',
+  'No managed auto-memory entries matched: {{query}}':
+    '自動メモリに一致する項目はありません: {{query}}',
+  'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
+  'Open what the agent remembers': 'エージェントが覚えている内容を開く',
+  'Project memory': 'プロジェクトのメモリ',
+  'Remembered: {{names}}': '記憶しました: {{names}}',
+  'Saved in {{path}}': '保存先: {{path}}',
+  'Take something out of the memory': 'メモリから項目を取り除く',
+  'Tell where the conversation stands': '会話の現状をまとめる',
+  'There is no file browser here that could open the folder.':
+    'フォルダーを開けるファイルブラウザーがここにはありません。',
+  'Tidy what the agent remembers of this project': 'このプロジェクトについての記憶を整理する',
+  'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
+  'User memory': 'ユーザーのメモリ',
+  opens: '開く',
 };

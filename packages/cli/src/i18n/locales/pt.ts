@@ -355,4 +355,28 @@ export default {
     'Alguns detalhes privados ou textos longos foram omitidos; o arquivo também diz isso.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
+  '<memory text to remove>': '<texto a esquecer>',
+  'Automatic memory is off in this session.': 'A memória automática está desligada nesta sessão.',
+  'Cannot run /recap while another operation is in progress.':
+    'Não é possível executar /recap enquanto outra operação está em curso.',
+  'Config not loaded.': 'A configuração não foi carregada.',
+  'Failed to process /dream: {{message}}': 'Falha ao processar /dream: {{message}}',
+  'Failed to process /forget: {{message}}': 'Falha ao processar /forget: {{message}}',
+  Memory: 'Memória',
+  'No managed auto-memory entries matched: {{query}}':
+    'Nenhuma entrada da memória automática corresponde a: {{query}}',
+  'Not enough conversation context for a recap yet.':
+    'Ainda não há conversa suficiente para um resumo.',
+  'Open what the agent remembers': 'Abrir o que o agente recorda',
+  'Project memory': 'Memória do projeto',
+  'Remembered: {{names}}': 'Memorizado: {{names}}',
+  'Saved in {{path}}': 'Guardado em {{path}}',
+  'Take something out of the memory': 'Retirar algo da memória',
+  'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'There is no file browser here that could open the folder.':
+    'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
+  'Tidy what the agent remembers of this project': 'Arrumar o que o agente recorda deste projeto',
+  'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
+  'User memory': 'Memória do utilizador',
+  opens: 'abre',
 };

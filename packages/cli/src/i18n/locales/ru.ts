@@ -349,4 +349,28 @@ export default {
     'Некоторые личные данные или длинные тексты опущены; в файле об этом сказано.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
   'There is nothing to export yet.': 'Пока нечего экспортировать.',
+  '<memory text to remove>': '<текст, который нужно забыть>',
+  'Automatic memory is off in this session.': 'В этом сеансе автоматическая память выключена.',
+  'Cannot run /recap while another operation is in progress.':
+    'Команду /recap нельзя выполнить, пока идёт другая операция.',
+  'Config not loaded.': 'Конфигурация не загружена.',
+  'Failed to process /dream: {{message}}': 'Не удалось выполнить /dream: {{message}}',
+  'Failed to process /forget: {{message}}': 'Не удалось выполнить /forget: {{message}}',
+  Memory: 'Память',
+  'No managed auto-memory entries matched: {{query}}':
+    'В автоматической памяти нет подходящих записей: {{query}}',
+  'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
+  'Open what the agent remembers': 'Открыть то, что помнит агент',
+  'Project memory': 'Память проекта',
+  'Remembered: {{names}}': 'Запомнено: {{names}}',
+  'Saved in {{path}}': 'Хранится в {{path}}',
+  'Take something out of the memory': 'Убрать что-то из памяти',
+  'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  'There is no file browser here that could open the folder.':
+    'Здесь нет файлового менеджера, который мог бы открыть папку.',
+  'Tidy what the agent remembers of this project':
+    'Привести в порядок то, что агент помнит об этом проекте',
+  'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
+  'User memory': 'Память пользователя',
+  opens: 'открывает',
 };

@@ -8,6 +8,7 @@ export interface DialogParameters {
   details: undefined;
   auth: undefined;
   'approval-mode': undefined;
+  memory: undefined;
 }
 
 export type DialogName = keyof DialogParameters;

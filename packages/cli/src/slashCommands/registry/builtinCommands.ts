@@ -49,6 +49,19 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
   },
   {
+    name: 'dream',
+    description: 'Tidy what the agent remembers of this project',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/dreamCommand.ts')).dream,
+  },
+  {
+    name: 'forget',
+    description: 'Take something out of the memory',
+    argumentHint: '<memory text to remove>',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/forgetCommand.ts')).forget,
+  },
+  {
     name: 'export',
     description: 'Write this session to a file that others can read',
     argumentHint: '[html | md | json | jsonl] [folder]',
@@ -71,12 +84,26 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../info/helpCommand.ts')).help,
   },
   {
+    name: 'memory',
+    description: 'Open what the agent remembers',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../workspace/memoryCommand.ts')).memory,
+  },
+  {
     name: 'quit',
     altNames: ['exit'],
     description: 'End the session',
     supportedModes: ['interactive'],
     canRunDuringStreaming: true,
     load: async () => (await import('../info/quitCommand.ts')).quit,
+  },
+  {
+    name: 'recap',
+    description: 'Tell where the conversation stands',
+    supportedModes: ALL_MODES,
+    // It says itself that it has to wait.
+    canRunDuringStreaming: true,
+    load: async () => (await import('../session/recapCommand.ts')).recap,
   },
 ];
 

@@ -32,6 +32,7 @@ export interface TerminalHandOver {
  */
 export class InterfaceSession {
   readonly starting: StartingSession;
+  readonly terminal: TerminalHandOver;
   readonly requests = new InterfaceRequests();
   readonly history = new HistoryStore();
   readonly messageLog: Logger;
@@ -48,6 +49,7 @@ export class InterfaceSession {
     const { addItem, loadHistory } = this.history;
     const request = this.requests.send;
     this.starting = starting;
+    this.terminal = terminal;
     this.messageLog = new Logger(config.getSessionId(), config.getStorage());
     this.conversation = new Conversation({
       config,

@@ -9,4 +9,5 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   'approval-mode': async () => ({
     default: (await import('./approvalMode/ApprovalModeDialog.tsx')).ApprovalModeDialog,
   }),
+  memory: async () => ({ default: (await import('./memory/MemoryDialog.tsx')).MemoryDialog }),
 };

@@ -23,6 +23,8 @@ export type HistoryItemContent = HistoryItemExtras &
     | { type: 'info'; text: string; linkUrl?: string; linkText?: string }
     | { type: 'success' | 'warning' | 'notification'; text: string }
     | { type: 'error'; text: string; hint?: string }
+    /** Where the conversation stands; what was filed in the memory. */
+    | { type: 'away_recap' | 'memory_saved'; text: string }
     | { type: 'retry_countdown'; text: string }
     | { type: 'compression'; compression: CompressionRecord }
     | GoalStatusItem

@@ -77,6 +77,11 @@ export class Storage {
     return join(resolveTarnHome(), 'workflows');
   }
 
+  /** Holds what the agent remembers, for all projects, and nothing else: it is searched unasked. */
+  static getMemoriesDir(): string {
+    return join(resolveTarnHome(), 'memories');
+  }
+
   /** Where the companions of editors leave their connection files. */
   static getGlobalIdeDir(): string {
     return join(resolveTarnHome(), 'ide');

@@ -504,6 +504,7 @@ export class LlmClient {
   private forgetWhatWasSaid(): void {
     this.config.getCronScheduler()?.noteCompression();
     this.config.getTrustedUserAnswers()?.clear();
+    if (this.policy.hasUser) this.config.getMemoryManager()?.forgetDelivered();
     this.config.getConditionalRules()?.forgetDelivered();
     this.forceFullIdeContext = true;
   }

@@ -1,5 +1,5 @@
-import type { MemoryManager } from '../../config/services.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { MemoryManager } from '../../memory/memoryManager.ts';
 import { MemoryRecallDeliveryEvent } from '../../telemetry/events/memoryEvents.ts';
 import { logMemoryRecallDelivery } from '../../telemetry/loggers.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
@@ -8,7 +8,7 @@ import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 export interface RelevantMemoryResult {
   /** How they were chosen. */
   strategy: string;
-  selectedDocs: ReadonlyArray<{ filePath: string }>;
+  selectedDocs: ReadonlyArray<{ filePath: string; mtimeMs: number }>;
   /** Empty when there are none. */
   prompt: string;
 }
@@ -20,6 +20,8 @@ export interface MemoryPrefetchHandle {
   settled: Promise<void>;
   settledAt?: number;
   consumed: boolean;
+  /** A first choice, for when the better one is not there in time. */
+  quickResult?: RelevantMemoryResult;
   result?: RelevantMemoryResult;
   /** Memories that the model has got already, ahead of the whole result. */
   fastDeliveredPaths: Set<string>;
@@ -28,8 +30,10 @@ export interface MemoryPrefetchHandle {
 
 export type MemoryDeliveryPoint = 'first_request' | 'later_request' | 'discarded';
 
+type MemorySource = Pick<MemoryManager, 'recallRelevantMemories' | 'noteDelivered'>;
+
 interface RecallingSession extends TelemetryConfig {
-  getMemoryManager(): MemoryManager | undefined;
+  getMemoryManager(): MemorySource | undefined;
 }
 
 /**
@@ -48,7 +52,7 @@ export class MemoryPrefetch {
   start(query: string, recentToolNames: readonly string[]): void {
     this.cancel('superseded');
     const manager = this.config.getMemoryManager();
-    if (!manager?.recallRelevantMemories || !query.trim()) return;
+    if (!manager || !query.trim()) return;
     const controller = new AbortController();
     const { signal } = controller;
     const handle: MemoryPrefetchHandle = {
@@ -59,8 +63,12 @@ export class MemoryPrefetch {
       fastDeliveredPaths: new Set(),
       terminalLogged: false,
     };
+    const onQuickChoice = (result: RelevantMemoryResult) => {
+      handle.quickResult = result;
+    };
+    const options = { recentToolNames, signal, onQuickChoice };
     handle.settled = Promise.resolve()
-      .then(() => manager.recallRelevantMemories?.(query, { recentToolNames, signal }))
+      .then(() => manager.recallRelevantMemories(query, options))
       .then(result => {
         handle.result = result;
       })
@@ -79,11 +87,24 @@ export class MemoryPrefetch {
     if (!handle) return undefined;
     if (handle.settledAt === undefined && waitMs > 0) await waitAtMost(handle.settled, waitMs);
     // It may have been cancelled meanwhile.
-    if (handle.settledAt === undefined || this.pending !== handle) return undefined;
+    if (this.pending !== handle) return undefined;
+    if (handle.settledAt === undefined) return this.takeQuickResult(handle);
     handle.consumed = true;
     this.pending = undefined;
-    this.logDelivery(handle, point, handle.result ?? NO_MEMORIES);
+    const result = handle.result ?? NO_MEMORIES;
+    this.logDelivery(handle, point, result);
+    this.config.getMemoryManager()?.noteDelivered(result.selectedDocs);
     return handle.result?.prompt || undefined;
+  }
+
+  /** The search goes on, and a later request gets what it finds beside this. */
+  private takeQuickResult(handle: MemoryPrefetchHandle): string | undefined {
+    const { quickResult } = handle;
+    if (!quickResult) return undefined;
+    delete handle.quickResult;
+    for (const { filePath } of quickResult.selectedDocs) handle.fastDeliveredPaths.add(filePath);
+    this.config.getMemoryManager()?.noteDelivered(quickResult.selectedDocs);
+    return quickResult.prompt || undefined;
   }
 
   /** Safe to call when nothing is pending. */

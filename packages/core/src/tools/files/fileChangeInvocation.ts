@@ -1,5 +1,7 @@
 import type { Config } from '../../config/config.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
+import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
+import { assertSafeForTeam } from '../../memory/team/teamMemoryGuard.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import type {
@@ -45,13 +47,14 @@ export abstract class FileChangeInvocation<
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    return 'ask';
+    return judgeMemoryAccess(this.config, this.filePath, 'write');
   }
 
   override async getConfirmationDetails(signal: AbortSignal): Promise<EditConfirmationDetails> {
-    const { currentContent, newContent } = await this.propose(signal);
-    this.shownText = currentContent;
     const { config, question, filePath } = this;
+    const { currentContent, newContent } = await this.propose(signal);
+    assertSafeForTeam(filePath, newContent, config.getProjectRoot());
+    this.shownText = currentContent;
     return createEditConfirmation(config, question, filePath, currentContent, newContent);
   }
 
@@ -62,6 +65,7 @@ export abstract class FileChangeInvocation<
     signal: AbortSignal,
   ): Promise<void> {
     const { config, filePath, shownText } = this;
+    assertSafeForTeam(filePath, newContent, config.getProjectRoot());
     const cache = config.getFileReadCache();
     const isOwn =
       scope === 'part' &&

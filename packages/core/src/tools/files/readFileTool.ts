@@ -16,6 +16,7 @@ import type {
 } from '../../files/content/readResult.ts';
 import { getRangeReadByteLimit } from '../../files/content/textForModel.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
+import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -99,7 +100,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const isOpen =
       this.config.getWorkspaceContext().isPathWithinWorkspace(this.path) ||
       isInOwnFolder(this.config, this.path);
-    return isOpen ? 'allow' : 'ask';
+    return isOpen ? 'allow' : judgeMemoryAccess(this.config, this.path, 'read');
   }
 
   async estimateText(): Promise<number> {

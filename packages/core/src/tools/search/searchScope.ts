@@ -14,6 +14,7 @@ import {
   type SearchedPlace,
 } from '../../files/search/searchedFiles.ts';
 import { validatePath } from '../../files/validatePath.ts';
+import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { getRealPath, isSubpath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -24,6 +25,8 @@ export type SearchConfig = FolderOwner &
   Pick<
     Config,
     | 'getTargetDir'
+    | 'getProjectRoot'
+    | 'isManagedMemoryAvailable'
     | 'getWorkspaceContext'
     | 'getFileFilteringOptions'
     | 'getPermissionManager'
@@ -46,7 +49,7 @@ export function findPathProblem(config: SearchConfig, given: string | undefined)
 export function judgeLook(config: SearchConfig, target: string): PermissionDecision {
   const isOpen =
     config.getWorkspaceContext().isPathWithinWorkspace(target) || isInOwnFolder(config, target);
-  return isOpen ? 'allow' : 'ask';
+  return isOpen ? 'allow' : judgeMemoryAccess(config, target, 'read');
 }
 
 /** The workspace's folders, each file in one of them only. */

@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { Storage } from '../../config/storage/storage.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import type { DeclarativeTool } from '../base/toolBase.ts';
 import { FallbackGrepTool } from './fallbackGrepTool.ts';
@@ -209,6 +210,9 @@ test.each([
   [RipGrepTool, { pattern: 'x', path: 'src' }, 'allow'],
   [FallbackGrepTool, { pattern: 'x', path: 'out' }, 'ask'],
   [LSTool, { path: 'src' }, 'allow'],
+  // What the agent remembers is open to it, the folder with keys and transcripts above it is not.
+  [RipGrepTool, { pattern: 'x', path: Storage.getMemoriesDir() }, 'allow'],
+  [RipGrepTool, { pattern: 'x', path: Storage.getGlobalTarnDir() }, 'ask'],
   [LSTool, { path: process.cwd() }, 'ask'],
 ])('%o %o: %s', async (Tool, args, verdict) => {
   expect(await new Tool(config).build(args).getDefaultPermission()).toBe(verdict);

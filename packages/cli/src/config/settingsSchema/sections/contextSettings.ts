@@ -70,11 +70,30 @@ export const memorySettings = section(
   'Memory',
   'What the agent remembers by itself.',
   {
-    enableManagedAutoMemory: flag('Automatic memory', 'Remember facts from conversations.'),
-    enableManagedAutoDream: flag('Memory upkeep', 'Tidy the memory now and then.'),
-    enableAutoSkill: flag('Automatic skills', 'Turn repeated work into skills.'),
-    autoSkillConfirm: flag('Confirm skills', 'Ask before an automatic skill is kept.'),
-    enableTeamMemory: flag('Team memory', 'Share a memory through the repository.'),
+    enableManagedAutoMemory: flag('Automatic memory', 'Remember facts from conversations.', {
+      default: true,
+      requiresRestart: true,
+      showInDialog: true,
+    }),
+    enableManagedAutoDream: flag('Memory upkeep', 'Tidy the memory now and then.', {
+      default: true,
+      requiresRestart: true,
+      showInDialog: true,
+    }),
+    enableAutoSkill: flag('Automatic skills', 'Turn repeated work into skills.', {
+      default: false,
+      requiresRestart: true,
+    }),
+    autoSkillConfirm: flag('Confirm skills', 'Ask before an automatic skill is kept.', {
+      default: true,
+      requiresRestart: true,
+    }),
+    enableTeamMemory: flag('Team memory', 'Share a memory through the repository.', {
+      default: false,
+      requiresRestart: true,
+    }),
+    agentMaxTurns: number('Memory turns', 'How often the agents of the memory may ask the model.'),
+    agentTimeoutMinutes: number('Memory time', 'Minutes after which such an agent is ended.'),
     enableTeamMemorySync: flag('Team memory sync', 'Push and pull the team memory by itself.', {
       default: false,
       workspaceRestricted: true,

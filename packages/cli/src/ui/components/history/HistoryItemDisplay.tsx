@@ -119,6 +119,8 @@ const DISPLAYS: DisplayTable = {
       {hint && <Text color={theme.text.accent}>{sanitizeLine(hint)}</Text>}
     </NoticeMessage>
   ),
+  away_recap: ({ text }) => <NoticeMessage sign="※" text={text} isDim />,
+  memory_saved: ({ text }) => <NoticeMessage sign="✎" text={text} isDim />,
   retry_countdown: ({ text }) => (
     <NoticeMessage sign="↻" text={text} color={theme.status.warning} />
   ),

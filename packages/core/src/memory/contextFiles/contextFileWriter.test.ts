@@ -1,0 +1,51 @@
+import { existsSync, lstatSync, symlinkSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { type ContextFileWrite, writeWorkspaceContextFile } from './contextFileWriter.ts';
+
+const home = useTestHome();
+
+const write = (content: string, more: Partial<ContextFileWrite> = {}) =>
+  writeWorkspaceContextFile({
+    ...{ scope: 'workspace', projectRoot: home.project, mode: 'append', content },
+    ...more,
+  });
+
+test.each([
+  [undefined, '## Remembered\n\nUse tabs.\n'],
+  ['# Project\n\nText.', '# Project\n\nText.\n\n## Remembered\n\nUse tabs.\n'],
+  ['## Remembered\n\n- one\n\n## Next\n', '## Remembered\n\n- one\nUse tabs.\n\n## Next\n'],
+  [
+    '## Remembered\n```\n## Next\n```\n### Sub\n## End',
+    '## Remembered\n```\n## Next\n```\n### Sub\nUse tabs.\n\n## End',
+  ],
+  ['a\r\n## Remembered\r\n', 'a\r\n## Remembered\r\n\r\nUse tabs.\r\n'],
+])('a fact comes to the end of its section in %j', async (before, after) => {
+  if (before !== undefined) home.write('TARN.md', before);
+  const { bytesWritten } = await write(' Use tabs.\n\n');
+  expect(home.read('TARN.md')).toBe(after);
+  expect(bytesWritten).toBe(Buffer.byteLength(after));
+});
+
+test('several writes follow one another, and a link stays a link', async () => {
+  home.write('shared/rules.md', '');
+  symlinkSync(join(home.project, 'shared/rules.md'), join(home.project, 'TARN.md'));
+  await Promise.all(['a', 'b', 'c'].map(text => write(text)));
+  expect(home.read('shared/rules.md')).toBe('## Remembered\n\na\nb\nc\n');
+  expect(lstatSync(join(home.project, 'TARN.md')).isSymbolicLink()).toBe(true);
+});
+
+test('what is not to be written changes nothing', async () => {
+  await expect(write('x', { projectRoot: 'here' })).rejects.toThrow('absolute, got "here"');
+  expect(await write(' \n')).toMatchObject({ bytesWritten: 0, changed: false });
+  const refuse = () => {
+    throw new Error('too late');
+  };
+  await expect(write('x', { assertCanCommit: refuse })).rejects.toThrow('too late');
+  expect(existsSync(join(home.project, 'TARN.md'))).toBe(false);
+  home.write('TARN.md', '');
+  truncateSync(join(home.project, 'TARN.md'), 2_000_000);
+  await expect(write('x')).rejects.toThrow('is 2000000 bytes, exceeds the 1048576-byte cap');
+  expect(await write('', { mode: 'replace' })).toMatchObject({ bytesWritten: 0, changed: true });
+});

@@ -1,0 +1,31 @@
+import { mkdir } from 'node:fs/promises';
+import type { Config } from '../config/config.ts';
+import { registerCleanup } from '../runtime/exitCleanup.ts';
+import { followTurns } from './followTurns.ts';
+import { MemoryManager } from './memoryManager.ts';
+import { getMemoryBaseDir } from './store/memoryPaths.ts';
+
+/** Gives a session its memory. */
+export function startMemory(config: Config): MemoryManager {
+  const manager = new MemoryManager(config);
+  followTurns(config, manager);
+  // By itself: the end of the session has a time limit too, and more important things to do.
+  const unregister = registerCleanup(() => manager.close());
+  config.addOwnedResource({ name: 'memory', release: unregister });
+  // Made before any tool writes there, because what it holds is for nobody else to read.
+  if (config.isManagedMemoryAvailable()) {
+    const folder = mkdir(getMemoryBaseDir(), { recursive: true, mode: 0o700 });
+    manager.addWork(folder.catch(() => {}));
+  }
+  if (config.getTeamMemoryEnabled()) {
+    config.afterStart(() => manager.addWork(bringInTeamMemory(config)));
+  }
+  return manager;
+}
+
+async function bringInTeamMemory(config: Config): Promise<void> {
+  const { pullTeamMemory } = await import('./team/teamMemorySync.ts');
+  if (!(await pullTeamMemory(config))) return;
+  const { refreshMemoryInstruction } = await import('./store/memoryRefresh.ts');
+  await refreshMemoryInstruction(config);
+}

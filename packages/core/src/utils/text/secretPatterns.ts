@@ -1,0 +1,37 @@
+/** What a secret looks like, for everything that leaves its user: shared notes, published pages, chats. */
+
+/** JSON web tokens. */
+export const WEB_TOKEN = /\beyJ[\w-]+\.[\w-]+\.[\w-]*/g;
+
+/** Keys that their makers mark with a prefix. */
+export const MARKED_KEY =
+  /\b(?:sk|pk|rk)-[\w-]{16,}|\b(?:gh[opsur]|github_pat|glpat|npm|hf|xox[abeprs])[_-][\w-]{16,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b|\bAIza[\w-]{30,}|\bya29\.[\w-]{16,}|\bLTAI[A-Za-z0-9]{12,}/g;
+
+export interface FoundSecret {
+  kind: string;
+  /** Counted from 1. */
+  line: number;
+}
+
+/** The first secret of a text; nothing when there is none. */
+export function findSecret(text: string): FoundSecret | undefined {
+  const lines = text.split('\n');
+  for (const [index, line] of lines.entries()) {
+    const found = SECRETS.find(([, pattern]) => line.search(pattern) >= 0);
+    if (found) return { kind: found[0], line: index + 1 };
+  }
+  return undefined;
+}
+
+const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
+  ['a private key', /-----BEGIN (?:[A-Z]+ )*PRIVATE KEY(?: BLOCK)?-----/],
+  ['a web token', WEB_TOKEN],
+  ['an access key', MARKED_KEY],
+  ['a password in an address', /:\/\/[^\s/:@"'<>]+:[^\s/@"'<>]{3,}@/],
+  ['a bearer token', /\bbearer\s+[\w.~+/=-]{16,}/i],
+  // Names of variables and words of a sentence are no values: those have digits.
+  [
+    'a password or key',
+    /(?:api[_-]?key|access[_-]?key|token|password|passwd|secret)["'`]?\s*(?:[:=]|\bis\b)\s*["'`]?(?=[^\s"'`]*\d)(?![$<{%])[^\s"'`]{8,}/i,
+  ],
+];
