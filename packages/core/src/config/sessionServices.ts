@@ -11,6 +11,7 @@ import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
+import type { NativeLspClient } from '../lsp/nativeLspClient.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
 import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
@@ -50,7 +51,7 @@ export interface SessionServices {
   backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
-  lspClient: awaited.LspClient;
+  lspClient: NativeLspClient;
   mcpClientManager: awaited.McpClientManager;
   toolRegistry: SessionToolRegistry;
   llmClient: LlmClient;
@@ -258,10 +259,16 @@ export const SESSION_SERVICES: {
   },
   arenaManager: { start: 'on demand', belongsTo: 'session', awaitedFrom: 'agents/arena' },
   lspClient: {
-    start: 'on demand',
+    start: 'servers',
     belongsTo: 'window',
-    awaitedFrom: 'lsp',
-    release: servers => servers.stop?.(),
+    async make(config) {
+      if (!config.isLspEnabled()) return undefined;
+      const { NativeLspClient } = await import('../lsp/nativeLspClient.ts');
+      const client = new NativeLspClient(config);
+      config.afterStart(() => void client.start());
+      return client;
+    },
+    release: servers => servers.stop(),
   },
   // The tool registry drives it and ends it.
   mcpClientManager: { start: 'servers', belongsTo: 'window', awaitedFrom: 'mcp' },

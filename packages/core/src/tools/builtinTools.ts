@@ -45,6 +45,12 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     load: async config => (await import('./search/grepTool.ts')).createGrepTool(config),
   },
   {
+    name: ToolNames.LSP,
+    load: async config => new (await import('./lsp/lspTool.ts')).LspTool(config),
+    existsWhen: config => config.isLspEnabled(),
+    offeredWhile: config => config.getLspClient()?.hasServers() ?? false,
+  },
+  {
     name: ToolNames.EDIT,
     load: async config => new (await import('./files/editTool.ts')).EditTool(config),
   },

@@ -295,4 +295,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
   'Yes, send it there': 'Sí, envia-la-hi',
+  'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
+  'Show whether your editor is connected': "Mostra si l'editor està connectat",
+  'Connect to your editor': "Connecta amb l'editor",
+  'End the connection to your editor': "Tanca la connexió amb l'editor",
+  'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
 };

@@ -294,4 +294,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
   'Yes, send it there': 'Ja, dorthin senden',
+  'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
+  'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
+  'Connect to your editor': 'Mit dem Editor verbinden',
+  'End the connection to your editor': 'Verbindung zum Editor beenden',
+  'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
 };

@@ -26,8 +26,6 @@ export default {
   'Add files or folders as context': 'Add files or folders as context',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
-  'Always allow {{what}} for this user': 'Always allow {{what}} for this user',
-  'Always allow {{what}} in this project': 'Always allow {{what}} in this project',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
   Anthropic: 'Anthropic',
@@ -38,9 +36,11 @@ export default {
   Auth: 'Auth',
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
+  'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Base URL': 'Base URL',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Built-in commands': 'Built-in commands',
+  'Cancel; twice: leave': 'Cancel; twice: leave',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -52,6 +52,7 @@ export default {
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
+  'Connect to your editor': 'Connect to your editor',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
@@ -64,10 +65,15 @@ export default {
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Delete the word before the cursor': 'Delete the word before the cursor',
+  'Delete to the end of the line': 'Delete to the end of the line',
+  'Delete to the start of the line': 'Delete to the start of the line',
+  Details: 'Details',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
   'Edited {{count}} files': 'Edited {{count}} files',
+  'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
   'Enter an API key.': 'Enter an API key.',
   'Enter an address that begins with http:// or https://.':
@@ -89,6 +95,8 @@ export default {
   Flat: 'Flat',
   'Git commit': 'Git commit',
   'Go ahead with this plan?': 'Go ahead with this plan?',
+  'Go to the end of the line': 'Go to the end of the line',
+  'Go to the start of the line': 'Go to the start of the line',
   Goal: 'Goal',
   HTTP: 'HTTP',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
@@ -102,6 +110,9 @@ export default {
   'Jump through words': 'Jump through words',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
+  'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
+  'Let the running command go on in the background':
+    'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
@@ -125,6 +136,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No sessions found.': 'No sessions found.',
+  'No tool has shown anything yet.': 'No tool has shown anything yet.',
+  'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
@@ -133,6 +146,7 @@ export default {
   Off: 'Off',
   'Open command menu': 'Open command menu',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Paste a picture': 'Paste a picture',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   Plan: 'Plan',
@@ -168,6 +182,7 @@ export default {
     'Saved session preview only; full file contents truncated in JSONL',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   Search: 'Search',
+  'Search earlier prompts': 'Search earlier prompts',
   'Searched {{count}} times': 'Searched {{count}} times',
   'Send your key to a server that this project names?':
     'Send your key to a server that this project names?',
@@ -177,8 +192,11 @@ export default {
   'Settings file: {{path}}': 'Settings file: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
+  'Show and change the connection to your editor': 'Show and change the connection to your editor',
+  'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what tarn can do': 'Show what tarn can do',
+  'Show whether your editor is connected': 'Show whether your editor is connected',
   Skills: 'Skills',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
@@ -190,6 +208,7 @@ export default {
   'Tab for a preview': 'Tab for a preview',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
+  'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
@@ -209,11 +228,14 @@ export default {
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',
+  Thought: 'Thought',
   'To continue this session, run': 'To continue this session, run',
   Tree: 'Tree',
+  'Try the last prompt again': 'Try the last prompt again',
   'Type / to see all available commands.': 'Type / to see all available commands.',
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
   'Type a shell command': 'Type a shell command',
+  'Type into the running command, and back': 'Type into the running command, and back',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Use the tool {{tool}} of the server {{server}}?':
@@ -233,6 +255,7 @@ export default {
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
+  'Write the prompt in your editor': 'Write the prompt in your editor',
   YOLO: 'YOLO',
   'Yes, allow once': 'Yes, allow once',
   'Yes, and accept all edits': 'Yes, and accept all edits',
@@ -259,6 +282,8 @@ export default {
   moves: 'moves',
   'not answered': 'not answered',
   'not set': 'not set',
+  'older and newer': 'older and newer',
+  refused: 'refused',
   running: 'running',
   searches: 'searches',
   'subcommands:': 'subcommands:',

@@ -293,4 +293,10 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
   'Yes, send it there': 'Oui, l’y envoyer',
+  'Show and change the connection to your editor':
+    'Afficher et modifier la connexion à votre éditeur',
+  'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
+  'Connect to your editor': 'Se connecter à votre éditeur',
+  'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
+  'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
 };

@@ -293,4 +293,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
   'Yes, send it there': 'はい、送信します',
+  'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
+  'Show whether your editor is connected': 'エディターが接続されているかを表示する',
+  'Connect to your editor': 'エディターに接続する',
+  'End the connection to your editor': 'エディターとの接続を終了する',
+  'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
 };

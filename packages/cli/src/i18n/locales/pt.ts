@@ -294,4 +294,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
   'Yes, send it there': 'Sim, enviar para lá',
+  'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
+  'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
+  'Connect to your editor': 'Ligar ao seu editor',
+  'End the connection to your editor': 'Terminar a ligação ao seu editor',
+  'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
 };

@@ -291,4 +291,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
   'Yes, send it there': 'Да, отправить туда',
+  'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
+  'Show whether your editor is connected': 'Показать, подключён ли редактор',
+  'Connect to your editor': 'Подключиться к редактору',
+  'End the connection to your editor': 'Завершить связь с редактором',
+  'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
 };

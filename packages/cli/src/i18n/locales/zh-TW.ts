@@ -275,4 +275,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     '營運該伺服器的人可以使用您的金鑰，並能讀取告訴模型的一切內容。此答案會為此專案保留。',
   'Yes, send it there': '是，傳送到那裡',
+  'Show and change the connection to your editor': '顯示和變更與編輯器的連線',
+  'Show whether your editor is connected': '顯示編輯器是否已連線',
+  'Connect to your editor': '連線到編輯器',
+  'End the connection to your editor': '中斷與編輯器的連線',
+  'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
 };

@@ -275,4 +275,9 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     '运营该服务器的人可以使用您的密钥，并能读取告诉模型的所有内容。此答案会为此项目保留。',
   'Yes, send it there': '是，发送到那里',
+  'Show and change the connection to your editor': '显示和更改与编辑器的连接',
+  'Show whether your editor is connected': '显示编辑器是否已连接',
+  'Connect to your editor': '连接到编辑器',
+  'End the connection to your editor': '断开与编辑器的连接',
+  'Tell about the companion for your editor': '介绍编辑器的配套扩展',
 };
