@@ -122,30 +122,11 @@ test.each([
   expect(resolveWebSearchSettings({ tools: { webSearch } }, env)).toEqual(expected);
 });
 
-test('language servers that fail are recorded, and the session goes on', async () => {
-  const client = { getServerStatus: () => [] };
-  const create = (start: () => Promise<void>) => ({
-    createLanguageServers: () => ({
-      discoverAndPrepare: async () => {},
-      start,
-      getStatusSnapshot: () => ({}),
-      createClient: () => client,
-    }),
-  });
-  const failed = await load(
-    {},
-    create(() => Promise.reject(new Error('no server'))),
-  );
-  expect([failed.getLspClient(), failed.getLspStatusSnapshot().initializationError]).toEqual([
-    undefined,
-    'no server',
-  ]);
-  expect(
-    (
-      await load(
-        {},
-        create(async () => {}),
-      )
-    ).getLspClient(),
-  ).toBe(client);
+test.each([
+  [{}, {}, true],
+  [{ bare: true }, {}, false],
+  [{ safeMode: true }, {}, false],
+  [{}, { TARN_CODE_SAFE_MODE: '1' }, false],
+])('language servers with %o and %o: %s', async (argv, env, expected) => {
+  expect((await load(argv, { env })).isLspEnabled()).toBe(expected);
 });

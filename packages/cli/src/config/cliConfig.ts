@@ -19,7 +19,6 @@ import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { chooseApprovalMode } from './approvalModeChoice.ts';
-import { type LanguageServersFactory, startLanguageServers } from './languageServerStartup.ts';
 import { parseMcpConfig } from './mcpConfigArgument.ts';
 import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
 import type { CliArgs } from './options/parseArguments.ts';
@@ -46,8 +45,6 @@ export interface CliHost {
   parameters?: ConfigParameters;
   env?: NodeJS.ProcessEnv;
   onModelChange?: (change: ModelChange) => void;
-  /** Language servers are started only when there is one. */
-  createLanguageServers?: LanguageServersFactory;
 }
 
 /** Makes one `Config` of settings, arguments and environment. Asks no network, starts no program. */
@@ -92,7 +89,6 @@ export async function loadCliConfig(
     persistPermissionRule: createPermissionRuleWriter(settings, () => config.getTargetDir()),
     ...readHookDeclarations(settings),
 
-    lspEnabled: host.createLanguageServers !== undefined,
     memoryPressureConfig: loadMemoryPressureConfig(env),
     ...readRestrictedModes(settings, argv, env),
     // A run for one prompt is over before another program asks for it.
@@ -102,7 +98,6 @@ export async function loadCliConfig(
   });
   addIncludedDirectories(config, merged.context?.includeDirectories);
   warnAboutBrokenRules(config);
-  if (host.createLanguageServers) await startLanguageServers(config, host.createLanguageServers);
   return config;
 }
 
@@ -211,6 +206,7 @@ function readRestrictedModes(
     debugMode: argv.debug ?? isDebugEnv(env),
     safeMode,
     bareMode: argv.bare,
+    lspEnabled: !argv.bare && !safeMode,
     topTierMcpServers,
     mcpServers: safeMode ? topTierMcpServers : { ...merged.mcpServers, ...topTierMcpServers },
     ...(argv.bare ? { enableTeamMemorySync: false } : {}),

@@ -1,5 +1,6 @@
 import { release } from 'node:os';
 import type { Config } from '@tarn-code/core/config/config';
+import { connectedIde } from '@tarn-code/core/ide/connectedIde';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
 import type { LoadedSettings } from '../config/settings/settings.ts';
@@ -35,7 +36,13 @@ export function collectSystemInfo(
   const generation = config?.getModelsConfig().getGenerationConfig();
   const fastModel = config?.getFastModel();
   const languageServers = config?.getLspClient()?.getServerStatus() ?? [];
-  const lspStatus = languageServers.map(({ name, status }) => `${name} (${status})`).join(', ');
+  const lspStatus = languageServers
+    .map(({ name, status, error }) => {
+      // Below the reason stands what the server has written, which may be anything.
+      const [reason] = error?.split('\n') ?? [];
+      return `${name} (${status}${reason ? `: ${reason}` : ''})`;
+    })
+    .join(', ');
   return {
     cliVersion: getCliVersion(),
     ...(GIT_COMMIT_INFO && { gitCommit: GIT_COMMIT_INFO }),
@@ -43,7 +50,7 @@ export function collectSystemInfo(
     osPlatform: process.platform,
     osArch: process.arch,
     osRelease: release(),
-    ideClient: '',
+    ideClient: connectedIde.get()?.getDetectedIdeDisplayName() ?? '',
     ...(lspStatus && { lspStatus }),
     selectedAuthType: config?.getAuthType() ?? merged.security?.auth?.selectedType ?? '',
     // The record is shown, saved with the session and copied into public reports.

@@ -8,6 +8,7 @@ import { buildPermissionSuggestions } from '../programOutput/permissionSuggestio
 import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
+import { followEditor } from './conversation/editorCompanion.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
@@ -86,6 +87,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     useEffect(() => {
       if (isReady) input?.setSubmitHandler(submitRemote);
     }, [isReady, input, submitRemote]),
+
+  editorCompanion: ({ isReady, session }) =>
+    useEffect(() => (isReady ? followEditor(session) : undefined), [isReady, session]),
 
   hookMessages: ({ isReady, session, setHookStatus }) =>
     useEffect(() => {

@@ -508,20 +508,16 @@ export class Config extends ConfigWithModels {
     return getTeamMemorySyncEnabled(this);
   }
 
-  getLspStatusSnapshot(): services.LspStatusSnapshot {
+  getLspStatusSnapshot(): lsp.LspStatusSnapshot {
     return lsp.getLspStatusSnapshot(this);
   }
 
-  reinitializeLsp(): Promise<services.LspReloadResult | undefined> {
+  reinitializeLsp(): Promise<lsp.LspReloadResult | undefined> {
     return lsp.reinitializeLsp(this);
   }
 
   setArenaManager(manager: services.ArenaManager | undefined): void {
     this.arenaManager = manager;
-  }
-
-  setLspClient(client: services.LspClient | undefined): void {
-    this.lspClient = client;
   }
 
   setLspInitializationError(error: Error | string | undefined): void {

@@ -108,39 +108,6 @@ export interface ArenaManager {
   cleanupRuntime(): Promise<void>;
 }
 
-/** The view of the language servers that tools ask. */
-export interface LspClient {
-  getServerStatus(): ReadonlyArray<{ name: string; status: string }>;
-  getStatusSnapshot?(): Omit<LspStatusSnapshot, 'enabled'>;
-  /** Reads the configuration again and starts, restarts and ends servers accordingly. */
-  reinitialize?(): Promise<LspReloadResult>;
-  stop?(): Promise<void>;
-}
-
-export interface LspStatusSnapshot {
-  enabled: boolean;
-  configuredServers: number;
-  readyServers: number;
-  failedServers: number;
-  inProgressServers: number;
-  notStartedServers: number;
-  servers: ReadonlyArray<{
-    name: string;
-    status: string;
-    languages: readonly string[];
-    transport?: string;
-    command?: string;
-    error?: string;
-  }>;
-  /** The client can't tell how its servers are. */
-  statusUnavailable?: boolean;
-  initializationError?: string;
-}
-
-export interface LspReloadResult {
-  reconcile?: { failed?: readonly string[] };
-}
-
 export interface TelemetryExporter {
   shutdown(): Promise<void>;
 }

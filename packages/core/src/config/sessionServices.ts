@@ -13,6 +13,7 @@ import type { GoalRuntime } from '../goals/goalRuntime.ts';
 import { needsGoalRuntime } from '../goals/sessionGoals.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
+import type { NativeLspClient } from '../lsp/nativeLspClient.ts';
 import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
@@ -53,7 +54,7 @@ export interface SessionServices {
   backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
-  lspClient: awaited.LspClient;
+  lspClient: NativeLspClient;
   mcpClientManager: awaited.McpClientManager;
   toolRegistry: SessionToolRegistry;
   llmClient: LlmClient;
@@ -273,10 +274,16 @@ export const SESSION_SERVICES: {
   },
   arenaManager: { start: 'on demand', belongsTo: 'session', awaitedFrom: 'agents/arena' },
   lspClient: {
-    start: 'on demand',
+    start: 'servers',
     belongsTo: 'window',
-    awaitedFrom: 'lsp',
-    release: servers => servers.stop?.(),
+    async make(config) {
+      if (!config.isLspEnabled()) return undefined;
+      const { NativeLspClient } = await import('../lsp/nativeLspClient.ts');
+      const client = new NativeLspClient(config);
+      config.afterStart(() => void client.start());
+      return client;
+    },
+    release: servers => servers.stop(),
   },
   // The tool registry drives it and ends it.
   mcpClientManager: { start: 'servers', belongsTo: 'window', awaitedFrom: 'mcp' },

@@ -1,27 +1,31 @@
 import { expect, test } from 'vitest';
-import { Config } from '../config/config.ts';
-import type { LspClient } from '../config/services.ts';
+import {
+  getLspStatusSnapshot,
+  type LspHost,
+  type LspReloadResult,
+  reinitializeLsp,
+} from './lspStatus.ts';
 
 test('tells how the language servers are, also after a reload', async () => {
-  const config = new Config();
-  expect(config.getLspStatusSnapshot()).toMatchObject({ enabled: false, servers: [] });
-  config.lspEnabled = true;
-  expect(config.getLspStatusSnapshot().initializationError).toBe('LSP client is not initialized');
+  let enabled = false;
+  let client: ReturnType<LspHost['getLspClient']>;
+  const host: LspHost = { isLspEnabled: () => enabled, getLspClient: () => client };
+  expect(getLspStatusSnapshot(host)).toMatchObject({ enabled: false, servers: [] });
+  enabled = true;
+  expect(getLspStatusSnapshot(host).initializationError).toBe('LSP client is not initialized');
   let failure: Error | undefined;
-  const client: LspClient = {
-    getServerStatus: () => [],
-    async reinitialize() {
+  client = {
+    async reinitialize(): Promise<LspReloadResult> {
       if (failure) throw failure;
       return { reconcile: { failed: ['go', 'rust'] } };
     },
   };
-  config.setLspClient(client);
-  await config.reinitializeLsp();
-  expect(config.getLspStatusSnapshot()).toMatchObject({
+  await reinitializeLsp(host);
+  expect(getLspStatusSnapshot(host)).toMatchObject({
     statusUnavailable: true,
     initializationError: 'LSP reload partially failed: go, rust',
   });
   failure = new Error('stopped');
-  await expect(config.reinitializeLsp()).rejects.toThrow('stopped');
-  expect(config.getLspStatusSnapshot().initializationError).toBe('stopped');
+  await expect(reinitializeLsp(host)).rejects.toThrow('stopped');
+  expect(getLspStatusSnapshot(host).initializationError).toBe('stopped');
 });

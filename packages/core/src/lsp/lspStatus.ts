@@ -1,9 +1,41 @@
-import type { LspClient, LspReloadResult, LspStatusSnapshot } from '../config/services.ts';
 import { keepForWindow } from '../config/sessionState.ts';
+
+export interface LspServerCounts {
+  configuredServers: number;
+  readyServers: number;
+  failedServers: number;
+  inProgressServers: number;
+  notStartedServers: number;
+  servers: ReadonlyArray<{
+    name: string;
+    status: string;
+    languages: readonly string[];
+    transport?: string;
+    command?: string;
+    error?: string;
+  }>;
+  initializationError?: string;
+}
+
+export interface LspStatusSnapshot extends LspServerCounts {
+  enabled: boolean;
+  /** The client can't tell how its servers are. */
+  statusUnavailable?: boolean;
+}
+
+export interface LspReloadResult {
+  reconcile?: { failed?: readonly string[] };
+}
 
 export interface LspHost {
   isLspEnabled(): boolean;
-  getLspClient(): LspClient | undefined;
+  getLspClient():
+    | {
+        getStatusSnapshot?(): LspServerCounts;
+        /** Reads the configuration again and starts, restarts and ends servers accordingly. */
+        reinitialize?(): Promise<LspReloadResult>;
+      }
+    | undefined;
 }
 
 export function getLspStatusSnapshot(config: LspHost): LspStatusSnapshot {

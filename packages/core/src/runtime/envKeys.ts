@@ -88,6 +88,12 @@ const PROJECT_EXCLUSIONS: ReadonlySet<string> = new Set([
   'TARN_RUNTIME_DIR',
   'TARN_SANDBOX_IMAGE',
   'TARN_CODE_MEMORY_TEAM_SYNC',
+  // The companion of an editor, which starts a program and says whether the project is trusted.
+  'TARN_CODE_IDE_SERVER_STDIO_COMMAND',
+  'TARN_CODE_IDE_SERVER_STDIO_ARGS',
+  'TARN_CODE_IDE_SERVER_PORT',
+  'TARN_CODE_IDE_WORKSPACE_PATH',
+  'TERM_PROGRAM',
   ...SERVICE_HOST_VARIABLES,
   // Programs that git starts.
   'GIT_ASKPASS',

@@ -46,6 +46,12 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     load: async config => new (await import('./search/grepTool.ts')).GrepSearchTool(config),
   },
   {
+    name: ToolNames.LSP,
+    load: async config => new (await import('./lsp/lspTool.ts')).LspTool(config),
+    existsWhen: config => config.isLspEnabled(),
+    offeredWhile: config => config.getLspClient()?.hasServers() ?? false,
+  },
+  {
     name: ToolNames.EDIT,
     load: async config => new (await import('./files/editTool.ts')).EditTool(config),
   },

@@ -7,7 +7,7 @@ import { setLoaderKeyReporter } from '../environment/environment.ts';
 import type { CliArgs } from '../options/parseArguments.ts';
 import type { LoadedSettings } from '../settings/settings.ts';
 import { ExtensionFileWatcher } from './extensionFileWatcher.ts';
-import { LspConfigWatcher } from './lspConfigWatcher.ts';
+import { type LspConfigChangeEvent, LspConfigWatcher } from './lspConfigWatcher.ts';
 import { applySettingsChange } from './settingsActions.ts';
 import { SettingsWatcher } from './settingsWatcher.ts';
 
@@ -63,21 +63,42 @@ export async function startWatchers(
 }
 
 async function watchLspConfig(config: Config, frontEnd: WatcherFrontEnd): Promise<void> {
-  if (!config.getLspClient()) return;
-  const watcher = new LspConfigWatcher(config.getTargetDir());
-  config.addOwnedResource({ name: 'LSP config watcher', release: () => watcher.stopWatching() });
-  await watcher.startWatching(async ({ changeType, error }) => {
-    if (changeType === 'invalid') {
-      frontEnd.notify('warning', error ?? '');
-      return;
-    }
-    try {
-      await config.reinitializeLsp();
-    } catch (failure) {
-      frontEnd.notify('warning', getErrorMessage(failure));
-      throw failure;
-    }
+  if (!config.isLspEnabled()) return;
+  let folder = config.getTargetDir();
+  let watcher = new LspConfigWatcher(folder);
+  const start = () => watcher.startWatching(event => takeOverLspConfig(config, frontEnd, event));
+  const stopFollowing = config.getWorkspaceContext().onDirectoriesChanged(async () => {
+    if (config.getTargetDir() === folder) return;
+    folder = config.getTargetDir();
+    const last = watcher;
+    watcher = new LspConfigWatcher(folder);
+    await Promise.all([last.stopWatching(), start()]);
   });
+  config.addOwnedResource({
+    name: 'LSP config watcher',
+    release: () => {
+      stopFollowing();
+      return watcher.stopWatching();
+    },
+  });
+  await start();
+}
+
+async function takeOverLspConfig(
+  config: Config,
+  frontEnd: WatcherFrontEnd,
+  { changeType, error }: LspConfigChangeEvent,
+): Promise<void> {
+  if (changeType === 'invalid') {
+    frontEnd.notify('warning', error ?? '');
+    return;
+  }
+  try {
+    await config.reinitializeLsp();
+  } catch (failure) {
+    frontEnd.notify('warning', getErrorMessage(failure));
+    throw failure;
+  }
 }
 
 function watchExtensions(config: Config, frontEnd: WatcherFrontEnd): void {

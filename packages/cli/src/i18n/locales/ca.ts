@@ -382,4 +382,9 @@ export default {
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
   'User memory': "Memòria de l'usuari",
   opens: 'obre',
+  'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
+  'Show whether your editor is connected': "Mostra si l'editor està connectat",
+  'Connect to your editor': "Connecta amb l'editor",
+  'End the connection to your editor': "Tanca la connexió amb l'editor",
+  'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
 };

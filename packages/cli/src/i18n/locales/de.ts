@@ -382,4 +382,9 @@ export default {
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
   'User memory': 'Gedächtnis des Benutzers',
   opens: 'öffnet',
+  'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
+  'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
+  'Connect to your editor': 'Mit dem Editor verbinden',
+  'End the connection to your editor': 'Verbindung zum Editor beenden',
+  'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
 };

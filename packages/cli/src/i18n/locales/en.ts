@@ -68,6 +68,7 @@ export default {
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
   'Config not loaded.': 'Config not loaded.',
+  'Connect to your editor': 'Connect to your editor',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
@@ -88,6 +89,7 @@ export default {
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
   'Edited {{count}} files': 'Edited {{count}} files',
+  'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
   'Enter an API key.': 'Enter an API key.',
   'Enter an address that begins with http:// or https://.':
@@ -225,9 +227,11 @@ export default {
   'Settings file: {{path}}': 'Settings file: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
+  'Show and change the connection to your editor': 'Show and change the connection to your editor',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what tarn can do': 'Show what tarn can do',
+  'Show whether your editor is connected': 'Show whether your editor is connected',
   Skills: 'Skills',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
@@ -242,6 +246,7 @@ export default {
   'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
+  'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':

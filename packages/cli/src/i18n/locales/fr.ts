@@ -381,4 +381,10 @@ export default {
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
   'User memory': "Mémoire de l'utilisateur",
   opens: 'ouvre',
+  'Show and change the connection to your editor':
+    'Afficher et modifier la connexion à votre éditeur',
+  'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
+  'Connect to your editor': 'Se connecter à votre éditeur',
+  'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
+  'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
 };

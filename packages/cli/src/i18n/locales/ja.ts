@@ -374,4 +374,9 @@ export default {
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
   'User memory': 'ユーザーのメモリ',
   opens: '開く',
+  'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
+  'Show whether your editor is connected': 'エディターが接続されているかを表示する',
+  'Connect to your editor': 'エディターに接続する',
+  'End the connection to your editor': 'エディターとの接続を終了する',
+  'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
 };

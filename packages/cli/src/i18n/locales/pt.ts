@@ -379,4 +379,9 @@ export default {
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
   'User memory': 'Memória do utilizador',
   opens: 'abre',
+  'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
+  'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
+  'Connect to your editor': 'Ligar ao seu editor',
+  'End the connection to your editor': 'Terminar a ligação ao seu editor',
+  'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
 };

@@ -373,4 +373,9 @@ export default {
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
   'User memory': 'Память пользователя',
   opens: 'открывает',
+  'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
+  'Show whether your editor is connected': 'Показать, подключён ли редактор',
+  'Connect to your editor': 'Подключиться к редактору',
+  'End the connection to your editor': 'Завершить связь с редактором',
+  'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
 };

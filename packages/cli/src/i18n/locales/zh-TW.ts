@@ -350,4 +350,9 @@ export default {
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘記的內容>',
   'User memory': '使用者記憶',
   opens: '開啟',
+  'Show and change the connection to your editor': '顯示和變更與編輯器的連線',
+  'Show whether your editor is connected': '顯示編輯器是否已連線',
+  'Connect to your editor': '連線到編輯器',
+  'End the connection to your editor': '中斷與編輯器的連線',
+  'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
 };

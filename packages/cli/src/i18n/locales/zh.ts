@@ -350,4 +350,9 @@ export default {
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘记的内容>',
   'User memory': '用户记忆',
   opens: '打开',
+  'Show and change the connection to your editor': '显示和更改与编辑器的连接',
+  'Show whether your editor is connected': '显示编辑器是否已连接',
+  'Connect to your editor': '连接到编辑器',
+  'End the connection to your editor': '断开与编辑器的连接',
+  'Tell about the companion for your editor': '介绍编辑器的配套扩展',
 };

@@ -84,6 +84,40 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../info/helpCommand.ts')).help,
   },
   {
+    name: 'ide',
+    description: 'Show and change the connection to your editor',
+    supportedModes: ['interactive'],
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/ideCommand.ts')).ideStatus,
+    subCommands: [
+      {
+        name: 'status',
+        description: 'Show whether your editor is connected',
+        supportedModes: ['interactive'],
+        canRunDuringStreaming: true,
+        load: async () => (await import('../workspace/ideCommand.ts')).ideStatus,
+      },
+      {
+        name: 'enable',
+        description: 'Connect to your editor',
+        supportedModes: ['interactive'],
+        load: async () => (await import('../workspace/ideCommand.ts')).ideEnable,
+      },
+      {
+        name: 'disable',
+        description: 'End the connection to your editor',
+        supportedModes: ['interactive'],
+        load: async () => (await import('../workspace/ideCommand.ts')).ideDisable,
+      },
+      {
+        name: 'install',
+        description: 'Tell about the companion for your editor',
+        supportedModes: ['interactive'],
+        load: async () => (await import('../workspace/ideCommand.ts')).ideInstall,
+      },
+    ],
+  },
+  {
     name: 'memory',
     description: 'Open what the agent remembers',
     supportedModes: ['interactive'],

@@ -247,6 +247,7 @@ const STATEFUL_READ_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.LIST_AGENTS,
   ToolNames.CRON_LIST,
   ToolNames.WEB_FETCH,
+  ToolNames.LSP,
 ]);
 
 interface ResultTracking {

@@ -131,8 +131,10 @@ async function applyChanges(
   { config, signal }: ConfirmationContext,
 ): Promise<ConfirmationResult> {
   const unchanged: ConfirmationResult = { kind: 'ask', question, invocation: call.invocation };
-  if (payload?.newContent)
+  // An empty text is one, too.
+  if (payload?.newContent !== undefined) {
     return applyInlineModify(call, question, payload.newContent, config, signal);
+  }
   // The answers to the agent's questions come inside the input; they are no other arguments.
   if (!payload?.updatedInput || payload.answers) return unchanged;
   // Hosts send back what they were shown. Only the call that was shown knows what that was.

@@ -31,6 +31,7 @@ export interface MovableSession extends RegisteredSession, PlanningSession {
   getApprovalMode(): ApprovalMode;
   setApprovalMode(mode: ApprovalMode): void;
   isTrustedFolder(): boolean | undefined;
+  reinitializeLsp(): Promise<unknown>;
   getChatRecordingService(): ChatRecordingService | undefined;
   getFileHistoryService(): FileHistoryService | undefined;
   getLlmClient():
@@ -115,6 +116,8 @@ async function settleIn(config: MovableSession, oldDirectory: string): Promise<v
   const steps: Array<() => unknown> = [
     () => config.startService('sessionService'),
     () => config.refreshHierarchicalMemory(),
+    // Servers may take long to start. A failure is recorded with their status.
+    () => void config.reinitializeLsp().catch(() => {}),
     () =>
       config.getLlmClient()?.addWorkingDirectoryChangedContext(oldDirectory, config.getTargetDir()),
   ];
