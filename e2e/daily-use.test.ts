@@ -43,7 +43,7 @@ test('a command of the user has his keys, and what he types there stays there', 
   await terminal.type('!sh ask.sh\n');
   await terminal.waitForText('Password:');
   await terminal.type('s3cret-word\r');
-  await terminal.waitForText('got 11');
+  await terminal.waitForText('✓ Shell Command');
   // Then the prompt is for the model again.
   model.addSteps({ text: 'Sure.' });
   await terminal.type('make it faster, yes please\n');

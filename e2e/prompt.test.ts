@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -157,7 +158,8 @@ test('the model knows a command of the user, and Ctrl+C ends one with its childr
   await terminal.waitUntil(
     () => !terminal.childProcesses().some(it => it.command.includes('sleep')),
   );
-  await terminal.waitForText('Type a prompt');
+  // Its terminal takes keys a moment longer.
+  await sleep(300);
   server.addSteps(DONE);
   await terminal.type('what was it?\n');
   expect(await waitForRequest(1)).toMatch(

@@ -191,9 +191,8 @@ export class Config extends ConfigWithModels {
     };
   }
 
-  /** One for the session: agents share its patience. */
   setAutoModeDenialState(state: AutoModeDenialState): void {
-    getSessionConfig(this).autoModeDenialState = state;
+    this.autoModeDenialState = state;
   }
 
   // Files

@@ -30,7 +30,11 @@ afterEach(async () => {
 });
 
 async function startSession(): Promise<void> {
-  const parameters = { interactive: true, approvalMode: 'yolo' } as const;
+  const parameters = {
+    interactive: true,
+    approvalMode: 'yolo',
+    managedAutoMemoryEnabled: false,
+  } as const;
   config = await loadCliConfig(loadSettings(), {}, { parameters });
   await config.refreshAuth('openai', true);
   await config.initialize();

@@ -31,7 +31,10 @@ beforeEach(async () => {
     loadSettings(),
     {},
     {
-      parameters: { interactive: true, approvalMode: ApprovalMode.DEFAULT },
+      parameters: {
+        ...{ interactive: true, approvalMode: ApprovalMode.DEFAULT },
+        managedAutoMemoryEnabled: false,
+      },
     },
   );
   await config.refreshAuth('openai', true);
