@@ -57,6 +57,7 @@ try {
       `${name.padEnd(16)} ${median.toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
     );
   }
+  spawnSync(process.execPath, [await bundleScript('scripts/benchStatus.ts')], { stdio: 'inherit' });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });

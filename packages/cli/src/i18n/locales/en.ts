@@ -12,6 +12,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '1 more file': '1 more file',
   '<folder>': '<folder>',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -40,7 +41,9 @@ export default {
   'Auto (follow user input)': 'Auto (follow user input)',
   'Base URL': 'Base URL',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
+  'Binary file — no diff to view.': 'Binary file — no diff to view.',
   'Built-in commands': 'Built-in commands',
+  Changes: 'Changes',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -64,6 +67,8 @@ export default {
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Delete the worktree "{{name}}" for good? {{lost}}',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
@@ -89,6 +94,8 @@ export default {
   Flat: 'Flat',
   'Git commit': 'Git commit',
   'Go ahead with this plan?': 'Go ahead with this plan?',
+  'Go on there later with tarn --worktree {{name}}':
+    'Go on there later with tarn --worktree {{name}}',
   Goal: 'Goal',
   HTTP: 'HTTP',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
@@ -100,12 +107,14 @@ export default {
   'IPv4 first': 'IPv4 first',
   'Insert a newline': 'Insert a newline',
   'Jump through words': 'Jump through words',
+  'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  'Looking for changes…': 'Looking for changes…',
   Low: 'Low',
   'MCP prompts': 'MCP prompts',
   'MCP resource server': 'MCP resource server',
@@ -121,11 +130,17 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
+  'No diff content available for this file.': 'No diff content available for this file.',
+  'No diff data yet.': 'No diff data yet.',
+  'No file changes were captured in this turn.': 'No file changes were captured in this turn.',
   'No model can answer yet': 'No model can answer yet',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No sessions found.': 'No sessions found.',
   'Nothing fits the search.': 'Nothing fits the search.',
+  'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
@@ -133,6 +148,10 @@ export default {
   Off: 'Off',
   'Open command menu': 'Open command menu',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Oversized file — diff omitted. Use `git diff` to inspect.',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Per-turn diffs are unavailable because file checkpointing is disabled.',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   Plan: 'Plan',
@@ -151,6 +170,7 @@ export default {
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  'Remove it and leave': 'Remove it and leave',
   'Resume a session': 'Resume a session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
@@ -176,11 +196,14 @@ export default {
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show version, model and platform': 'Show version, model and platform',
+  'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
+  'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Status: 'Status',
+  Stay: 'Stay',
   Submit: 'Submit',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -212,6 +235,8 @@ export default {
   'Type / to see all available commands.': 'Type / to see all available commands.',
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
   'Type a shell command': 'Type a shell command',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Use the tool {{tool}} of the server {{server}}?':
@@ -226,6 +251,7 @@ export default {
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
   'Work in another folder': 'Work in another folder',
   Working: 'Working',
+  'Working tree is clean.': 'Working tree is clean.',
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
@@ -234,8 +260,10 @@ export default {
   'Yes, and accept all edits': 'Yes, and accept all edits',
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
+  'Yes, delete it': 'Yes, delete it',
   'Yes, trust this folder': 'Yes, trust this folder',
   You: 'You',
+  'You are in the worktree "{{name}}"': 'You are in the worktree "{{name}}"',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'You can go on typing while the model works: it gets your prompt at its next step.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -256,6 +284,7 @@ export default {
   'not set': 'not set',
   running: 'running',
   searches: 'searches',
+  'shows the change': 'shows the change',
   'subcommands:': 'subcommands:',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
@@ -265,8 +294,11 @@ export default {
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} more files': '{{count}} more files',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',

@@ -5,6 +5,8 @@
 export interface DialogParameters {
   help: undefined;
   auth: undefined;
+  diff: undefined;
+  'worktree-exit': undefined;
 }
 
 export type DialogName = keyof DialogParameters;

@@ -5,4 +5,8 @@ import type { DialogLoader } from './parts/dialogTypes.ts';
 export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   help: async () => ({ default: (await import('./help/Help.tsx')).HelpDialog }),
   auth: async () => ({ default: (await import('./auth/CredentialsDialog.tsx')).CredentialsDialog }),
+  diff: async () => ({ default: (await import('./diff/DiffDialog.tsx')).DiffDialog }),
+  'worktree-exit': async () => ({
+    default: (await import('./worktree/WorktreeExitDialog.tsx')).WorktreeExitDialog,
+  }),
 };

@@ -34,6 +34,7 @@ export type FileChangeConfig = Pick<
   | 'getFileReadCache'
   | 'getFileReadCacheDisabled'
   | 'getFileHistoryService'
+  | 'getCommitAttributionService'
   | 'setApprovalMode'
 >;
 
@@ -104,7 +105,7 @@ export function assertStillShown(
 export async function writeChangedText(
   config: FileChangeConfig,
   filePath: string,
-  content: string,
+  { currentContent, newContent: content }: { currentContent: string | null; newContent: string },
   meta: TextFileMeta | undefined,
   /** The model gave the whole text, and not just a part of it. */
   isWholeText: boolean,
@@ -117,6 +118,7 @@ export async function writeChangedText(
   await config.getFileHistoryService()?.trackEdit(filePath);
   await ensureParentDirectoriesExist(filePath);
   await getFiles(config).writeTextFile({ path: filePath, content, _meta: meta });
+  config.getCommitAttributionService().recordEdit(filePath, currentContent, content);
 
   const after = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
   if (!after) return;

@@ -38,6 +38,7 @@ import { describeCommand } from './commandQuestion.ts';
 import { watchForCommit } from './commitWatch.ts';
 import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
 import { LiveDisplay } from './liveDisplay.ts';
+import { notePullRequest } from './pullRequestWatch.ts';
 import {
   makeSedEditDisplay,
   type PreparedSedEdit,
@@ -185,7 +186,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     updateOutput?: OutputCallback,
   ): Promise<ToolResult> {
     const { command } = this.params;
-    const noteCommit = watchForCommit(command, this.directory);
+    const noteCommit = this.watchForCommit(command);
     const live = new LiveDisplay(limit, updateOutput);
     try {
       const handle = await ShellExecutionService.execute({
@@ -213,6 +214,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath);
       }
       await noteCommit();
+      await notePullRequest(this.config, command, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateToolOutput(this.config, ToolNames.SHELL, result.output, {}, this.promptId);
@@ -232,6 +234,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     }
   }
 
+  private watchForCommit(command: string): () => Promise<void> {
+    const { commit: writesNote } = this.config.getGitCoAuthor();
+    return watchForCommit(command, this.directory, { writesNote });
+  }
+
   private startInBackground(command: string): ToolResult {
     const registry = this.config.getBackgroundShellRegistry();
     if (!registry) {
@@ -240,7 +247,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         ToolErrorType.EXECUTION_FAILED,
       );
     }
-    const noteCommit = watchForCommit(command, this.directory);
+    const noteCommit = this.watchForCommit(command);
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
     let hasEnded = false;
@@ -285,7 +292,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       return { llmContent: text, returnDisplay: text };
     }
     // Once this has begun it is waited for: a file is never left half changed.
-    await writeChangedText(this.config, filePath, newContent, meta, false);
+    const change = { currentContent: originalContent, newContent };
+    await writeChangedText(this.config, filePath, change, meta, false);
     const { excerpt } = describeChange(filePath, originalContent, newContent);
     return {
       llmContent: `Changed ${filePath}. The changed lines, with those around them:\n${excerpt}`,
