@@ -83,6 +83,7 @@ try {
     ...{ command: [tarn], env, cwd: project, startInTerminal },
     nextRequest: modelServer.nextRequest,
   });
+  spawnSync(process.execPath, [await bundleScript('scripts/benchStatus.ts')], { stdio: 'inherit' });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });

@@ -17,7 +17,7 @@ const levels: Readonly<Record<string, readonly string[][]>> = {
     ['utils'],
     ['config/storage', 'log', 'runtime', 'secrets'],
     ['models', 'files', 'shell', 'git', 'attribution', 'telemetry'],
-    ['engine/content', 'tools/base', 'sessions', 'ide'],
+    ['engine/content', 'tools/base', 'sessions', 'ide', 'git/worktrees'],
     [
       'engine/contentGenerator',
       'engine/*ContentGenerator',

@@ -161,6 +161,7 @@ function warnAboutBrokenRules(config: Config): void {
 function readFrontEnd(argv: CliArgs): ConfigParameters {
   return {
     ...chooseSession(argv),
+    startWorktree: argv.worktree,
     experimentalZedIntegration: argv.acp,
     sdkMode: argv.inputFormat === 'stream-json',
     inputFormat: argv.inputFormat,

@@ -114,13 +114,26 @@ function padMarker(width: number): string {
   return '~'.padEnd(width);
 }
 
-function describeRow({ isBinary, isUntracked, isDeleted, truncated }: DiffRow): string {
+type RowMarks = Pick<DiffRow, 'isBinary' | 'isUntracked' | 'isDeleted' | 'truncated'>;
+
+export function describeRow({ isBinary, isUntracked, isDeleted, truncated }: RowMarks): string {
   if (isBinary) {
     if (isUntracked) return t('(binary, new)');
     return isDeleted ? t('(binary, deleted)') : t('(binary)');
   }
   if (isUntracked) return truncated ? t('(new, partial)') : t('(new)');
   return isDeleted ? t('(deleted)') : '';
+}
+
+/** Why git has nothing to compare. */
+export function describeMissingDiff(): string {
+  return t(
+    'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
+  );
+}
+
+export function describeCleanTree(): string {
+  return t('Working tree is clean.');
 }
 
 function displayName({ filename, oldPath }: DiffRow): string {

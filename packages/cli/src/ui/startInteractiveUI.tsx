@@ -87,7 +87,7 @@ function sayGoodbye(config: Config, startFolder: string): void {
   if (!process.stdout.isTTY || !config.getChatRecordingService()) return;
   if (!isValidSessionId(sessionId) || !hasContent(config.getTranscriptPath())) return;
   // The shell is still where the program was started, and a session is found in its own folder.
-  const folder = config.getTargetDir();
+  const folder = config.getStorage().getProjectRoot();
   const change = folder === startFolder ? '' : `cd ${quoteForShell(folder)}\n`;
   writeStdoutLine(
     `\n${t('To continue this session, run')}\n${change}${getOwnCommand()} --resume ${sessionId}`,

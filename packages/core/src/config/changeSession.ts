@@ -1,3 +1,4 @@
+import { getActiveWorktree } from '../git/worktrees/activeWorktree.ts';
 import { unregisterSessionModel } from '../runtime/sessionModels.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
@@ -34,6 +35,9 @@ export async function changeSession(
 
   config.publishModelEnv();
   await makeSessionServices(config);
+  if (getActiveWorktree(config)) {
+    await (await import('../git/worktrees/userWorktrees.ts')).handOverWorktree(config);
+  }
   await config.refreshCurrentRuntimeStatus();
   await config.reassertSessionRegistryRecord();
 }

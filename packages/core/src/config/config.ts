@@ -1,4 +1,5 @@
 import { cleanupArenaRuntime } from '../agents/arena/cleanupArena.ts';
+import { CommitAttributionService } from '../attribution/commitAttribution.ts';
 import * as signIn from '../engine/contentGenerator/signIn.ts';
 import { getOutputLanguageFilePath } from '../engine/prompts/outputLanguage.ts';
 import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
@@ -196,6 +197,10 @@ export class Config extends ConfigWithModels {
   }
 
   // Files
+
+  getCommitAttributionService(): CommitAttributionService {
+    return CommitAttributionService.getInstance();
+  }
 
   getFileService(): FileDiscoveryService {
     return onDemand.getFileService(this);

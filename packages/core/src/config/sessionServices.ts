@@ -184,8 +184,10 @@ export const SESSION_SERVICES: {
     belongsTo: 'window',
     async make(config) {
       const { SessionService } = await import('../sessions/store/sessionService.ts');
-      const runtimeBaseDir = config.getStorage().getRuntimeBaseDir();
-      return new SessionService(config.getProjectRoot(), { runtimeBaseDir });
+      // In a worktree the session still belongs to the project.
+      const storage = config.getStorage();
+      const runtimeBaseDir = storage.getRuntimeBaseDir();
+      return new SessionService(storage.getProjectRoot(), { runtimeBaseDir });
     },
   },
   chatRecordingService: {

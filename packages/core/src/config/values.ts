@@ -33,6 +33,8 @@ export class ConfigValues {
   sessionSourceId: string | undefined = undefined;
   /** Where the id comes from. A chosen one must not have been used, a resumed one must. */
   sessionOrigin: 'new' | 'chosen' | 'resumed' = 'new';
+  /** The worktree in which the session begins, by its name or its pull request; any when empty. */
+  startWorktree: string | undefined = undefined;
   /** Given by a host that has read it, or loaded when the session starts. */
   resumedSessionData: ResumedSessionData | undefined = undefined;
   /** "certified": the transcript can be handed over to a successor without a gap. */
@@ -218,6 +220,7 @@ export const VALUE_GETTERS = {
   getChannel: 'channel',
   getSessionSourceType: 'sessionSourceType',
   getSessionSourceId: 'sessionSourceId',
+  getStartWorktree: 'startWorktree',
   getResumedSessionData: 'resumedSessionData',
   getRestoreAskUserQuestion: 'restoreAskUserQuestion',
   getBugCommand: 'bugCommand',

@@ -1,4 +1,4 @@
-import { accessSync, constants, lstatSync, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
@@ -24,6 +24,27 @@ export function findGitFolders(directory: string): GitFolder[] {
       if (isIntact(path)) return found;
     }
     if (workTree === dirname(workTree)) return found;
+  }
+}
+
+/** The nearest folder at or above this one that holds a ".git" entry. */
+export function findGitRoot(directory: string): string | undefined {
+  for (let folder = resolve(directory); ; folder = dirname(folder)) {
+    if (existsSync(join(folder, '.git'))) return folder;
+    if (folder === dirname(folder)) return undefined;
+  }
+}
+
+/** Where git keeps what belongs to this working tree alone: its HEAD, its index. */
+export function resolveGitDirFromRoot(root: string): string | undefined {
+  const entry = join(root, '.git');
+  try {
+    const stats = statSync(entry);
+    if (stats.isDirectory()) return entry;
+    const folder = stats.isFile() && followGitFile(entry);
+    return folder && folder !== entry ? folder : undefined;
+  } catch {
+    return undefined;
   }
 }
 

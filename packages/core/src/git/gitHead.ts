@@ -1,5 +1,36 @@
-import { execFileSync } from 'node:child_process';
-import { execCommand } from '../utils/process/processRunner.ts';
+import { join } from 'node:path';
+import { openNoFollow } from '../utils/files/fileIdentity.ts';
+import { startGit, startGitSync } from './gitRunner.ts';
+import { isCommitId, isValidRefName } from './refNames.ts';
+
+export type GitHead = { type: 'branch'; name: string } | { type: 'detached'; name: string };
+
+/** What is checked out, read from a git directory without starting git. */
+export async function readGitHead(gitFolder: string): Promise<GitHead | undefined> {
+  const line = (await readFirstLineNoFollow(join(gitFolder, 'HEAD')))?.trim() ?? '';
+  if (!line.startsWith('ref:'))
+    return isCommitId(line) ? { type: 'detached', name: line } : undefined;
+  const name = /^refs\/heads\/(.*)$/.exec(line.slice('ref:'.length).trim())?.[1];
+  return name !== undefined && isValidRefName(name) ? { type: 'branch', name } : undefined;
+}
+
+/** Nothing for a link, and for whatever can't be read. */
+export async function readFirstLineNoFollow(path: string): Promise<string | undefined> {
+  try {
+    const file = await openNoFollow(path);
+    try {
+      const buffer = Buffer.alloc(MAX_GIT_METADATA_BYTES);
+      const { bytesRead } = await file.read(buffer, 0, buffer.length, 0);
+      return buffer.toString('utf8', 0, bytesRead).split('\n', 1)[0];
+    } finally {
+      await file.close();
+    }
+  } catch {
+    return undefined;
+  }
+}
+
+const MAX_GIT_METADATA_BYTES = 64 * 1_024;
 
 /**
  * The commit that HEAD names. Blocks until git answers: only for the moment before a command that
@@ -7,14 +38,7 @@ import { execCommand } from '../utils/process/processRunner.ts';
  */
 export function getGitHeadSync(directory: string): string | undefined {
   try {
-    const output = execFileSync('git', HEAD_QUERY, {
-      cwd: directory,
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-      timeout: TIMEOUT_MS,
-      windowsHide: true,
-    });
-    return output.trim() || undefined;
+    return startGitSync(directory, HEAD_QUERY, { timeoutMs: TIMEOUT_MS }).trim() || undefined;
   } catch {
     return undefined;
   }
@@ -32,8 +56,7 @@ export async function runGitCount(directory: string, args: readonly string[]): P
 
 async function askGit(directory: string, args: readonly string[]): Promise<string | undefined> {
   try {
-    const { stdout } = await execCommand('git', args, { cwd: directory, timeout: TIMEOUT_MS });
-    return stdout.trim();
+    return (await startGit(directory, args, { timeoutMs: TIMEOUT_MS })).trim();
   } catch {
     return undefined;
   }

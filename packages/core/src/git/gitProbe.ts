@@ -1,13 +1,8 @@
-/**
- * Questions to git that the program asks by itself. A repository's own settings can name a program
- * to run, so every call switches that off; it takes no locks, asks for no password and ends by
- * itself.
- */
-import { execFile, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { findGitFolders } from './gitFolders.ts';
+import { GIT_TIMEOUT_MS, startGit, startGitSync } from './gitRunner.ts';
 import { getCachedGitBranch } from './repository.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
@@ -16,31 +11,22 @@ export interface PushTarget {
   mergeRef: string;
 }
 
-/** For every git that this program starts on its own. */
-export const UNASKED_GIT_OPTIONS = ['--no-optional-locks', '-c', 'core.fsmonitor=false'] as const;
-
 /** The output, or nothing when git fails. */
-export function tryGit(
+export async function tryGit(
   workingDirectory: string,
   gitArguments: readonly string[],
-  killSignal: NodeJS.Signals = 'SIGTERM',
-  timeoutMs = RUNNER_TIMEOUT_MS,
+  killSignal?: NodeJS.Signals,
+  timeoutMs = GIT_TIMEOUT_MS,
 ): Promise<string | undefined> {
-  return new Promise(resolve => {
-    const options = {
-      cwd: workingDirectory,
-      encoding: 'utf8',
-      env: getQuietEnvironment(),
-      killSignal,
-      timeout: timeoutMs,
-      maxBuffer: MAX_OUTPUT_BYTES,
-      windowsHide: true,
-    } as const;
-    execFile('git', [...UNASKED_GIT_OPTIONS, ...gitArguments], options, (error, output) => {
-      if (error) debugLogger.debug(`git ${gitArguments[0]} failed`);
-      resolve(error ? undefined : output);
+  try {
+    return await startGit(workingDirectory, ['--no-optional-locks', ...gitArguments], {
+      ...(killSignal && { killSignal }),
+      timeoutMs,
     });
-  });
+  } catch {
+    debugLogger.debug(`git ${gitArguments[0]} failed`);
+    return undefined;
+  }
 }
 
 /** Where `git push` would send a branch. */
@@ -65,18 +51,16 @@ export function isGitIgnored(
 ): boolean {
   // A colon at the start would make a pattern of it.
   const probe = path.startsWith(':') ? `./${path}` : path;
-  const environment = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
-  const { status } = spawnSync(
-    'git',
-    [...UNASKED_GIT_OPTIONS, '-C', workTree, 'check-ignore', '-q', '--', probe],
-    {
-      env: { ...Object.fromEntries(environment), GIT_CONFIG_NOSYSTEM: '1' },
-      stdio: 'ignore',
-      timeout: timeoutMs,
-      windowsHide: true,
-    },
-  );
-  return status === 0;
+  try {
+    startGitSync(workTree, ['--no-optional-locks', 'check-ignore', '-q', '--', probe], {
+      // What an installation ignores everywhere is no wish of the team.
+      variables: { GIT_CONFIG_NOSYSTEM: '1' },
+      timeoutMs,
+    });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** What the model is told of a repository when a session starts; nothing outside of one. */
@@ -117,11 +101,9 @@ const OPEN_OPERATIONS = [
   ['REVERT_HEAD', 'a revert'],
 ] as const;
 
-const RUNNER_TIMEOUT_MS = 10_000;
 const IGNORE_TEST_TIMEOUT_MS = 2_000;
 const OVERVIEW_TIMEOUT_MS = 2_000;
 const MAX_STATUS_CHARS = 2_000;
-const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
 
 function cutStatus(status: string | undefined): string {
   if (status === undefined) return '(unknown)';
@@ -129,16 +111,6 @@ function cutStatus(status: string | undefined): string {
   if (text.length <= MAX_STATUS_CHARS) return text || '(clean)';
   const kept = text.slice(0, text.lastIndexOf('\n', MAX_STATUS_CHARS));
   return `${kept}\n... (more; run "git status" to see all)`;
-}
-
-/** Missing credentials must fail at once. The user's own options come first, so they win. */
-function getQuietEnvironment(): NodeJS.ProcessEnv {
-  const ssh = process.env['GIT_SSH_COMMAND'] || 'ssh';
-  return {
-    ...process.env,
-    GIT_TERMINAL_PROMPT: '0',
-    GIT_SSH_COMMAND: `${ssh} -oBatchMode=yes -oConnectTimeout=5`,
-  };
 }
 
 const debugLogger = createDebugLogger('GIT');

@@ -34,7 +34,7 @@ export function finalizeSessionRestore(config: RestoredSession): void {
   restore.sessionRestoreRuntime = undefined;
   if (attributionSnapshot) {
     try {
-      config.getCommitAttributionService?.()?.restoreFromSnapshot(attributionSnapshot);
+      config.getCommitAttributionService().restoreFromSnapshot(attributionSnapshot);
     } catch (error) {
       debugLogger.error('Session restore attribution activation failed: ', error);
     }

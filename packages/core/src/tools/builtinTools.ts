@@ -1,5 +1,5 @@
 import type { Config } from '../config/config.ts';
-import { getSessionConfig } from '../config/derivedConfig.ts';
+import { getSessionConfig, isDerivedConfig } from '../config/derivedConfig.ts';
 import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
@@ -70,6 +70,31 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
       new (await import('./askUserQuestionTool.ts')).AskUserQuestionTool(config),
     // Nobody could answer.
     existsWhen: config => resolveInteractionMode(config) !== 'headless',
+  },
+  {
+    name: ToolNames.ENTER_PLAN_MODE,
+    load: async config =>
+      new (await import('./planMode/enterPlanModeTool.ts')).EnterPlanModeTool(config),
+    existsWhen: canChangeSession,
+  },
+  {
+    name: ToolNames.EXIT_PLAN_MODE,
+    load: async config =>
+      new (await import('./planMode/exitPlanModeTool.ts')).ExitPlanModeTool(config),
+    alwaysSent: true,
+    existsWhen: canChangeSession,
+  },
+  {
+    name: ToolNames.ENTER_WORKTREE,
+    load: async config =>
+      new (await import('./worktree/enterWorktreeTool.ts')).EnterWorktreeTool(config),
+    ...{ deferred: true, existsWhen: canChangeSession },
+  },
+  {
+    name: ToolNames.EXIT_WORKTREE,
+    load: async config =>
+      new (await import('./worktree/exitWorktreeTool.ts')).ExitWorktreeTool(config),
+    ...{ deferred: true, existsWhen: canChangeSession },
   },
   {
     name: ToolNames.TODO_WRITE,
@@ -152,6 +177,11 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
 /** Agents work for their own task. */
 function isMainSession(config: Config): boolean {
   return getSessionConfig(config) === config;
+}
+
+/** Agents work in the mode and the folder that they were given, and without a user nobody says yes. */
+function canChangeSession(config: Config): boolean {
+  return !isDerivedConfig(config) && resolveInteractionMode(config) !== 'headless';
 }
 
 /** Registers what this session may have. Nothing is loaded yet. */

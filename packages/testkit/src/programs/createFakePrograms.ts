@@ -13,6 +13,11 @@ export interface FakeBehaviour {
   /** Reads its input to the end and records it. */
   recordsStdin?: boolean;
   recordsEnv?: boolean;
+  /**
+   * Other behaviour for calls whose arguments, joined by blanks, fit the pattern. The first that fits
+   * counts; one with `times` only for so many calls.
+   */
+  answers?: Array<{ pattern: string; times?: number } & Omit<FakeBehaviour, 'answers'>>;
   /** Answered at once to `--help`, by which callers find out what a version can do. */
   help?: string;
 }

@@ -10,7 +10,7 @@ const [folder = '', name = '', ...programArguments] = process.argv.slice(2);
 /** @type {import('./createFakePrograms.ts').FakeBehaviour} */
 const usual = JSON.parse(readFileSync(join(folder, `${name}.json`), 'utf8'));
 const asksForHelp = usual.help !== undefined && programArguments[0] === '--help';
-const behaviour = asksForHelp ? { stdout: usual.help } : usual;
+const behaviour = asksForHelp ? { stdout: usual.help } : (findAnswer() ?? usual);
 
 /** @param {object} members */
 const record = members =>
@@ -41,3 +41,14 @@ process.stdout.write(behaviour.stdout ?? '', () => {
   record({ endedAt: Date.now() });
   process.exit(behaviour.exitCode ?? 0);
 });
+
+function findAnswer() {
+  const line = programArguments.join(' ');
+  return usual.answers?.find(({ pattern, times }, index) => {
+    if (!new RegExp(pattern, 's').test(line)) return false;
+    if (times === undefined) return true;
+    const file = join(folder, `${name}.${index}.count`);
+    appendFileSync(file, '.');
+    return readFileSync(file, 'utf8').length <= times;
+  });
+}

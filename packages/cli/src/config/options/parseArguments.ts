@@ -48,7 +48,6 @@ interface ArgumentsWithoutOption {
   restoreAskUserQuestion?: boolean;
   jsonSchema?: string;
   mcpConfig?: string;
-  worktree?: string;
   extensions?: string[];
   acp?: boolean;
 }

@@ -84,6 +84,11 @@ export const DEFAULT_COMMAND_OPTIONS = {
     isValueOptional: true,
     description: 'Go on with the saved session that has this id, or pick one',
   },
+  worktree: {
+    type: 'string',
+    isValueOptional: true,
+    description: 'Work on a branch of its own, in a git worktree of this name or for "#42"',
+  },
   'session-id': { type: 'string', description: 'The id for the new session, a UUID' },
   model: { alias: 'm', type: 'string', description: 'The model to use' },
   'auth-type': {

@@ -387,4 +387,38 @@ export default {
   'Connect to your editor': "Connecta amb l'editor",
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
+  '1 more file': '1 fitxer més',
+  '{{count}} more files': '{{count}} fitxers més',
+  'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
+  Changes: 'Canvis',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
+  'Go on there later with tarn --worktree {{name}}':
+    'Continueu-hi més tard amb tarn --worktree {{name}}',
+  'Keep it and leave': "Conserva'l i surt",
+  'Looking for changes…': "S'estan cercant canvis…",
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'No hi ha cap diferència disponible. O bé això no és un repositori git, o falta HEAD, o hi ha un merge/rebase/cherry-pick/revert en curs.',
+  'No diff content available for this file.':
+    'No hi ha contingut de diferències per a aquest fitxer.',
+  'No diff data yet.': 'Encara no hi ha dades de diferències.',
+  'No file changes were captured in this turn.':
+    "En aquest torn no s'ha registrat cap canvi de fitxers.",
+  'Nothing in it would be lost.': 'No es perdria res.',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    "Fitxer massa gran: s'ha omès la diferència. Feu servir `git diff` per veure-la.",
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Les diferències per torn no estan disponibles perquè els punts de control de fitxers estan desactivats.',
+  'Remove it and leave': 'Suprimeix-lo i surt',
+  'Show what has changed in your files': 'Mostra què ha canviat als vostres fitxers',
+  'Since the last commit': "Des de l'últim commit",
+  Stay: "Queda't",
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  'Working tree is clean.': "L'arbre de treball és net.",
+  'Yes, delete it': 'Sí, suprimeix-lo',
+  'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
+  'shows the change': 'mostra el canvi',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
 };

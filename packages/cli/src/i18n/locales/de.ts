@@ -387,4 +387,37 @@ export default {
   'Connect to your editor': 'Mit dem Editor verbinden',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
+  '1 more file': '1 weitere Datei',
+  '{{count}} more files': '{{count}} weitere Dateien',
+  'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
+  Changes: 'Änderungen',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Den Arbeitsbaum "{{name}}" endgültig löschen? {{lost}}',
+  'Go on there later with tarn --worktree {{name}}':
+    'Dort geht es später weiter mit tarn --worktree {{name}}',
+  'Keep it and leave': 'Behalten und gehen',
+  'Looking for changes…': 'Änderungen werden gesucht…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
+  'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
+  'No diff data yet.': 'Noch keine Vergleichsdaten.',
+  'No file changes were captured in this turn.':
+    'In dieser Runde wurden keine Dateiänderungen erfasst.',
+  'Nothing in it would be lost.': 'Es ginge nichts verloren.',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Datei zu groß, der Vergleich fehlt. `git diff` zeigt ihn.',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Vergleiche je Runde gibt es nicht, weil Dateisicherungen ausgeschaltet sind.',
+  'Remove it and leave': 'Löschen und gehen',
+  'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
+  'Since the last commit': 'Seit dem letzten Commit',
+  Stay: 'Bleiben',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
+  'Working tree is clean.': 'Der Arbeitsbaum ist unverändert.',
+  'Yes, delete it': 'Ja, löschen',
+  'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',
+  'shows the change': 'zeigt die Änderung',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
 };

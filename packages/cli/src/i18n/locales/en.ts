@@ -12,6 +12,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '1 more file': '1 more file',
   '<folder>': '<folder>',
   '<memory text to remove>': '<memory text to remove>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
@@ -50,10 +51,12 @@ export default {
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Base URL': 'Base URL',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
+  'Binary file — no diff to view.': 'Binary file — no diff to view.',
   'Built-in commands': 'Built-in commands',
   'Cancel; twice: leave': 'Cancel; twice: leave',
   'Cannot run /recap while another operation is in progress.':
     'Cannot run /recap while another operation is in progress.',
+  Changes: 'Changes',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -82,6 +85,8 @@ export default {
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
   'Delete the word before the cursor': 'Delete the word before the cursor',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Delete the worktree "{{name}}" for good? {{lost}}',
   'Delete to the end of the line': 'Delete to the end of the line',
   'Delete to the start of the line': 'Delete to the start of the line',
   Details: 'Details',
@@ -115,6 +120,8 @@ export default {
   Flat: 'Flat',
   'Git commit': 'Git commit',
   'Go ahead with this plan?': 'Go ahead with this plan?',
+  'Go on there later with tarn --worktree {{name}}':
+    'Go on there later with tarn --worktree {{name}}',
   'Go to the end of the line': 'Go to the end of the line',
   'Go to the start of the line': 'Go to the start of the line',
   Goal: 'Goal',
@@ -132,6 +139,7 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'Jump through words': 'Jump through words',
+  'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
@@ -141,6 +149,7 @@ export default {
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  'Looking for changes…': 'Looking for changes…',
   Low: 'Low',
   'MCP prompts': 'MCP prompts',
   'MCP resource server': 'MCP resource server',
@@ -157,6 +166,11 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
+  'No diff content available for this file.': 'No diff content available for this file.',
+  'No diff data yet.': 'No diff data yet.',
+  'No file changes were captured in this turn.': 'No file changes were captured in this turn.',
   'No managed auto-memory entries matched: {{query}}':
     'No managed auto-memory entries matched: {{query}}',
   'No model can answer yet': 'No model can answer yet',
@@ -168,6 +182,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
   'Nothing fits the search.': 'Nothing fits the search.',
+  'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
@@ -176,7 +191,11 @@ export default {
   'Open command menu': 'Open command menu',
   'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Oversized file — diff omitted. Use `git diff` to inspect.',
   'Paste a picture': 'Paste a picture',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Per-turn diffs are unavailable because file checkpointing is disabled.',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   Plan: 'Plan',
@@ -197,6 +216,7 @@ export default {
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
   'Remembered: {{names}}': 'Remembered: {{names}}',
+  'Remove it and leave': 'Remove it and leave',
   'Require approval for file edits or shell commands':
     'Require approval for file edits or shell commands',
   'Resume a session': 'Resume a session',
@@ -230,14 +250,17 @@ export default {
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show version, model and platform': 'Show version, model and platform',
+  'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
   'Show whether your editor is connected': 'Show whether your editor is connected',
+  'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Status: 'Status',
+  Stay: 'Stay',
   Submit: 'Submit',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -285,6 +308,8 @@ export default {
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
   'Type a shell command': 'Type a shell command',
   'Type into the running command, and back': 'Type into the running command, and back',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
@@ -306,6 +331,7 @@ export default {
   'Work in another folder': 'Work in another folder',
   'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
   Working: 'Working',
+  'Working tree is clean.': 'Working tree is clean.',
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
@@ -318,9 +344,11 @@ export default {
   'Yes, and accept all edits': 'Yes, and accept all edits',
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
+  'Yes, delete it': 'Yes, delete it',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
   You: 'You',
+  'You are in the worktree "{{name}}"': 'You are in the worktree "{{name}}"',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'You can go on typing while the model works: it gets your prompt at its next step.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -348,6 +376,7 @@ export default {
   refused: 'refused',
   running: 'running',
   searches: 'searches',
+  'shows the change': 'shows the change',
   'subcommands:': 'subcommands:',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
@@ -357,8 +386,11 @@ export default {
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

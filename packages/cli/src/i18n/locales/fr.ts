@@ -387,4 +387,37 @@ export default {
   'Connect to your editor': 'Se connecter à votre éditeur',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
+  '1 more file': '1 autre fichier',
+  '{{count}} more files': '{{count}} autres fichiers',
+  'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
+  Changes: 'Modifications',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Supprimer définitivement l’arbre de travail "{{name}}" ? {{lost}}',
+  'Go on there later with tarn --worktree {{name}}':
+    'Reprenez-y plus tard avec tarn --worktree {{name}}',
+  'Keep it and leave': 'Le garder et quitter',
+  'Looking for changes…': 'Recherche des modifications…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'Aucune différence disponible. Soit ce n’est pas un dépôt git, soit HEAD est absent, soit un merge/rebase/cherry-pick/revert est en cours.',
+  'No diff content available for this file.': 'Aucune différence disponible pour ce fichier.',
+  'No diff data yet.': 'Pas encore de différences.',
+  'No file changes were captured in this turn.':
+    'Aucune modification de fichier n’a été enregistrée pendant ce tour.',
+  'Nothing in it would be lost.': 'Rien ne serait perdu.',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Fichier trop volumineux : différence omise. Utilisez `git diff` pour la voir.',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Les différences par tour sont indisponibles car les points de contrôle de fichiers sont désactivés.',
+  'Remove it and leave': 'Le supprimer et quitter',
+  'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
+  'Since the last commit': 'Depuis le dernier commit',
+  Stay: 'Rester',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
+  'Working tree is clean.': 'L’arbre de travail est propre.',
+  'Yes, delete it': 'Oui, le supprimer',
+  'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',
+  'shows the change': 'montre la modification',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
 };

@@ -379,4 +379,36 @@ export default {
   'Connect to your editor': 'エディターに接続する',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
+  '1 more file': '他 1 ファイル',
+  '{{count}} more files': '他 {{count}} ファイル',
+  'Binary file — no diff to view.': 'バイナリファイルのため、差分は表示できません。',
+  Changes: '変更',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'ワークツリー「{{name}}」を完全に削除しますか？{{lost}}',
+  'Go on there later with tarn --worktree {{name}}': '後で tarn --worktree {{name}} で続けられます',
+  'Keep it and leave': '残して終了',
+  'Looking for changes…': '変更を探しています…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    '差分はありません。git リポジトリではないか、HEAD がないか、merge/rebase/cherry-pick/revert の途中です。',
+  'No diff content available for this file.': 'このファイルの差分はありません。',
+  'No diff data yet.': '差分データはまだありません。',
+  'No file changes were captured in this turn.':
+    'このターンではファイルの変更は記録されていません。',
+  'Nothing in it would be lost.': '失われるものはありません。',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'ファイルが大きすぎるため差分を省略しました。`git diff` で確認できます。',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'ファイルのチェックポイントが無効なため、ターンごとの差分は利用できません。',
+  'Remove it and leave': '削除して終了',
+  'Show what has changed in your files': 'ファイルの変更内容を表示',
+  'Since the last commit': '最後のコミット以降',
+  Stay: '続ける',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    '未コミットの変更: {{changes}}。他のブランチにないコミット: {{commits}}。',
+  'Working tree is clean.': '作業ツリーに変更はありません。',
+  'Yes, delete it': 'はい、削除します',
+  'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',
+  'shows the change': '変更を表示',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} ファイルが変更されましたが、差分が大きすぎて一覧にできません (+{{added}} / -{{removed}})。詳細は `git diff` を使ってください。',
 };

@@ -384,4 +384,37 @@ export default {
   'Connect to your editor': 'Ligar ao seu editor',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
+  '1 more file': 'Mais 1 ficheiro',
+  '{{count}} more files': 'Mais {{count}} ficheiros',
+  'Binary file — no diff to view.': 'Ficheiro binário: não há diferenças para mostrar.',
+  Changes: 'Alterações',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Eliminar definitivamente a árvore de trabalho "{{name}}"? {{lost}}',
+  'Go on there later with tarn --worktree {{name}}':
+    'Continue lá mais tarde com tarn --worktree {{name}}',
+  'Keep it and leave': 'Manter e sair',
+  'Looking for changes…': 'À procura de alterações…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'Não há diferenças disponíveis. Ou isto não é um repositório git, ou falta HEAD, ou está em curso um merge/rebase/cherry-pick/revert.',
+  'No diff content available for this file.': 'Não há diferenças disponíveis para este ficheiro.',
+  'No diff data yet.': 'Ainda não há dados de diferenças.',
+  'No file changes were captured in this turn.':
+    'Nenhuma alteração de ficheiros foi registada neste turno.',
+  'Nothing in it would be lost.': 'Nada se perderia.',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Ficheiro demasiado grande: diferença omitida. Use `git diff` para a ver.',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'As diferenças por turno não estão disponíveis porque os pontos de controlo de ficheiros estão desativados.',
+  'Remove it and leave': 'Remover e sair',
+  'Show what has changed in your files': 'Mostrar o que mudou nos seus ficheiros',
+  'Since the last commit': 'Desde o último commit',
+  Stay: 'Ficar',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
+  'Working tree is clean.': 'A árvore de trabalho está limpa.',
+  'Yes, delete it': 'Sim, eliminar',
+  'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',
+  'shows the change': 'mostra a alteração',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
 };

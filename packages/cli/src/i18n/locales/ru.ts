@@ -378,4 +378,36 @@ export default {
   'Connect to your editor': 'Подключиться к редактору',
   'End the connection to your editor': 'Завершить связь с редактором',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
+  '1 more file': 'Ещё 1 файл',
+  '{{count}} more files': 'Ещё файлов: {{count}}',
+  'Binary file — no diff to view.': 'Двоичный файл — показать различия нельзя.',
+  Changes: 'Изменения',
+  'Delete the worktree "{{name}}" for good? {{lost}}':
+    'Удалить рабочее дерево «{{name}}» навсегда? {{lost}}',
+  'Go on there later with tarn --worktree {{name}}':
+    'Продолжить там позже: tarn --worktree {{name}}',
+  'Keep it and leave': 'Оставить и выйти',
+  'Looking for changes…': 'Поиск изменений…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    'Различия недоступны. Либо это не репозиторий git, либо нет HEAD, либо идёт merge/rebase/cherry-pick/revert.',
+  'No diff content available for this file.': 'Для этого файла различий нет.',
+  'No diff data yet.': 'Данных о различиях пока нет.',
+  'No file changes were captured in this turn.': 'За этот ход изменений файлов не записано.',
+  'Nothing in it would be lost.': 'Ничего не будет потеряно.',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    'Файл слишком велик, различия опущены. Посмотрите их с помощью `git diff`.',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    'Различия по ходам недоступны: сохранение копий файлов отключено.',
+  'Remove it and leave': 'Удалить и выйти',
+  'Show what has changed in your files': 'Показать изменения в файлах',
+  'Since the last commit': 'С последнего коммита',
+  Stay: 'Остаться',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    'Незакоммиченных изменений: {{changes}}. Коммитов вне других веток: {{commits}}.',
+  'Working tree is clean.': 'Рабочее дерево чистое.',
+  'Yes, delete it': 'Да, удалить',
+  'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',
+  'shows the change': 'показывает изменение',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    'Изменено файлов: {{count}}, но различия слишком велики для списка (+{{added}} / -{{removed}}). Подробности покажет `git diff`.',
 };

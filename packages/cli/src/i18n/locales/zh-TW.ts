@@ -355,4 +355,34 @@ export default {
   'Connect to your editor': '連線到編輯器',
   'End the connection to your editor': '中斷與編輯器的連線',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
+  '1 more file': '還有 1 個檔案',
+  '{{count}} more files': '還有 {{count}} 個檔案',
+  'Binary file — no diff to view.': '二進位檔案，沒有可顯示的差異。',
+  Changes: '變更',
+  'Delete the worktree "{{name}}" for good? {{lost}}': '要永久刪除工作樹「{{name}}」嗎？{{lost}}',
+  'Go on there later with tarn --worktree {{name}}': '以後可用 tarn --worktree {{name}} 繼續',
+  'Keep it and leave': '保留並離開',
+  'Looking for changes…': '正在尋找變更…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    '沒有可用的差異。這裡不是 git 儲存庫，或缺少 HEAD，或正在進行 merge/rebase/cherry-pick/revert。',
+  'No diff content available for this file.': '此檔案沒有可用的差異內容。',
+  'No diff data yet.': '尚無差異資料。',
+  'No file changes were captured in this turn.': '本輪沒有記錄到檔案變更。',
+  'Nothing in it would be lost.': '不會遺失任何內容。',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    '檔案過大，已省略差異。請用 `git diff` 檢視。',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    '檔案檢查點已停用，因此沒有每輪的差異。',
+  'Remove it and leave': '刪除並離開',
+  'Show what has changed in your files': '顯示檔案中的變更',
+  'Since the last commit': '自上次提交以來',
+  Stay: '留下',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    '未提交的變更：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Working tree is clean.': '工作樹沒有變更。',
+  'Yes, delete it': '是，刪除',
+  'You are in the worktree "{{name}}"': '您正在工作樹「{{name}}」中',
+  'shows the change': '顯示變更',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} 個檔案已變更，但差異過大，無法逐一列出（+{{added}} / -{{removed}}）。請用 `git diff` 檢視詳情。',
 };

@@ -355,4 +355,34 @@ export default {
   'Connect to your editor': '连接到编辑器',
   'End the connection to your editor': '断开与编辑器的连接',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
+  '1 more file': '还有 1 个文件',
+  '{{count}} more files': '还有 {{count}} 个文件',
+  'Binary file — no diff to view.': '二进制文件，没有可显示的差异。',
+  Changes: '更改',
+  'Delete the worktree "{{name}}" for good? {{lost}}': '要永久删除工作树“{{name}}”吗？{{lost}}',
+  'Go on there later with tarn --worktree {{name}}': '以后可用 tarn --worktree {{name}} 继续',
+  'Keep it and leave': '保留并退出',
+  'Looking for changes…': '正在查找更改…',
+  'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
+    '没有可用的差异。这里不是 git 仓库，或缺少 HEAD，或正在进行 merge/rebase/cherry-pick/revert。',
+  'No diff content available for this file.': '此文件没有可用的差异内容。',
+  'No diff data yet.': '尚无差异数据。',
+  'No file changes were captured in this turn.': '本轮没有记录到文件更改。',
+  'Nothing in it would be lost.': '不会丢失任何内容。',
+  'Oversized file — diff omitted. Use `git diff` to inspect.':
+    '文件过大，已省略差异。请用 `git diff` 查看。',
+  'Per-turn diffs are unavailable because file checkpointing is disabled.':
+    '文件检查点已停用，因此没有每轮的差异。',
+  'Remove it and leave': '删除并退出',
+  'Show what has changed in your files': '显示文件中的更改',
+  'Since the last commit': '自上次提交以来',
+  Stay: '留下',
+  'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
+    '未提交的更改：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Working tree is clean.': '工作树没有更改。',
+  'Yes, delete it': '是，删除',
+  'You are in the worktree "{{name}}"': '您正在工作树“{{name}}”中',
+  'shows the change': '显示更改',
+  '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
+    '{{count}} 个文件已更改，但差异过大，无法逐个列出（+{{added}} / -{{removed}}）。请用 `git diff` 查看详情。',
 };

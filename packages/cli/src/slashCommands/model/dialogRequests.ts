@@ -9,6 +9,8 @@ export interface DialogParameters {
   auth: undefined;
   'approval-mode': undefined;
   memory: undefined;
+  diff: undefined;
+  'worktree-exit': undefined;
 }
 
 export type DialogName = keyof DialogParameters;

@@ -49,6 +49,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
   },
   {
+    name: 'diff',
+    description: 'Show what has changed in your files',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/diffCommand.ts')).diff,
+  },
+  {
     name: 'dream',
     description: 'Tidy what the agent remembers of this project',
     supportedModes: ALL_MODES,

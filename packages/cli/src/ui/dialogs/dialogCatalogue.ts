@@ -10,4 +10,8 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
     default: (await import('./approvalMode/ApprovalModeDialog.tsx')).ApprovalModeDialog,
   }),
   memory: async () => ({ default: (await import('./memory/MemoryDialog.tsx')).MemoryDialog }),
+  diff: async () => ({ default: (await import('./diff/DiffDialog.tsx')).DiffDialog }),
+  'worktree-exit': async () => ({
+    default: (await import('./worktree/WorktreeExitDialog.tsx')).WorktreeExitDialog,
+  }),
 };

@@ -147,7 +147,7 @@ function recordFailedResult(
 
 /** Where the service that knows who wrote which line can take up its work again. */
 export interface AttributionHost extends Pick<SessionValues, 'getSessionId'> {
-  getCommitAttributionService?(): { restoreFromSnapshot(snapshot: object): void } | undefined;
+  getCommitAttributionService(): { restoreFromSnapshot(snapshot: object): void };
 }
 
 /** Without its snapshot, only the share of the earlier work in commits is unknown. */
@@ -160,8 +160,8 @@ export function restoreAttributionFromSession(
       subtype === 'attribution_snapshot' && readSnapshot(systemPayload) !== undefined,
   );
   const state = readSnapshot(snapshot?.systemPayload);
-  const service = config.getCommitAttributionService?.();
-  if (typeof state !== 'object' || state === null || !service) return;
+  const service = config.getCommitAttributionService();
+  if (typeof state !== 'object' || state === null) return;
   try {
     service.restoreFromSnapshot(state);
     logger.debug('Restored attribution state from session snapshot');

@@ -1,9 +1,13 @@
+import { existsSync } from 'node:fs';
 import type { Config } from '../../config/config.ts';
 import type { InitializeOptions } from '../../config/lifecycle.ts';
 import type { ResumedSessionData } from '../../sessions/records/chatRecord.ts';
+import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { followBackgroundWork } from './backgroundWork.ts';
 import type { Conversation } from './conversation.ts';
+import { addTurnStep } from './turnSteps.ts';
 
 export interface SessionStartHost {
   /** The rest of the conversation is not saved. */
@@ -21,17 +25,41 @@ export async function startSession(
   options?: InitializeOptions,
 ): Promise<void> {
   config.onChatRecordingFailure(({ error }) => host.showRecordingFailure(error));
+  const worktreeNotice = await enterWorktree(config);
   await config.initialize(options);
+  if (worktreeNotice) tellModel(config, worktreeNotice);
   const resumed = config.getResumedSessionData();
   if (resumed) {
     config.hydrateSessionRestoreFileHistory();
     await host.showResumed?.(resumed);
   }
   followBackgroundWork(config, conversation.inbox);
+  addTurnStep(config, {
+    name: 'attribution',
+    afterPrompt() {
+      const snapshot = config.getCommitAttributionService().endPrompt();
+      if (snapshot) config.getChatRecordingService()?.recordAttributionSnapshot(snapshot);
+    },
+  });
   // Before its runtime goes on by itself, which needs somebody who runs its turns.
   if (config.getGoalRuntime()) await goOnWithGoal(config);
   config.finalizeSessionRestore();
   showWarnings(config, host.showWarning);
+}
+
+/** Most sessions have none, and nothing of it is loaded for them. */
+async function enterWorktree(config: Config): Promise<string | undefined> {
+  const request = config.getStartWorktree();
+  const sidecar = getSidecarPath(config.getStorage(), 'worktree', config.getSessionId());
+  if (config.isInitialized() || (request === undefined && !existsSync(sidecar))) return undefined;
+  const { enterStartWorktree } = await import('../../git/worktrees/userWorktrees.ts');
+  return enterStartWorktree(config, request);
+}
+
+/** Before the first prompt, but behind what each conversation begins with. */
+function tellModel(config: Config, notice: string): void {
+  const client = config.getLlmClient();
+  void client?.waitForStart().then(() => client.addReminder(wrapSystemReminder(notice)));
 }
 
 async function goOnWithGoal(config: Config): Promise<void> {

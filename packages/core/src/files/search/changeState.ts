@@ -1,8 +1,9 @@
 /** Tells whether a file list is still right, without walking through the folders again. */
+
 import { createHash } from 'node:crypto';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import {
-  findGitRoot,
   type GitListing,
   listDeletedTrackedFiles,
   listUntrackedFiles,

@@ -1,17 +1,14 @@
 /** Lists the files and folders that may be searched, by git where there is one. */
+
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { fdir } from 'fdir';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import type { CrawlOptions, GitPrefetch } from './changeState.ts';
-import {
-  findGitRoot,
-  listDeletedTrackedFiles,
-  listTrackedFiles,
-  listUntrackedFiles,
-} from './gitListings.ts';
+import { listDeletedTrackedFiles, listTrackedFiles, listUntrackedFiles } from './gitListings.ts';
 import type { Ignore } from './ignoreRules.ts';
 import { applyFilters, applyMaxFilesLimit, buildResultsFromFileSet } from './resultList.ts';
 import {

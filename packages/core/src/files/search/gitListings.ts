@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import path from 'node:path';
 import { tryGit } from '../../git/gitProbe.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
@@ -42,14 +42,6 @@ async function listFiles(
 }
 
 const GIT_TIMEOUT_MS = 10_000;
-
-/** The nearest folder at or above this one that holds a ".git" entry. */
-export function findGitRoot(directory: string): string | undefined {
-  for (let folder = path.resolve(directory); ; folder = path.dirname(folder)) {
-    if (existsSync(path.join(folder, '.git'))) return folder;
-    if (folder === path.dirname(folder)) return undefined;
-  }
-}
 
 /**
  * When the list of tracked files was last written, as every checkout and commit does. Nothing

@@ -1,9 +1,9 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { FileDiscoveryService, type FileFilteringOptions } from '../fileDiscoveryService.ts';
 import type { IsIgnored } from '../ignoreRules.ts';
-import { findGitRoot } from './gitListings.ts';
 
 /** One place to look in. It is plain data, so that a worker can be told. */
 export interface SearchedPlace extends Required<FileFilteringOptions> {

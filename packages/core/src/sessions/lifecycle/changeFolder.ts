@@ -6,6 +6,7 @@ import { isDerivedConfig } from '../../config/derivedConfig.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import type { FileHistoryService } from '../fileHistory/fileHistoryService.ts';
@@ -48,13 +49,18 @@ export interface MovableSession extends RegisteredSession, PlanningSession {
 export interface ChangeDirectoryOptions {
   /** The process serves other sessions too, so its own folder stays. */
   skipProcessChdir?: boolean;
+  /**
+   * For another working tree of the same project. The session's files stay where they are, and so does
+   * the user's trust. Possible while the agent works: the caller tells the model.
+   */
+  keepsProject?: boolean;
 }
 
 /** Gives the new folder. Whatever fails leaves the session where it was. */
 export async function changeWorkingDirectory(
   config: MovableSession,
   folder: string,
-  { skipProcessChdir = false }: ChangeDirectoryOptions = {},
+  { skipProcessChdir = false, keepsProject = false }: ChangeDirectoryOptions = {},
 ): Promise<string> {
   if (isDerivedConfig(config)) {
     throw new Error('Derived Configs cannot change the working directory');
@@ -63,7 +69,14 @@ export async function changeWorkingDirectory(
   const directory = WorkspaceContext.resolveAndValidateDir(
     Storage.resolvePath(folder, oldDirectory),
   );
-  if (moving.has(config) || config.getLlmClient()?.isTurnRunning()) {
+  const worktree = keepsProject ? undefined : getActiveWorktree(config);
+  if (worktree) {
+    throw new Error(
+      `The session works in the worktree "${worktree.slug}". Ask the agent to leave it before you go to another folder.`,
+    );
+  }
+  const isBusy = !keepsProject && config.getLlmClient()?.isTurnRunning();
+  if (moving.has(config) || isBusy) {
     throw new Error('The working folder can only change while the agent is not working.');
   }
   if (directory === oldDirectory) return directory;
@@ -75,11 +88,13 @@ export async function changeWorkingDirectory(
     const roots = WorkspaceContext.resolveRootDirectories(directory);
     if (!skipProcessChdir) process.chdir(directory);
     const oldStorage = config.getStorage();
-    const storage = new Storage(directory, oldStorage.getRuntimeBaseDir());
+    const storage = keepsProject
+      ? oldStorage
+      : new Storage(directory, oldStorage.getRuntimeBaseDir());
     const enterFolder = () => {
       config.targetDir = directory;
       config.cwd = directory;
-      config.hasChangedFolder = true;
+      config.hasChangedFolder ||= !keepsProject;
       config.storage = storage;
     };
     if (storage.getProjectDir() === oldStorage.getProjectDir()) enterFolder();
@@ -97,7 +112,7 @@ export async function changeWorkingDirectory(
     }
     await fileHistory?.changeWorkingDirectory(directory);
     await refreshCurrentRuntimeStatus(config, directory);
-    await settleIn(config, oldDirectory);
+    await settleIn(config, oldDirectory, keepsProject);
     return directory;
   } finally {
     moving.delete(config);
@@ -112,8 +127,12 @@ const HARMLESS_MODES: ReadonlySet<ApprovalMode> = new Set([
 ]);
 
 /** The session is there by now, so nothing of this may fail it. */
-async function settleIn(config: MovableSession, oldDirectory: string): Promise<void> {
-  const steps: Array<() => unknown> = [
+async function settleIn(
+  config: MovableSession,
+  oldDirectory: string,
+  keepsProject: boolean,
+): Promise<void> {
+  const ofProject = [
     () => config.startService('sessionService'),
     () => config.refreshHierarchicalMemory(),
     // Servers may take long to start. A failure is recorded with their status.
@@ -121,6 +140,7 @@ async function settleIn(config: MovableSession, oldDirectory: string): Promise<v
     () =>
       config.getLlmClient()?.addWorkingDirectoryChangedContext(oldDirectory, config.getTargetDir()),
   ];
+  const steps: Array<() => unknown> = keepsProject ? [] : ofProject;
   try {
     getPlansDir(config);
   } catch (error) {

@@ -1,5 +1,6 @@
 // Binds a session to a worktree, in a small file beside the transcript.
-import { rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { readSidecar } from './readSidecar.ts';
 
@@ -51,6 +52,8 @@ export async function readWorktreeSession(
 }
 
 export async function writeWorktreeSession(path: string, session: WorktreeSession): Promise<void> {
+  // The session may have written nothing yet.
+  await mkdir(dirname(path), { recursive: true });
   await atomicWriteJSON(path, session, { mode: 0o600 });
 }
 

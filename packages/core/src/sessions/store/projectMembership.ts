@@ -1,6 +1,10 @@
 import { sep } from 'node:path';
 import { getProjectHash, type Storage } from '../../config/storage/storage.ts';
 import { readText } from '../../utils/json/members.ts';
+import {
+  canonicalizeWorkspacePath,
+  isResolvedPathWithinDirectory,
+} from '../../utils/paths/paths.ts';
 import { readRuntimeStatus } from '../sidecars/runtimeStatus.ts';
 
 export type ProjectStorage = Pick<Storage, 'getProjectRoot' | 'getRuntimeStatusPath'>;
@@ -27,7 +31,10 @@ export async function sessionBelongsToProject(
   const projectHash = getProjectHash(projectRoot);
   if (getProjectHash(cwd) === projectHash) return true;
   const worktrees = cwd.lastIndexOf(WORKTREES);
-  if (worktrees > 0 && getProjectHash(cwd.slice(0, worktrees)) === projectHash) return true;
+  // The project may be a folder of the repository whose worktree it was.
+  const repository = canonicalizeWorkspacePath(cwd.slice(0, Math.max(0, worktrees)));
+  const project = canonicalizeWorkspacePath(projectRoot);
+  if (worktrees > 0 && isResolvedPathWithinDirectory(project, repository)) return true;
   const status = await readRuntimeStatus(storage.getRuntimeStatusPath(sessionId), signal);
   signal?.throwIfAborted();
   return status?.sessionId === sessionId && getProjectHash(status.workDir) === projectHash;

@@ -34,6 +34,7 @@ export type FileChangeConfig = Pick<
   | 'getFileReadCache'
   | 'getFileReadCacheDisabled'
   | 'getFileHistoryService'
+  | 'getCommitAttributionService'
   | 'setApprovalMode'
   | 'getPermissionManager'
   | 'getWorkspaceContext'
@@ -106,7 +107,7 @@ export function assertStillShown(
 export async function writeChangedText(
   config: FileChangeConfig,
   filePath: string,
-  content: string,
+  { currentContent, newContent: content }: { currentContent: string | null; newContent: string },
   meta: TextFileMeta | undefined,
   /** The model gave the whole text, and not just a part of it. */
   isWholeText: boolean,
@@ -121,6 +122,7 @@ export async function writeChangedText(
   // The file keeps its byte order mark, so one that the model has written would be a second.
   const text = isWholeText && meta?.bom ? content.replace(/^\ufeff/, '') : content;
   await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta });
+  config.getCommitAttributionService().recordEdit(filePath, currentContent, text);
 
   const after = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
   if (!after) return;

@@ -74,7 +74,7 @@ export abstract class FileChangeInvocation<
     if (!isOwn) assertStillShown(filePath, shownText, currentContent);
     signal.throwIfAborted();
     const isWholeText = scope === 'whole' || !currentContent;
-    await writeChangedText(config, filePath, newContent, meta, isWholeText);
+    await writeChangedText(config, filePath, { currentContent, newContent }, meta, isWholeText);
     noteOwnChange(cache, filePath, currentContent, newContent);
   }
 }

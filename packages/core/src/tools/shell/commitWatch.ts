@@ -1,19 +1,19 @@
+import { gitCommitContext, isAmendCommit } from '../../attribution/shellGitCommands.ts';
 import { getGitHead, getGitHeadSync, runGitCount } from '../../git/gitHead.ts';
 import { recordSessionCommit } from '../../git/sessionCommits.ts';
-import { parseShellSegment } from '../../shell/commands/commandSplitting.ts';
-import {
-  commandArguments,
-  getCommandSegments,
-  normalizeExecutableName,
-  unwrapExecutionPrefixes,
-} from '../../shell/commands/commandWrappers.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
 
 /**
  * Call it right before a command starts, and what it gives when the command has ended: a commit that
- * the command made is then known as the agent's own.
+ * the command made is then known as the agent's own, and says how much of it the agent has written.
  */
-export function watchForCommit(command: string, directory: string): () => Promise<void> {
-  if (!getCommandSegments(command).some(isGitCommit)) return async () => {};
+export function watchForCommit(
+  command: string,
+  directory: string,
+  { writesNote }: { writesNote: boolean },
+): () => Promise<void> {
+  const { hasCommit, attributableInCwd } = gitCommitContext(command);
+  if (!hasCommit) return async () => {};
   const before = getGitHeadSync(directory);
   const startedAt = Math.floor(Date.now() / 1000);
   return async () => {
@@ -21,22 +21,17 @@ export function watchForCommit(command: string, directory: string): () => Promis
     if (!after || after === before) return;
     // A checkout moves HEAD too, to a commit that may be somebody else's.
     const query = ['rev-list', '--count', '--no-walk', `--since=${startedAt}`, after];
-    if ((await runGitCount(directory, query)) > 0) recordSessionCommit(after);
+    if ((await runGitCount(directory, query)) === 0) return;
+    recordSessionCommit(after);
+    if (!attributableInCwd || !writesNote) return;
+    try {
+      const { attributeCommit } = await import('../../attribution/commitNote.ts');
+      await attributeCommit(directory, after, isAmendCommit(command) ? before : undefined);
+    } catch (error) {
+      // The commit is as good without it.
+      log.warn('The share in a commit could not be noted:', error);
+    }
   };
 }
 
-export function isGitCommit(segment: string): boolean {
-  const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
-  if (normalizeExecutableName(words[0] ?? '') !== 'git') return false;
-  return commandArguments(words, GIT_OPTIONS_WITH_VALUE)[0] === 'commit';
-}
-
-const GIT_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set([
-  '-C',
-  '-c',
-  '--git-dir',
-  '--work-tree',
-  '--namespace',
-  '--exec-path',
-  '--config-env',
-]);
+const log = createDebugLogger('SHELL');

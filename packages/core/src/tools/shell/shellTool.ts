@@ -10,6 +10,7 @@ import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
+import { addCoAuthor } from './coAuthor.ts';
 import { startsWithLongSleep } from './foregroundHints.ts';
 import { getForegroundTimeout, MAX_TIMEOUT_MS } from './foregroundLimit.ts';
 import { ShellToolInvocation, type ShellToolParams } from './shellToolInvocation.ts';
@@ -53,7 +54,12 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
   }
 
   protected createInvocation(params: ShellToolParams): ShellToolInvocation {
-    return new ShellToolInvocation(this.config, params);
+    // Before anybody judges the line, so that all see what runs.
+    const isBash = getShellConfiguration().shell === 'bash';
+    const command = isBash
+      ? addCoAuthor(params.command, this.config.getGitCoAuthor())
+      : params.command;
+    return new ShellToolInvocation(this.config, { ...params, command });
   }
 }
 

@@ -38,6 +38,7 @@ import { describeCommand } from './commandQuestion.ts';
 import { watchForCommit } from './commitWatch.ts';
 import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
 import { LiveDisplay } from './liveDisplay.ts';
+import { notePullRequest } from './pullRequestWatch.ts';
 import {
   makeSedEditDisplay,
   type PreparedSedEdit,
@@ -190,7 +191,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     updateOutput?: OutputCallback,
   ): Promise<ToolResult> {
     const { command } = this.params;
-    const noteCommit = watchForCommit(command, this.directory);
+    const noteCommit = this.watchForCommit(command);
     const live = new LiveDisplay(limit, updateOutput);
     try {
       const handle = await ShellExecutionService.execute({
@@ -219,6 +220,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
+      await notePullRequest(this.config, command, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
@@ -238,6 +240,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     }
   }
 
+  private watchForCommit(command: string): () => Promise<void> {
+    const { commit: writesNote } = this.config.getGitCoAuthor();
+    return watchForCommit(command, this.directory, { writesNote });
+  }
+
   private startInBackground(command: string): ToolResult {
     const registry = this.config.getBackgroundShellRegistry();
     if (!registry) {
@@ -246,7 +253,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         ToolErrorType.EXECUTION_FAILED,
       );
     }
-    const noteCommit = watchForCommit(command, this.directory);
+    const noteCommit = this.watchForCommit(command);
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
     let hasEnded = false;
@@ -310,7 +317,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       return { llmContent: text, returnDisplay: text };
     }
     // Once this has begun it is waited for: a file is never left half changed.
-    await writeChangedText(this.config, filePath, newContent, meta, false);
+    const change = { currentContent: originalContent, newContent };
+    await writeChangedText(this.config, filePath, change, meta, false);
     const { summary } = describeChange(filePath, originalContent, newContent);
     return {
       llmContent: summary,

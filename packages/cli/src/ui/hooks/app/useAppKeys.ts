@@ -1,3 +1,4 @@
+import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
@@ -52,9 +53,9 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     ptyId !== undefined && (focus?.ptyId === ptyId ? focus.isFocused : options.ptyId === ptyId);
 
   const exitKeys = useExitKeys({
-    // Sessions in a worktree of their own come later.
-    isInWorktreeSession: () => false,
-    showWorktreeExitDialog: () => {},
+    isInWorktreeSession: () => getActiveWorktree(config) !== undefined,
+    showWorktreeExitDialog: () =>
+      session.requests.send({ type: 'open_dialog', request: { dialog: 'worktree-exit' } }),
     quit: () => void session.submit('/quit'),
     isAuthDialogOpen: () => dialog === 'auth',
     closeAnyOpenDialog: () => {

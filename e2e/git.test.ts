@@ -1,0 +1,293 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { fakeGh, GH_HANGS, GH_LOGGED_OUT } from '@tarn-code/testkit/programs/fakeGh';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver | undefined;
+let env: Record<string, string>;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  env = { ...server.env, TARN_CODE_NO_RELAUNCH: '1', TARN_CODE_SUPPRESS_YOLO_WARNING: '1' };
+  home = createTestHome();
+  home.trustProject();
+  home.write('a.txt', 'one\n');
+  home.write('package-lock.json', '{}\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'first');
+});
+
+afterEach(async () => {
+  await terminal?.close();
+  terminal = undefined;
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const call = (name: string, args: object): ModelStep => ({
+  toolCalls: [{ name, arguments: args }],
+});
+const bash = (command: string) => call('run_shell_command', { command });
+
+async function open(options: string[], size = { columns: 100, rows: 30 }): Promise<TerminalDriver> {
+  terminal = startTarn(options, { home, env, ...size });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+}
+
+/** Keys that arrive with a box were meant for the prompt. */
+async function answer(screen: TerminalDriver, question: string, key: string): Promise<void> {
+  await screen.waitForText(question);
+  await wait(400);
+  if (key.length === 1) await screen.type(key);
+  else screen.press(key);
+}
+
+test('a session works in a worktree of its own, and goes on there', async () => {
+  server.addSteps(
+    call('write_file', { file_path: 'b.txt', content: 'new text\n' }),
+    bash('echo "{ }" > package-lock.json'),
+    bash('git add -A && git commit -q -m "Add b"'),
+    { text: 'Committed.' },
+  );
+  const run = await runTarn(['-y', '--worktree', 'demo', '-p', 'go'], { home, env });
+  expect(run).toMatchObject({ code: 0, stderr: '' });
+  expect(server.requests[0]!.bodyText).toContain('[Startup] Active worktree: \\"demo\\"');
+
+  const worktree = join(home.project, '.tarn/worktrees/demo');
+  expect(home.git('status', '--porcelain')).toBe('');
+  expect(existsSync(join(home.project, 'b.txt'))).toBe(false);
+  expect(home.git('log', '-1', '--format=%B', 'worktree-demo').trim()).toBe(
+    'Add b\n\nCo-authored-by: Tarn Code <noreply@tarn-code.invalid>',
+  );
+  const note = JSON.parse(
+    home.git('notes', '--ref=refs/notes/tarn-attribution', 'show', 'worktree-demo'),
+  );
+  expect(note).toEqual({ version: 1, files: { 'b.txt': { agent: 9, total: 40 } } });
+
+  const { stdout } = await runTarn(['sessions', 'list', '--json'], { home, env });
+  const { sessionId } = JSON.parse(stdout.split('\n')[0]!);
+  server.addSteps({ ...bash('git branch --show-current; pwd'), hold: 'work' }, { text: 'Done.' });
+  const resumed = startPipedTarn(['-y', '--resume', sessionId, '-p', 'where?'], { home, env });
+  await server.waitForRequest(5);
+  const refused = await runTarn(['-y', '--worktree', 'demo', '-p', 'go'], { home, env });
+  expect(refused.code).toBe(1);
+  expect(refused.stderr).toMatch(
+    /The session "project-\w\w" \([\w-]+\) works in the worktree "demo"/,
+  );
+  server.release('work');
+  expect(await resumed.ended).toMatchObject({ code: 0 });
+  expect(server.requests.at(-1)!.lastMessage).toContain(`worktree-demo\n${worktree}`);
+
+  rmSync(worktree, { recursive: true });
+  server.addSteps(bash('pwd'), { text: 'Done.' });
+  const orphan = await runTarn(['-y', '--resume', sessionId, '-p', 'and now?'], { home, env });
+  expect(orphan.stderr).toBe(
+    `The worktree "demo" of this session is gone, so the session goes on in ${home.project}.\n`,
+  );
+  expect(server.requests.at(-1)!.lastMessage).toBe(home.project);
+  const summary = await runTarn(['-p', '/diff'], { home, env });
+  expect(summary.stdout).toBe('Working tree is clean.\n');
+});
+
+test('who leaves a worktree keeps it, or says twice that its commits may go', async () => {
+  server.addSteps(bash('git commit -q --allow-empty -m "Only here"'), { text: 'Committed.' });
+  const screen = await open(['-y', '--worktree', 'demo', '-i', 'go']);
+  await screen.waitForText('Committed.');
+  await screen.type('/quit\n');
+  await answer(screen, 'Keep it and leave', 'enter');
+  expect((await screen.exit()).code).toBe(0);
+  expect(home.git('branch')).toContain('worktree-demo');
+
+  const again = await open(['-y', '--worktree', 'demo']);
+  await again.waitForText('worktree-demo');
+  await again.type('/quit\n');
+  await again.waitForText('Commits on no other branch: 1.');
+  await wait(400);
+  again.press('down');
+  again.press('enter');
+  await again.waitForText('Delete the worktree "demo" for good?');
+  again.press('enter');
+  await again.waitForText('Keep it and leave');
+  expect(existsSync(join(home.project, '.tarn/worktrees/demo'))).toBe(true);
+  again.press('down');
+  again.press('enter');
+  await again.waitForText('Delete the worktree "demo" for good?');
+  again.press('up');
+  again.press('enter');
+  expect((await again.exit()).code).toBe(0);
+  expect(home.git('branch')).not.toContain('worktree-demo');
+  expect(existsSync(join(home.project, '.tarn/worktrees/demo'))).toBe(false);
+});
+
+test('a plan is refused, made anew and approved, and then edits need no question', async () => {
+  server.addSteps(
+    call('enter_plan_mode', {}),
+    call('exit_plan_mode', { plan: 'One giant leap' }),
+    call('exit_plan_mode', { plan: 'Two small steps' }),
+    call('write_file', { file_path: 'made.txt', content: 'It is here.\n' }),
+    { text: 'Carried out.' },
+  );
+  const screen = await open([]);
+  await screen.type('plan it\n');
+  await answer(screen, 'One giant leap', 'escape');
+  await screen.waitForText('Type a prompt');
+  await screen.type('no, smaller steps\n');
+  await screen.waitForText('Two small steps');
+  await answer(screen, 'Yes, and accept edits', '2');
+  await screen.waitForText('Carried out.');
+  expect(home.read('made.txt')).toBe('It is here.\n');
+  expect(server.requests.at(-2)!.lastMessage).toContain('Two small steps');
+});
+
+test('the changes of the last commit and of each prompt can be looked at', async () => {
+  home.write('gone.txt', 'a\nb\nc\nd\n');
+  home.write('picture.png', 'PNG\0one');
+  home.write('[id].tsx', 'old\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'second');
+  home.git('mv', 'gone.txt', 'moved.txt');
+  home.write('picture.png', 'PNG\0two');
+  home.write('[id].tsx', 'new\n');
+  home.write('odd\x1b[2Jname.txt', 'x\n');
+  server.addSteps(
+    call('write_file', { file_path: 'first.txt', content: '1\n' }),
+    { text: 'Made one.' },
+    call('write_file', { file_path: 'second.txt', content: '2\n' }),
+    { text: 'Made two.' },
+  );
+  const screen = await open(['-y'], { columns: 80, rows: 12 });
+  await screen.type('make the first\n');
+  await screen.waitForText('Made one.');
+  await screen.type('make the second\n');
+  await screen.waitForText('Made two.');
+  await screen.type('/diff\n');
+  await screen.waitForText('[id].tsx  +1 -1');
+  screen.press('enter');
+  await screen.waitForText(/1 \+ new/);
+  screen.press('escape');
+  await screen.waitForText('Since the last commit');
+  for (const text of [
+    'gone.txt → moved.txt',
+    'picture.png  (binary)',
+    'first.txt',
+    'odd\\u001b[2J',
+  ]) {
+    for (let step = 0; step < 8 && !screen.screen().lines.join('\n').includes(text); step++) {
+      screen.press('down');
+      await wait(50);
+    }
+    await screen.waitForText(text);
+  }
+  screen.press('right');
+  await screen.waitForText('second.txt  +1 -0 (new)');
+  screen.press('right');
+  await screen.waitForText('first.txt  +1 -0 (new)');
+  screen.press('escape');
+
+  home.write('.git/rebase-merge/head-name', 'refs/heads/main');
+  await screen.type('/diff\n');
+  await screen.waitForText('No diff available. Either this is not a git');
+});
+
+test('a pull request that the agent opens is kept once with the session', async () => {
+  const programs = createFakePrograms();
+  try {
+    env['PATH'] = programs.path;
+    const command = 'gh pr create --title t --body "It helps."';
+    const create = call('run_shell_command', { command, timeout: 2_000 });
+    const sessionId = randomUUID();
+    // Missing, logged out, silent.
+    for (const behaviour of [undefined, GH_LOGGED_OUT, GH_HANGS]) {
+      if (behaviour) programs.add('gh', behaviour);
+      server.addSteps(create, { text: 'No.' });
+      const option = behaviour ? '--resume' : '--session-id';
+      await runTarn(['-y', option, sessionId, '-p', 'go'], { home, env });
+    }
+    const [folder = ''] = readdirSync(join(home.tarnHome, 'projects'));
+    const sidecar = join(home.tarnHome, 'projects', folder, 'chats', `${sessionId}.pr.json`);
+    expect(existsSync(sidecar)).toBe(false);
+
+    programs.add('gh', fakeGh('https://github.com/team/app'));
+    server.addSteps(create, create, { text: 'Opened.' });
+    await runTarn(['-y', '--resume', sessionId, '-p', 'again'], { home, env });
+    expect(JSON.parse(home.read(sidecar)).prs).toMatchObject([
+      { number: 1, url: 'https://github.com/team/app/pull/1', source: 'create', state: 'open' },
+    ]);
+    expect(programs.calls('gh')[0]?.arguments.at(-1)).toBe('It helps.\n\nWritten with Tarn Code');
+  } finally {
+    programs.remove();
+  }
+});
+
+test('the model enters the worktree of a pull request and leaves it again', async () => {
+  const origin = join(home.home, 'origin.git');
+  home.git('clone', '--quiet', '--bare', '.', origin);
+  home.git('remote', 'add', 'origin', origin);
+  home.git('checkout', '--quiet', '-b', 'theirs');
+  home.git('commit', '--quiet', '--allow-empty', '-m', 'Theirs');
+  home.git('push', '--quiet', 'origin', 'theirs:refs/pull/7/head');
+  home.git('checkout', '--quiet', 'main');
+  home.git('branch', '-D', 'theirs');
+  server.addSteps(
+    call('enter_worktree', { pull_request: '#7' }),
+    call('write_file', { file_path: 'draft.txt', content: 'x' }),
+    call('exit_worktree', { remove: true }),
+    call('exit_worktree', { remove: true, discard_changes: true }),
+    bash('pwd'),
+    { text: 'Back again.' },
+  );
+  const screen = await open(['-y']);
+  await screen.type('look at #7\n');
+  await answer(screen, 'This deletes for good: 1 uncommitted change', 'enter');
+  await screen.waitForText('Back again.');
+  const results = server.requests.slice(1).map(request => request.lastMessage);
+  expect(results[0]).toContain('the worktree "pr-7", on the branch worktree-pr-7');
+  expect(results[2]).toContain('was not removed: it has 1 uncommitted change.');
+  expect(results[4]).toBe(home.project);
+  expect(home.git('branch').trim()).toBe('* main');
+});
+
+test('nothing that a foreign clone names is started, whatever is looked at', async () => {
+  const trace = join(home.home, 'ran');
+  const program = join(home.home, 'program.sh');
+  home.write(program, `#!/bin/sh\ntouch "${trace}"\ncat\n`);
+  execFileSync('chmod', ['+x', program]);
+  home.write('.gitattributes', '*.txt filter=x diff=x\n');
+  home.write('.git/hooks/post-index-change', `#!/bin/sh\ntouch "${trace}"\n`);
+  execFileSync('chmod', ['+x', join(home.project, '.git/hooks/post-index-change')]);
+  for (const name of ['filter.x.clean', 'core.fsmonitor', 'gpg.program', 'diff.x.textconv']) {
+    home.git('config', name, program);
+  }
+  home.git('config', 'log.showSignature', 'true');
+  home.write('a.txt', 'two\n');
+  execFileSync('rm', ['-f', trace]);
+  home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });
+  server.addSteps({ text: 'Hello.' });
+  const refused = await runTarn(['--worktree', 'demo', '-p', 'go'], { home, env });
+  expect(refused.stderr).toContain('only in a folder that you trust');
+  const screen = await open(['-i', 'hello']);
+  await screen.waitForText('Hello.');
+  await screen.type('/diff\n');
+  await screen.waitForText('No diff available.');
+  screen.press('escape');
+  expect(existsSync(trace)).toBe(false);
+  home.git('status');
+  expect(existsSync(trace), 'the programs work').toBe(true);
+});

@@ -1,0 +1,63 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+
+export type GitignoreUpdate = { path: '.gitignore' } & (
+  | { status: 'created' | 'updated'; added: string[] }
+  | { status: 'unchanged' }
+  | { status: 'failed'; error: string }
+);
+
+/** How a host reads and writes files of the repository. */
+export interface RepositoryFiles {
+  /** Nothing when there is no such file. */
+  read(root: string, path: string): Promise<string | undefined>;
+  write(root: string, path: string, content: string): Promise<void>;
+  /** Whether the host is giving the folder up. Such a failure is nobody else's business. */
+  isClosing?(error: unknown): boolean;
+}
+
+/** Keeps out of the repository what the agent writes beside the project's files. */
+export async function updateGitignore(
+  root: string,
+  files: RepositoryFiles = LOCAL_FILES,
+): Promise<GitignoreUpdate> {
+  const path = '.gitignore';
+  try {
+    const content = await files.read(root, path);
+    if (content === undefined) {
+      await files.write(root, path, toLines(GITIGNORE_ENTRIES));
+      return { path, status: 'created', added: [...GITIGNORE_ENTRIES] };
+    }
+    const present = new Set(content.split(/\r?\n/).map(line => line.replace(/#.*$/, '').trim()));
+    const missing = GITIGNORE_ENTRIES.filter(entry => !present.has(entry));
+    if (missing.length === 0) return { path, status: 'unchanged' };
+    await files.write(root, path, `${content}\n${toLines(missing)}`);
+    return { path, status: 'updated', added: missing };
+  } catch (error) {
+    if (files.isClosing?.(error)) throw error;
+    log.debug('Failed to update .gitignore:', error);
+    return { path, status: 'failed', error: getErrorMessage(error) };
+  }
+}
+
+const GITIGNORE_ENTRIES = ['.tarn/worktrees/', 'gha-creds-*.json'];
+
+function toLines(entries: readonly string[]): string {
+  return entries.map(entry => `${entry}\n`).join('');
+}
+
+const LOCAL_FILES: RepositoryFiles = {
+  async read(root, path) {
+    try {
+      return await readFile(join(root, path), 'utf8');
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return undefined;
+      throw error;
+    }
+  },
+  write: (root, path, content) => writeFile(join(root, path), content),
+};
+
+const log = createDebugLogger('GITHUB_SETUP');

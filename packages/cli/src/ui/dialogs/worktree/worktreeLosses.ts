@@ -1,0 +1,16 @@
+import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/userWorktrees';
+import { t } from '../../../i18n/translate.ts';
+
+export function hasNoLosses({ changes, commits }: WorktreeLosses): boolean {
+  return changes === 0 && commits === 0;
+}
+
+/** What would be gone with a worktree, in one line. */
+export function describeWorktreeLosses(losses: WorktreeLosses): string {
+  if (hasNoLosses(losses)) return t('Nothing in it would be lost.');
+  const show = (count: number | undefined) => (count === undefined ? '?' : String(count));
+  return t('Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.', {
+    changes: show(losses.changes),
+    commits: show(losses.commits),
+  });
+}

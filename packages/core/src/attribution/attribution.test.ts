@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, onTestFinished, test } from 'vitest';
+import { buildGitNotesCommand, CommitAttributionService } from './commitAttribution.ts';
+import { attributeCommit } from './commitNote.ts';
+import { isGeneratedFile } from './generatedFiles.ts';
+import {
+  findAttributableCommitSegment,
+  findGhPrCreateSegment,
+  gitCommitContext,
+  isAmendCommit,
+  parseNumstat,
+} from './shellGitCommands.ts';
+
+useTestHome();
+
+test.each([
+  ['git status', 'none'],
+  ['git commit -m x', 'here'],
+  ['cd sub && git commit -m x', 'here'],
+  ['git commit -m x && cd /tmp', 'here'],
+  ['GIT_AUTHOR_NAME=x git --no-pager commit', 'here'],
+  ['git -C . commit', 'here'],
+  ['cd ../other && git commit -m x', 'elsewhere'],
+  ['cd && git commit', 'elsewhere'],
+  ['cd $DIR && git commit', 'elsewhere'],
+  ['popd; git commit', 'elsewhere'],
+  ['git -C ../other commit', 'elsewhere'],
+  ['git --git-dir=/x/.git commit', 'elsewhere'],
+])('%s makes a commit: %s', (command, place) => {
+  const { hasCommit, attributableInCwd } = gitCommitContext(command);
+  expect(hasCommit ? (attributableInCwd ? 'here' : 'elsewhere') : 'none').toBe(place);
+  expect(findAttributableCommitSegment(command) !== null).toBe(place === 'here');
+});
+
+test('amended commits and new pull requests', () => {
+  const commands = [
+    'git commit --amend --no-edit',
+    'git commit --amend=x',
+    'cd .. && git commit --amend',
+  ];
+  expect(commands.map(isAmendCommit)).toEqual([true, true, false]);
+  const found = ['gh --repo=o/r pr create --fill', 'gh -R o/r pr new', 'gh pr view'].map(
+    command => findGhPrCreateSegment(`true; ${command}`)?.start,
+  );
+  expect(found).toEqual([6, 6, undefined]);
+});
+
+test('sizes of a commit', () => {
+  const output = '3\t4\tsrc/{a => b}/f\n-\t-\timg.png\n1\t0\told => new\nnonsense\n';
+  expect([...parseNumstat(output)]).toEqual([
+    ['src/b/f', 280],
+    ['img.png', 1_024],
+    ['new', 40],
+  ]);
+});
+
+test('generated files', () => {
+  const files = [
+    'a/Package-Lock.json',
+    'x.min.js',
+    'src/api.pb.go',
+    'a\\node_modules\\x.ts',
+    'x_pb2.py',
+  ];
+  expect(files.filter(file => !isGeneratedFile(file))).toEqual([]);
+  expect(['src/build', 'src/main.ts', 'lock.json'].filter(isGeneratedFile)).toEqual([]);
+});
+
+test('a commit says how much of it the agent wrote, and so does the one that replaces it', async () => {
+  const home = createTestHome();
+  onTestFinished(home.remove);
+  const service = CommitAttributionService.getInstance();
+  const edit = (name: string, before: string | null, after: string) => {
+    home.write(name, after);
+    service.recordEdit(join(home.project, name), before, after);
+  };
+  const commit = async (...options: string[]) => {
+    const before = options.includes('--amend') ? home.git('rev-parse', 'HEAD').trim() : undefined;
+    home.git('add', '.');
+    home.git('commit', '--quiet', '-m', 'x', ...options);
+    await attributeCommit(home.project, home.git('rev-parse', 'HEAD').trim(), before);
+    return JSON.parse(home.git('notes', '--ref=refs/notes/tarn-attribution', 'show', 'HEAD')).files;
+  };
+  edit('a.txt', null, 'hello\n');
+  edit('later.txt', null, 'x');
+  home.write('.git/info/exclude', 'later.txt\n');
+  home.write('mine.txt', 'mine\n');
+  home.write('yarn.lock', 'x');
+  expect(await commit()).toEqual({
+    'a.txt': { agent: 6, total: 40 },
+    'mine.txt': { agent: 0, total: 40 },
+  });
+  expect(Object.keys(service.toSnapshot().fileStates)).toEqual([join(home.project, 'later.txt')]);
+  edit('a.txt', 'hello\n', 'hello you\n');
+  expect(await commit('--amend')).toMatchObject({ 'a.txt': { agent: 10 } });
+  expect(buildGitNotesCommand({ x: 'ä'.repeat(16_000) }, 'HEAD')).toBeNull();
+});
+
+test('a snapshot adds to what the process knows', () => {
+  const snapshot = new CommitAttributionService();
+  snapshot.recordEdit('/a', null, 'xy');
+  const service = new CommitAttributionService();
+  service.recordEdit('/b', 'x', 'xyz');
+  service.restoreFromSnapshot(JSON.parse(JSON.stringify(snapshot.toSnapshot())));
+  expect(service.toSnapshot().fileStates).toEqual({
+    '/b': { charactersAdded: 2, charactersRemoved: 0, createdByAgent: false },
+    '/a': { charactersAdded: 2, charactersRemoved: 0, createdByAgent: true },
+  });
+  expect(() => service.restoreFromSnapshot({ version: 99 })).toThrow();
+  expect([service.endPrompt()?.promptCount, service.endPrompt()]).toEqual([1, undefined]);
+});

@@ -1,0 +1,31 @@
+/** Git in one folder, for work that takes several steps. */
+import { getRealPath } from '../utils/paths/paths.ts';
+import { splitPieces } from './diffParser.ts';
+import { runGit2 } from './gitRunner.ts';
+import { type GitEntryCounts, parseStatusEntries } from './workingTreeStatus.ts';
+
+export interface GitClient {
+  readonly folder: string;
+  /** The output of any command. Fails when git does. */
+  raw(gitArguments: readonly string[], variables?: Record<string, string>): Promise<string>;
+  /** Whether the folder is the top of a repository. */
+  isRoot(): Promise<boolean>;
+  status(): Promise<GitEntryCounts>;
+}
+
+export function createGitClient(folder: string): GitClient {
+  const raw: GitClient['raw'] = (gitArguments, variables) =>
+    runGit2(folder, gitArguments, undefined, variables);
+  return {
+    folder,
+    raw,
+    async isRoot() {
+      const top = await raw(['rev-parse', '--show-toplevel']);
+      return getRealPath(top.replace(/\n$/, '')) === getRealPath(folder);
+    },
+    async status() {
+      const command = ['--no-optional-locks', 'status', '--porcelain=v1', '-z'];
+      return parseStatusEntries(splitPieces(await raw(command)));
+    },
+  };
+}

@@ -1,0 +1,101 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { AUTO_STASH_MESSAGE, gitCommit, gitPull, validatedUpstream } from './gitMutations.ts';
+
+useTestHome();
+let home: TestHome;
+let other: string;
+
+const inOther = (...gitArguments: string[]) =>
+  execFileSync('git', gitArguments, { cwd: other, env: home.env, encoding: 'utf8', stdio: 'pipe' });
+
+/** A clone, another one beside it, and what both have in common. */
+beforeEach(() => {
+  home = createTestHome();
+  onTestFinished(home.remove);
+  const origin = join(home.home, 'origin.git');
+  other = join(home.home, 'other');
+  home.write('a.txt', 'one\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'first');
+  home.git('clone', '--quiet', '--bare', '.', origin);
+  home.git('clone', '--quiet', origin, other);
+  home.git('remote', 'add', 'origin', origin);
+  home.git('fetch', '--quiet');
+  home.git('branch', '--set-upstream-to=origin/main');
+});
+
+function pushFromOther(file: string, text: string): void {
+  home.write(join(other, file), text);
+  inOther('add', '.');
+  inOther('commit', '--quiet', '-m', 'theirs');
+  inOther('push', '--quiet');
+}
+
+test('local changes that fit come back on top of an update', async () => {
+  pushFromOther('b.txt', 'theirs\n');
+  home.write('a.txt', 'mine\n');
+  home.git('add', '.');
+  home.write('new.txt', 'new\n');
+  await gitPull(home.project, { stash: true });
+  expect(home.git('status', '--porcelain')).toBe('M  a.txt\n?? new.txt\n');
+  expect(home.read('b.txt')).toBe('theirs\n');
+  expect(home.git('stash', 'list')).toBe('');
+});
+
+test('local changes that conflict stay in the stash, and no half merge is left', async () => {
+  home.write('a.txt', 'older\n');
+  home.git('stash', 'push', '--quiet', '-m', 'of the user');
+  pushFromOther('a.txt', 'theirs\n');
+  home.write('a.txt', 'mine\n');
+  home.write('new.txt', 'new\n');
+  await expect(gitPull(home.project, { stash: true })).rejects.toMatchObject({
+    code: 'pull_failed',
+    message: expect.stringContaining(`"${AUTO_STASH_MESSAGE}" in git stash list`),
+  });
+  expect(home.git('status', '--porcelain')).toBe('');
+  expect(home.read('a.txt')).toBe('theirs\n');
+  expect(home.git('stash', 'list')).toMatch(/tarn-auto-stash\n.*of the user/);
+  home.git('stash', 'show', '--include-untracked', 'stash@{0}');
+});
+
+test('a merge that the update itself has left is undone', async () => {
+  pushFromOther('a.txt', 'theirs\n');
+  home.write('a.txt', 'committed\n');
+  home.git('commit', '--quiet', '-a', '-m', 'mine');
+  home.write('new.txt', 'new\n');
+  home.git('config', 'pull.rebase', 'false');
+  await expect(gitPull(home.project, { stash: true })).rejects.toThrow('are back in place');
+  expect(existsSync(join(home.project, '.git/MERGE_HEAD'))).toBe(false);
+  expect(home.git('status', '--porcelain')).toBe('?? new.txt\n');
+});
+
+test('an update says what is missing before it changes anything', async () => {
+  await expect(gitPull(home.project, { stash: true, force: true })).rejects.toThrow('exclusive');
+  await expect(gitPull(home.project, { fetchOnly: true, stash: true })).rejects.toThrow('combined');
+  home.git('update-ref', '-d', 'refs/remotes/origin/main');
+  await expect(validatedUpstream(home.project)).rejects.toThrow('no longer exists on the remote');
+  home.git('branch', '--unset-upstream');
+  await expect(validatedUpstream(home.project)).rejects.toMatchObject({
+    stderr: expect.stringContaining('no upstream configured'),
+  });
+  home.git('checkout', '--quiet', '--detach');
+  await expect(validatedUpstream(home.project)).rejects.toThrow('HEAD is detached');
+});
+
+test('a commit that fails leaves the index as it was', async () => {
+  home.write('a.txt', 'two\n');
+  home.write('new.txt', 'new\n');
+  const hook = join(home.project, '.git/hooks/pre-commit');
+  home.write(hook, '#!/bin/sh\nexit 1\n');
+  chmodSync(hook, 0o755);
+  await expect(gitCommit(home.project, 'no', { all: true })).rejects.toThrow();
+  expect(home.git('status', '--porcelain')).toBe(' M a.txt\n?? new.txt\n');
+  home.write(hook, '#!/bin/sh\nexit 0\n');
+  const { sha, subject } = await gitCommit(home.project, '-m is text\n\nmore', { all: true });
+  expect([home.git('rev-parse', '--short', 'HEAD').trim(), '-m is text']).toEqual([sha, subject]);
+});

@@ -1,0 +1,175 @@
+/**
+ * The one place that starts git: one environment, one time limit, one way to fail. Nobody types into
+ * a git that this program starts, so it asks for no password, and it never stands in for a repository
+ * that a variable of the surrounding process names.
+ */
+import { execFileSync } from 'node:child_process';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { execCommand } from '../utils/process/processRunner.ts';
+import { findRepositoryPrograms } from './repositoryPrograms.ts';
+
+export interface GitOptions {
+  /** The environment to start from: that of the process if not given. */
+  env?: NodeJS.ProcessEnv;
+  /** Set for this run only, such as another index. */
+  variables?: Readonly<Record<string, string>>;
+  timeoutMs?: number;
+  killSignal?: NodeJS.Signals;
+}
+
+/**
+ * Gives the output. Fails with an error that has git's `stdout` and `stderr`, and its exit status as
+ * `code`.
+ */
+export async function startGit(
+  directory: string,
+  gitArguments: readonly string[],
+  options: GitOptions = {},
+): Promise<string> {
+  const { stdout } = await execCommand('git', gitArguments, getStartOptions(directory, options));
+  return stdout;
+}
+
+/** Blocks until git has answered. */
+export function startGitSync(
+  directory: string,
+  gitArguments: readonly string[],
+  options: GitOptions = {},
+): string {
+  return execFileSync('git', gitArguments, {
+    ...getStartOptions(directory, options),
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+}
+
+/** For git that changes a repository, or talks to another one: that takes as long as it takes. */
+export function runGit2(
+  directory: string,
+  gitArguments: readonly string[],
+  env?: NodeJS.ProcessEnv,
+  variables?: Readonly<Record<string, string>>,
+): Promise<string> {
+  return startGit(directory, gitArguments, {
+    ...(env && { env }),
+    ...(variables && { variables }),
+    timeoutMs: GIT_WORK_TIMEOUT_MS,
+  });
+}
+
+export interface GitReadOptions {
+  /**
+   * The user trusts the folder. Without that nothing is read where the repository's own settings
+   * would have git start a program for it.
+   */
+  isTrusted?: boolean;
+}
+
+/** Asks a question. Null when git fails, or must not be asked. Paths are no patterns. */
+export async function runGit(
+  gitArguments: readonly string[],
+  directory: string,
+  { isTrusted = false }: GitReadOptions = {},
+): Promise<string | null> {
+  if (!isTrusted && startsForeignProgram(directory, gitArguments)) return null;
+  try {
+    return await startGit(directory, [...READABLE_OUTPUT, ...gitArguments], {
+      variables: { GIT_LITERAL_PATHSPECS: '1' },
+    });
+  } catch (error) {
+    debugLogger.debug(`git ${gitArguments.join(' ')} failed:`, error);
+    return null;
+  }
+}
+
+/** Whatever the user has set for his own eyes: programs read this. */
+const READABLE_OUTPUT = [
+  'core.quotepath=false',
+  'color.ui=false',
+  'color.diff=false',
+  'color.status=false',
+  'diff.noprefix=false',
+  'diff.mnemonicPrefix=false',
+].flatMap(setting => ['-c', setting]);
+
+/** Without the variables that would lead git to another repository, or to other settings. */
+export function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const kept = Object.entries(base).filter(([name]) => !isCleared(name.toUpperCase()));
+  return { ...Object.fromEntries(kept), LC_ALL: 'C', LANG: 'C' };
+}
+
+export const GIT_TIMEOUT_MS = 10_000;
+const GIT_WORK_TIMEOUT_MS = 10 * 60_000;
+const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
+
+function getStartOptions(
+  directory: string,
+  { env, variables, timeoutMs = GIT_TIMEOUT_MS, killSignal = 'SIGTERM' }: GitOptions,
+) {
+  return {
+    cwd: directory,
+    env: { ...getQuietEnvironment(env), ...variables },
+    timeout: timeoutMs,
+    killSignal,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    windowsHide: true,
+  };
+}
+
+/** Missing credentials must fail at once. The user's own options come first, so they win. */
+function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const env = gitEnv(base);
+  const settings = Object.entries(SWITCHED_OFF).flatMap(([name, value], index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]);
+  return {
+    ...env,
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_SSH_COMMAND: `${env['GIT_SSH_COMMAND'] || 'ssh'} -oBatchMode=yes -oConnectTimeout=5`,
+    GIT_CONFIG_COUNT: String(Object.keys(SWITCHED_OFF).length),
+    ...Object.fromEntries(settings),
+  };
+}
+
+/** Each would start a program that the repository may name. */
+const SWITCHED_OFF = { 'core.fsmonitor': 'false', 'log.showSignature': 'false' } as const;
+
+/** What `git rev-parse --local-env-vars` lists, and more. */
+const GIT_ENV_VARS_TO_CLEAR: ReadonlySet<string> = new Set([
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_COMMON_DIR',
+  'GIT_CONFIG',
+  'GIT_DIR',
+  'GIT_EXTERNAL_DIFF',
+  'GIT_GRAFT_FILE',
+  'GIT_IMPLICIT_WORK_TREE',
+  'GIT_INDEX_FILE',
+  'GIT_INTERNAL_SUPER_PREFIX',
+  'GIT_NAMESPACE',
+  'GIT_NO_REPLACE_OBJECTS',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_PREFIX',
+  'GIT_REPLACE_REF_BASE',
+  'GIT_SHALLOW_FILE',
+  'GIT_WORK_TREE',
+]);
+const GIT_ENV_PREFIXES_TO_CLEAR = ['GIT_CONFIG_', 'GIT_TRACE'];
+
+function isCleared(name: string): boolean {
+  return (
+    GIT_ENV_VARS_TO_CLEAR.has(name) ||
+    GIT_ENV_PREFIXES_TO_CLEAR.some(prefix => name.startsWith(prefix))
+  );
+}
+
+function startsForeignProgram(directory: string, gitArguments: readonly string[]): boolean {
+  const programs = findRepositoryPrograms(directory);
+  const readsFiles = gitArguments.some(argument => READING_FILES.has(argument));
+  return programs.fetchingObjects || (programs.readingFiles && readsFiles);
+}
+
+/** The commands that compare the files with what git knows of them. */
+const READING_FILES: ReadonlySet<string> = new Set(['status', 'diff', 'ls-files']);
+
+const debugLogger = createDebugLogger('GIT');

@@ -1,0 +1,408 @@
+/** Gives sessions working trees and branches of their own, and takes them away again. */
+import { existsSync, type Stats } from 'node:fs';
+import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Storage } from '../../config/storage/storage.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
+import { parseJsonObject } from '../../utils/json/parseJson.ts';
+import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
+import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
+import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { createGitClient, type GitClient } from '../gitClient.ts';
+import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
+import { addExcludeRules } from './worktreeMarker.ts';
+import { USER_WORKTREES_FOLDER, worktreeBranchForSlug } from './worktreeNames.ts';
+
+export interface Worktree {
+  /** The session's id, a slash, the name of the folder. */
+  id: string;
+  name: string;
+  path: string;
+  /** Empty when it can't be read. */
+  branch: string;
+  isActive: true;
+  /** In milliseconds since 1970. */
+  createdAt: number;
+}
+
+export type WorktreeOutcome = { success: true } | { success: false; error: string };
+export type CreatedWorktree =
+  { success: true; worktree: Worktree } | { success: false; error: string };
+
+export interface StoredWorktreeSession {
+  sessionId: string;
+  createdAt: number;
+  sourceRepoPath: string;
+  worktreeCount: number;
+}
+
+export interface SessionCleanup {
+  success: boolean;
+  removedWorktrees: string[];
+  removedBranches: string[];
+  errors: string[];
+}
+
+/**
+ * Checking out runs what the repository and its user have set up for that, so worktrees are made only
+ * where the user trusts the folder. That is the caller's business.
+ */
+export class GitWorktreeService {
+  private readonly sourcePath: string;
+  private readonly customBaseDir: string | undefined;
+  private readonly git: GitClient;
+
+  constructor(sourcePath: string, customBaseDir?: string) {
+    this.sourcePath = resolve(sourcePath);
+    this.customBaseDir = customBaseDir;
+    this.git = createGitClient(this.sourcePath);
+  }
+
+  static getBaseDir(customBaseDir?: string): string {
+    return customBaseDir ? resolve(customBaseDir) : join(Storage.getGlobalTarnDir(), 'worktrees');
+  }
+
+  static getSessionDir(sessionId: string, customBaseDir?: string): string {
+    assertSafePathSegment(sessionId);
+    return join(GitWorktreeService.getBaseDir(customBaseDir), sessionId);
+  }
+
+  static getWorktreesDir(sessionId: string, customBaseDir?: string): string {
+    return join(GitWorktreeService.getSessionDir(sessionId, customBaseDir), 'worktrees');
+  }
+
+  /** Newest first. Folders without a readable record are no sessions. */
+  static async listSessions(customBaseDir?: string): Promise<StoredWorktreeSession[]> {
+    const base = GitWorktreeService.getBaseDir(customBaseDir);
+    const names = await readdir(base).catch(() => []);
+    const sessions = await Promise.all(names.map(name => readStoredSession(base, name)));
+    return sessions
+      .filter(session => session !== undefined)
+      .sort((a, b) => b.createdAt - a.createdAt);
+  }
+
+  // The repository
+
+  async getRepoTopLevel(): Promise<string | null> {
+    try {
+      return (await this.git.raw(['rev-parse', '--show-toplevel'])).replace(/\n$/, '') || null;
+    } catch (error) {
+      log.warn(`getRepoTopLevel failed at ${this.sourcePath}: ${getErrorMessage(error)}`);
+      return null;
+    }
+  }
+
+  async isGitRepository(): Promise<boolean> {
+    const answer = await this.git.raw(['rev-parse', '--is-inside-work-tree']).catch(() => '');
+    return answer.trim() === 'true';
+  }
+
+  /** Makes a plain folder a repository with everything in it committed. */
+  async initializeRepository(): Promise<{ initialized: boolean; error?: string }> {
+    if (await this.isGitRepository()) return { initialized: false };
+    try {
+      await this.git.raw(['init', '--initial-branch=main']);
+      await this.git.raw(['add', '.']);
+      await this.git.raw(['commit', '--allow-empty', '-m', 'Initial commit']);
+      return { initialized: true };
+    } catch (error) {
+      return {
+        initialized: false,
+        error: `Failed to initialize git repository: ${describe(error)}`,
+      };
+    }
+  }
+
+  async localBranchExists(branchName: string): Promise<boolean> {
+    try {
+      const query = ['--count=1', '--format=%(refname)', `refs/heads/${branchName}`];
+      return (await this.git.raw(['for-each-ref', ...query])).trim() !== '';
+    } catch (error) {
+      log.debug(`localBranchExists failed for ${branchName}: ${getErrorMessage(error)}`);
+      return false;
+    }
+  }
+
+  // Worktrees of a session, outside of the project
+
+  async createWorktree(
+    sessionId: string,
+    name: string,
+    baseBranch?: string,
+  ): Promise<CreatedWorktree> {
+    try {
+      const folder = GitWorktreeService.getWorktreesDir(sessionId, this.customBaseDir);
+      await mkdir(folder, { recursive: true });
+      const directoryName = sanitizeName(name);
+      const path = join(folder, directoryName);
+      if (existsSync(path)) {
+        return { success: false, error: `Worktree already exists at ${path}` };
+      }
+      const base = baseBranch ?? (await this.getCurrentBranch());
+      const branch = `${base}${getBranchEnding(sessionId, directoryName)}`;
+      await this.keepRecord(sessionId);
+      await this.git.raw(['worktree', 'add', '-b', branch, path, base]);
+      await copyUncommittedState(this.sourcePath, path);
+      const id = `${sessionId}/${directoryName}`;
+      const worktree = { id, name, path, branch, isActive: true, createdAt: Date.now() } as const;
+      return { success: true, worktree };
+    } catch (error) {
+      return {
+        success: false,
+        error: `Failed to create worktree for "${name}": ${describe(error)}`,
+      };
+    }
+  }
+
+  async listWorktrees(sessionId: string): Promise<Worktree[]> {
+    const folder = GitWorktreeService.getWorktreesDir(sessionId, this.customBaseDir);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
+      if (hasErrorCode(error, 'ENOENT')) return [];
+      throw error;
+    });
+    const folders = entries.filter(entry => entry.isDirectory());
+    return Promise.all(
+      folders.map(async ({ name }): Promise<Worktree> => {
+        const path = join(folder, name);
+        const git = createGitClient(path);
+        const [branch, stats] = await Promise.all([
+          git.raw(['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => ''),
+          stat(path).catch(() => undefined),
+        ]);
+        const createdAt = stats?.birthtimeMs ?? Date.now();
+        return {
+          ...{ id: `${sessionId}/${name}`, name, path, branch: branch.trim() },
+          ...{ isActive: true, createdAt },
+        };
+      }),
+    );
+  }
+
+  /** Never deletes anything but a linked worktree that lies where this service puts them. */
+  async removeWorktree(worktreePath: string): Promise<WorktreeOutcome> {
+    const path = resolve(worktreePath);
+    try {
+      await this.git.raw(['worktree', 'remove', path, '--force']);
+      return { success: true };
+    } catch (failure) {
+      try {
+        if (!(await this.mayDelete(path))) throw failure;
+        await rm(path, { recursive: true, force: true });
+        await this.git.raw(['worktree', 'prune']);
+        return { success: true };
+      } catch {
+        return { success: false, error: `Failed to remove worktree: ${describe(failure)}` };
+      }
+    }
+  }
+
+  /** Removes the session's worktrees and the branches that were made for them. */
+  async cleanupSession(sessionId: string): Promise<SessionCleanup> {
+    const result: SessionCleanup = {
+      ...{ success: true, removedWorktrees: [], removedBranches: [], errors: [] },
+    };
+    const worktrees = await this.listWorktrees(sessionId);
+    for (const { name, path } of worktrees) {
+      const removal = await this.removeWorktree(path);
+      if (removal.success) result.removedWorktrees.push(name);
+      else {
+        result.success = false;
+        result.errors.push(removal.error || `Failed to remove ${name}`);
+      }
+    }
+    try {
+      // What could not be removed stays, with all that is in it.
+      const folder = GitWorktreeService.getSessionDir(sessionId, this.customBaseDir);
+      if (result.success) await rm(folder, { recursive: true, force: true });
+    } catch (error) {
+      result.errors.push(`Failed to remove session directory: ${getErrorMessage(error)}`);
+    }
+    // Whoever worked there may have checked out a branch of the user.
+    const own = worktrees.filter(
+      ({ name, branch }) =>
+        result.removedWorktrees.includes(name) && branch.endsWith(getBranchEnding(sessionId, name)),
+    );
+    for (const { branch } of own) {
+      const isDeleted = await this.git.raw(['branch', '-D', '--', branch]).then(
+        () => true,
+        () => false,
+      );
+      if (isDeleted) result.removedBranches.push(branch);
+    }
+    await this.git.raw(['worktree', 'prune']).catch(() => {});
+    return result;
+  }
+
+  /** What was changed there since the worktree was made, committed or not. */
+  async getWorktreeDiff(worktreePath: string, baseBranch?: string): Promise<string> {
+    try {
+      const worktree = createGitClient(worktreePath);
+      const base = (await findBaseline(worktree)) ?? baseBranch ?? (await this.getCurrentBranch());
+      return await withAllStaged(worktree, variables =>
+        worktree.raw([...PLAIN_DIFF, '--binary', '--cached', base, '--'], variables),
+      );
+    } catch (error) {
+      return `Error getting diff: ${getErrorMessage(error)}`;
+    }
+  }
+
+  /** Brings the changes of a worktree into the source: all of them, or none. */
+  async applyWorktreeChanges(worktreePath: string): Promise<WorktreeOutcome> {
+    const patch = join(tmpdir(), `tarn-${process.pid}-${Date.now()}.patch`);
+    try {
+      const worktree = createGitClient(worktreePath);
+      const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
+      // Git writes the file itself, since not every text is UTF-8.
+      await withAllStaged(worktree, variables => {
+        const options = ['--binary', '--full-index', '--cached', `--output=${patch}`];
+        return worktree.raw([...PLAIN_DIFF, ...options, base, '--'], variables);
+      });
+      if ((await stat(patch)).size === 0) return { success: true };
+      const top = (await this.getRepoTopLevel()) ?? this.sourcePath;
+      await createGitClient(top).raw(['apply', '--whitespace=nowarn', patch]);
+      return { success: true };
+    } catch (error) {
+      return { success: false, error: describeUnfitting(error) };
+    } finally {
+      await rm(patch, { force: true });
+    }
+  }
+
+  // Worktrees of the user, inside of the project
+
+  getUserWorktreePath(slug: string): string {
+    return join(this.sourcePath, USER_WORKTREES_FOLDER, slug);
+  }
+
+  async ensureWorktreesGitignored(): Promise<void> {
+    const folder = join(this.sourcePath, '.tarn');
+    try {
+      await mkdir(folder, { recursive: true });
+      const text = '# Auto-generated by tarn-code.\nworktrees/\n';
+      await writeFile(join(folder, '.gitignore'), text, { flag: 'wx' });
+      // Nobody has asked for the file, so it is no news for its user.
+      await addExcludeRules(this.sourcePath, ['/.tarn/.gitignore']);
+    } catch (error) {
+      if (hasErrorCode(error, 'EEXIST')) return;
+      log.debug(`ensureWorktreesGitignored failed (non-fatal): ${getErrorMessage(error)}`);
+    }
+  }
+
+  /** Whether removing the worktree would lose commits. */
+  async hasUnmergedWorktreeCommits(slug: string): Promise<boolean> {
+    return (await this.countUnmergedWorktreeCommits(slug)) !== 0;
+  }
+
+  /** Commits that stand on no other branch, here or at a remote. Nothing when git can't tell. */
+  async countUnmergedWorktreeCommits(slug: string): Promise<number | undefined> {
+    try {
+      const name = worktreeBranchForSlug(slug);
+      const branch = `refs/heads/${name}`;
+      const path = this.getUserWorktreePath(slug);
+      // A commit may be checked out there that no branch has.
+      const heads = existsSync(path) ? [branch, 'HEAD'] : [branch];
+      const git = existsSync(path) ? createGitClient(path) : this.git;
+      const others = ['--not', `--exclude=${name}`, '--branches', '--remotes'];
+      const count = (await git.raw(['rev-list', '--count', ...heads, ...others])).trim();
+      return /^\d+$/.test(count) ? Number(count) : undefined;
+    } catch (error) {
+      log.debug(`hasUnmergedWorktreeCommits failed for slug ${slug}: ${getErrorMessage(error)}`);
+      return undefined;
+    }
+  }
+
+  /** Null counts as changes. */
+  async countWorktreeChanges(
+    worktreePath: string,
+  ): Promise<{ tracked: number; untracked: number } | null> {
+    try {
+      const counts = await createGitClient(worktreePath).status();
+      const tracked = counts.staged + counts.unstaged + counts.conflicted;
+      return { tracked, untracked: counts.untracked };
+    } catch {
+      return null;
+    }
+  }
+
+  private async getCurrentBranch(): Promise<string> {
+    const branch = (await this.git.raw(['rev-parse', '--abbrev-ref', 'HEAD'])).trim();
+    return branch === 'HEAD' ? (await this.git.raw(['rev-parse', 'HEAD'])).trim() : branch;
+  }
+
+  private async keepRecord(sessionId: string): Promise<void> {
+    const folder = GitWorktreeService.getSessionDir(sessionId, this.customBaseDir);
+    const file = join(folder, 'config.json');
+    if (existsSync(file)) return;
+    await atomicWriteJSON(file, { createdAt: Date.now(), sourceRepoPath: this.sourcePath });
+  }
+
+  private async mayDelete(path: string): Promise<boolean> {
+    const top = await this.getRepoTopLevel();
+    const places = [
+      GitWorktreeService.getBaseDir(this.customBaseDir),
+      join(this.sourcePath, USER_WORKTREES_FOLDER),
+      ...(top ? [join(top, USER_WORKTREES_FOLDER)] : []),
+    ].map(canonicalizeWorkspacePath);
+    const realPath = join(canonicalizeWorkspacePath(dirname(path)), basename(path));
+    const isInPlace = places.some(place => realPath !== place && isWithinRoot(realPath, place));
+    const entry: Stats | undefined = await lstat(join(path, '.git')).catch(() => undefined);
+    return isInPlace && (entry?.isFile() ?? false);
+  }
+}
+
+const PLAIN_DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--no-color'] as const;
+
+/** By it the branches of this service are known. */
+function getBranchEnding(sessionId: string, directoryName: string): string {
+  return `-${sessionId.slice(0, 6)}-${directoryName}`;
+}
+
+/** A name of a folder and of a part of a branch. */
+function sanitizeName(name: string): string {
+  const kept = name
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/\.{2,}/g, '.')
+    .replace(/^[.-]+|[.-]+$|\.lock$/g, '');
+  return kept.slice(0, 100) || 'worktree';
+}
+
+async function readStoredSession(
+  base: string,
+  sessionId: string,
+): Promise<StoredWorktreeSession | undefined> {
+  try {
+    const record = parseJsonObject(readRegularText(join(base, sessionId, 'config.json')));
+    if (!record) return undefined;
+    const createdAt = readMember(record, 'createdAt');
+    const worktrees = await readdir(join(base, sessionId, 'worktrees')).catch(() => []);
+    return {
+      sessionId,
+      createdAt: typeof createdAt === 'number' ? createdAt : Date.now(),
+      sourceRepoPath: readText(record, 'sourceRepoPath') ?? '',
+      worktreeCount: worktrees.length,
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Git names each file that stands in the way. */
+function describeUnfitting(error: unknown): string {
+  const said = readText(error, 'stderr') ?? '';
+  const files = [...said.matchAll(/^error: (?:patch failed: )?(.+?)(?::\d+)?(?:: .*)?$/gm)].map(
+    ([, file]) => file,
+  );
+  if (files.length === 0) return describe(error);
+  return `These files have changed meanwhile, so nothing was applied: ${[...new Set(files)].join(', ')}`;
+}
+
+function describe(error: unknown): string {
+  return getErrorMessage(error) || 'Unknown error';
+}
+
+const log = createDebugLogger('WORKTREES');

@@ -1,0 +1,424 @@
+/** A session can work on a branch of its own, in a worktree beside the user's checkout. */
+import { existsSync, lstatSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import {
+  changeWorkingDirectory,
+  type MovableSession,
+} from '../../sessions/lifecycle/changeFolder.ts';
+import { getSessionLockPath, inspectLock } from '../../sessions/lock/lockFiles.ts';
+import { deriveSessionName, listLiveSessions } from '../../sessions/sidecars/sessionRegistry.ts';
+import {
+  clearWorktreeSession,
+  readWorktreeSession,
+  type WorktreeSession,
+  writeWorktreeSession,
+} from '../../sessions/sidecars/worktreeSession.ts';
+import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
+import { FatalError } from '../../utils/errors/fatalErrors.ts';
+import { withFileLock } from '../../utils/files/fileLock.ts';
+import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
+import { createGitClient, type GitClient } from '../gitClient.ts';
+import { gitDetail } from '../gitMutations.ts';
+import { findPullRequestRemote } from '../platforms/pullRequestRemotes.ts';
+import { upsertSessionPr } from '../platforms/sessionPullRequests.ts';
+import { isValidRefName } from '../refNames.ts';
+import { getActiveWorktree, setActiveWorktree } from './activeWorktree.ts';
+import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees.ts';
+import { GitWorktreeService } from './gitWorktreeService.ts';
+import {
+  addWorktreeSessionMarkerExclude,
+  readWorktreeSessionMarker,
+  removeWorktreeSessionMarker,
+  writeWorktreeSessionMarker,
+} from './worktreeMarker.ts';
+import {
+  buildStartupWorktreeNotice,
+  findEnclosingWorktree,
+  generateAutoSlug,
+  isValidWorktreeSlug,
+  parsePRReference,
+  worktreeBranchForSlug,
+} from './worktreeNames.ts';
+
+/** A session that can go on in a worktree and come back. */
+export type WorktreeHost = MovableSession;
+
+/** Says what stands in the way, for people and models. */
+export class WorktreeError extends FatalError {
+  override readonly name = 'WorktreeError';
+
+  constructor(message: string) {
+    super(message, 1);
+  }
+}
+
+export interface EnteredWorktree {
+  worktree: WorktreeSession;
+  /** It was there before. */
+  wasReattached: boolean;
+}
+
+/** Takes a name, "#42" or the address of a pull request. An empty text has a name made up. */
+export async function enterUserWorktree(
+  config: WorktreeHost,
+  request: string,
+): Promise<EnteredWorktree> {
+  const active = getActiveWorktree(config);
+  if (active) {
+    throw new WorktreeError(`The session works in the worktree "${active.slug}" already.`);
+  }
+  if (!mayRunProjectCode(config.isTrustedFolder())) {
+    throw new WorktreeError(
+      `A worktree is made only in a folder that you trust, because checking out files can run programs of the project: ${config.getTargetDir()}`,
+    );
+  }
+  const originalCwd = config.getTargetDir();
+  const root = await findCheckout(originalCwd);
+  const pullRequest = parsePRReference(request);
+  const slug = pullRequest === null ? request.trim() || generateAutoSlug() : `pr-${pullRequest}`;
+  const branch = worktreeBranchForSlug(slug);
+  if (!isValidWorktreeSlug(slug) || !isValidRefName(branch)) {
+    throw new WorktreeError(
+      `"${slug}" can't be the name of a worktree: use up to 64 letters, digits, dots, dashes and underscores, without a dot or dash in front.`,
+    );
+  }
+  const service = new GitWorktreeService(root);
+  const git = createGitClient(root);
+  const path = service.getUserWorktreePath(slug);
+  await mkdir(dirname(path), { recursive: true });
+  await service.ensureWorktreesGitignored();
+
+  // Two sessions may want the same one at the same time.
+  return withFileLock(path, async () => {
+    const wasReattached = existsSync(path);
+    const remote = pullRequest === null ? undefined : await findPullRequestRemote(root, request);
+    if (wasReattached) await assertFree(config, git, path, branch);
+    else await addWorktree(git, service, { path, branch, pullRequest, remote: remote?.name });
+    await writeWorktreeSessionMarker(path, config.getSessionId());
+    await addWorktreeSessionMarkerExclude(path);
+    const worktree: WorktreeSession = {
+      ...{ slug, worktreePath: path, worktreeBranch: branch, originalCwd },
+      workspaceCwd: config.storage.getProjectRoot(),
+      originalBranch: await ask(git, 'symbolic-ref', '--quiet', '--short', 'HEAD'),
+      originalHeadCommit: await ask(git, 'rev-parse', 'HEAD'),
+    };
+    await settleInWorktree(config, worktree);
+    await writeWorktreeSession(getSidecar(config), worktree);
+    if (pullRequest !== null && remote?.webUrl) {
+      const url = `${remote.webUrl}/pull/${pullRequest}`;
+      await keepPullRequest(config, { number: pullRequest, url });
+    }
+    return { worktree, wasReattached };
+  });
+}
+
+/** What has to be known of a worktree to take it away. */
+export type RemovableWorktree = Pick<
+  WorktreeSession,
+  'slug' | 'worktreePath' | 'worktreeBranch' | 'originalCwd'
+>;
+
+export interface WorktreeLosses {
+  /** Changes that are not committed. Nothing when git can't tell. */
+  changes: number | undefined;
+  /** Commits that stand nowhere else. */
+  commits: number | undefined;
+}
+
+/** What would be gone with the session's worktree. */
+export async function countWorktreeLosses(worktree: RemovableWorktree): Promise<WorktreeLosses> {
+  const service = createService(worktree);
+  const [changes, commits] = await Promise.all([
+    service.countWorktreeChanges(worktree.worktreePath),
+    service.countUnmergedWorktreeCommits(worktree.slug),
+  ]);
+  return { changes: changes ? changes.tracked + changes.untracked : undefined, commits };
+}
+
+export function hasLosses({ changes, commits }: WorktreeLosses): boolean {
+  return changes !== 0 || commits !== 0;
+}
+
+/** "2 changes and 1 commit that is on no other branch" */
+export function describeLosses({ changes, commits }: WorktreeLosses): string {
+  const count = (number: number | undefined, one: string, many: string) =>
+    number === undefined
+      ? `an unknown number of ${many}`
+      : `${number} ${number === 1 ? one : many}`;
+  return [
+    ...(changes === 0 ? [] : [count(changes, 'uncommitted change', 'uncommitted changes')]),
+    ...(commits === 0
+      ? []
+      : [
+          count(
+            commits,
+            'commit that is on no other branch',
+            'commits that are on no other branch',
+          ),
+        ]),
+  ].join(' and ');
+}
+
+export interface LeaveOptions {
+  /** Deletes the worktree with its branch. Only without losses, unless these are accepted. */
+  remove?: boolean;
+  /** The user has said so himself. */
+  acceptsLosses?: boolean;
+}
+
+/** Goes back to the user's checkout. */
+export async function leaveUserWorktree(
+  config: WorktreeHost,
+  { remove = false, acceptsLosses = false }: LeaveOptions = {},
+): Promise<WorktreeSession> {
+  const worktree = getActiveWorktree(config);
+  if (!worktree) throw new WorktreeError('The session does not work in a worktree.');
+  const { slug, worktreePath, originalCwd } = worktree;
+  if (remove && !acceptsLosses) await assertNoLosses(worktree);
+  await changeWorkingDirectory(config, originalCwd, { keepsProject: true });
+  setActiveWorktree(config, undefined);
+  unregisterAgentWorktree(config, worktreePath);
+  await clearOwnSidecar(config, slug);
+  if (remove) await removeUserWorktree(worktree);
+  else await removeWorktreeSessionMarker(worktreePath);
+  return worktree;
+}
+
+/** Removes a worktree in which this session does not work, and no other one either. */
+export async function removeWorktreeOfOthers(
+  config: WorktreeHost,
+  worktree: RemovableWorktree,
+  { acceptsLosses = false }: Pick<LeaveOptions, 'acceptsLosses'> = {},
+): Promise<void> {
+  const owner = await readWorktreeSessionMarker(worktree.worktreePath);
+  await assertOwnerIsGone(config, owner, worktree.slug);
+  if (!acceptsLosses) await assertNoLosses(worktree);
+  await removeUserWorktree(worktree);
+}
+
+async function assertNoLosses(worktree: RemovableWorktree): Promise<void> {
+  const losses = await countWorktreeLosses(worktree);
+  if (!hasLosses(losses)) return;
+  throw new WorktreeError(
+    `The worktree "${worktree.slug}" was not removed: it has ${describeLosses(losses)}.`,
+  );
+}
+
+/** The sidecar of a session says where it went on. What is left of that is checked here. */
+export async function restoreWorktreeContext(
+  sidecarPath: string,
+): Promise<{ contextMessage?: string; worktree?: WorktreeSession; missing?: WorktreeSession }> {
+  const worktree = await readWorktreeSession(sidecarPath);
+  if (!worktree) return {};
+  const { slug, worktreePath, worktreeBranch: branch } = worktree;
+  const isThere = lstatSync(join(worktreePath, '.git'), { throwIfNoEntry: false })?.isFile();
+  if (!isThere) return { missing: worktree };
+  const contextMessage = buildStartupWorktreeNotice({
+    ...{ slug, worktreePath, branch, wasReattached: true },
+  });
+  return { contextMessage, worktree };
+}
+
+/**
+ * Takes a session to the worktree in which it begins or goes on. Called before its services start, so
+ * that they see no other folder. Gives what the model is to know.
+ */
+export async function enterStartWorktree(
+  config: WorktreeHost,
+  request: string | undefined,
+): Promise<string | undefined> {
+  const sidecar = getSidecar(config);
+  const earlier = await restoreWorktreeContext(sidecar).catch(error => {
+    log.warn('The worktree of the session could not be restored:', error);
+    return {} as Awaited<ReturnType<typeof restoreWorktreeContext>>;
+  });
+  if (request === undefined) {
+    const { worktree, missing, contextMessage } = earlier;
+    if (missing) {
+      await clearWorktreeSession(sidecar);
+      config.warnings.push(
+        `The worktree "${missing.slug}" of this session is gone, so the session goes on in ${config.getTargetDir()}.`,
+      );
+    }
+    if (!worktree) return undefined;
+    try {
+      const owner = await readWorktreeSessionMarker(worktree.worktreePath);
+      await assertOwnerIsGone(config, owner, worktree.slug);
+    } catch (error) {
+      if (!(error instanceof WorktreeError)) throw error;
+      config.warnings.push(`${error.message} This session goes on in ${config.getTargetDir()}.`);
+      return undefined;
+    }
+    await writeWorktreeSessionMarker(worktree.worktreePath, config.getSessionId());
+    await settleInWorktree(config, worktree);
+    return contextMessage;
+  }
+  const entered = await enterUserWorktree(config, request);
+  const { slug, worktreePath, worktreeBranch: branch } = entered.worktree;
+  const before = earlier.worktree?.slug;
+  return buildStartupWorktreeNotice(
+    { slug, worktreePath, branch, wasReattached: entered.wasReattached },
+    before && before !== slug ? { overrodeResumedWorktree: true, overriddenSlug: before } : {},
+  );
+}
+
+/** For a window that goes on with another session: the worktree is that one's from now on. */
+export async function handOverWorktree(config: WorktreeHost): Promise<void> {
+  const worktree = getActiveWorktree(config);
+  if (!worktree) return;
+  await writeWorktreeSessionMarker(worktree.worktreePath, config.getSessionId());
+  await writeWorktreeSession(getSidecar(config), worktree);
+}
+
+async function findCheckout(directory: string): Promise<string> {
+  const top = await new GitWorktreeService(directory).getRepoTopLevel();
+  if (top === null) {
+    throw new WorktreeError(`${directory} is in no git repository, so it can't have a worktree.`);
+  }
+  // Worktrees stand side by side, and not inside of each other.
+  return findEnclosingWorktree(top)?.root ?? top;
+}
+
+interface NewWorktree {
+  path: string;
+  branch: string;
+  pullRequest: number | null;
+  remote: string | undefined;
+}
+
+async function addWorktree(
+  git: GitClient,
+  service: GitWorktreeService,
+  { path, branch, pullRequest, remote }: NewWorktree,
+): Promise<void> {
+  try {
+    // One that was deleted by hand is still in git's list.
+    await git.raw(['worktree', 'prune']);
+    if (await service.localBranchExists(branch)) {
+      await git.raw(['worktree', 'add', path, branch]);
+    } else if (pullRequest === null) {
+      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, 'HEAD']);
+    } else {
+      if (remote === undefined) {
+        throw new WorktreeError('No remote of this repository has that pull request.');
+      }
+      // Kept as a branch of the remote, where its commits can be found again.
+      const head = `refs/remotes/${remote}/pull/${pullRequest}`;
+      await git.raw(['fetch', '--no-tags', remote, `+refs/pull/${pullRequest}/head:${head}`]);
+      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, head]);
+    }
+  } catch (error) {
+    if (error instanceof WorktreeError) throw error;
+    throw new WorktreeError(`The worktree could not be made: ${gitDetail(error)}`);
+  }
+}
+
+/** A folder that is there is entered only as what it was made for, and never beside another session. */
+async function assertFree(
+  config: WorktreeHost,
+  git: GitClient,
+  path: string,
+  branch: string,
+): Promise<void> {
+  const list = await git.raw(['worktree', 'list', '--porcelain']);
+  const place = canonicalizeWorkspacePath(path);
+  const entry = list
+    .split('\n\n')
+    .map(block => block.split('\n'))
+    .find(([first = '']) => canonicalizeWorkspacePath(first.replace(/^worktree /, '')) === place);
+  if (!entry?.includes(`branch refs/heads/${branch}`)) {
+    const found = entry
+      ?.find(line => line.startsWith('branch '))
+      ?.replace('branch refs/heads/', '');
+    throw new WorktreeError(
+      `${path} is there already, but ${found ? `has the branch ${found}` : 'is no worktree'} instead of the branch ${branch}.`,
+    );
+  }
+  const owner = await readWorktreeSessionMarker(path);
+  await assertOwnerIsGone(config, owner, branch.replace(/^worktree-/, ''));
+}
+
+/** The session belongs to the pull request in whose worktree it works. */
+async function keepPullRequest(
+  config: WorktreeHost,
+  pullRequest: { number: number; url: string },
+): Promise<void> {
+  const sidecar = getSidecarPath(config.storage, 'pr', config.getSessionId());
+  try {
+    await upsertSessionPr(sidecar, { ...pullRequest, source: 'worktree' });
+  } catch (error) {
+    log.warn('A pull request could not be kept with the session:', error);
+  }
+}
+
+async function assertOwnerIsGone(
+  config: WorktreeHost,
+  owner: string | null,
+  slug: string,
+): Promise<void> {
+  if (owner === null || owner === config.getSessionId()) return;
+  const live = (await listLiveSessions().catch(() => [])).find(it => it.sessionId === owner);
+  if (!live && !(await isWritten(config, owner))) return;
+  const name = live?.name ?? deriveSessionName(config.storage.getProjectRoot(), owner);
+  throw new WorktreeError(
+    `The session "${name}" (${owner}) works in the worktree "${slug}" at the moment. Choose another name, or end that session first.`,
+  );
+}
+
+/** Runs without a screen are in no list, but hold the lock of their transcript. */
+async function isWritten(config: WorktreeHost, sessionId: string): Promise<boolean> {
+  try {
+    const lock = getSessionLockPath(config.storage.getRuntimeBaseDir(), sessionId);
+    return (await inspectLock(lock, sessionId)).state === 'live';
+  } catch {
+    return false;
+  }
+}
+
+async function settleInWorktree(config: WorktreeHost, worktree: WorktreeSession): Promise<void> {
+  await changeWorkingDirectory(config, worktree.worktreePath, { keepsProject: true });
+  registerAgentWorktree(config, worktree.worktreePath);
+  setActiveWorktree(config, worktree);
+}
+
+async function removeUserWorktree(worktree: RemovableWorktree): Promise<void> {
+  const removal = await createService(worktree).removeWorktree(worktree.worktreePath);
+  if (!removal.success) throw new WorktreeError(removal.error);
+  const git = createGitClient(getRoot(worktree));
+  // Only the branch that was made for it. Whatever else was checked out there stays.
+  await git.raw(['branch', '-D', '--', worktree.worktreeBranch]).catch(error => {
+    log.warn('The branch of a removed worktree stays:', error);
+  });
+}
+
+/** Another worktree may have been entered meanwhile, in another window. */
+async function clearOwnSidecar(config: WorktreeHost, slug: string): Promise<void> {
+  try {
+    const sidecar = getSidecar(config);
+    if ((await readWorktreeSession(sidecar))?.slug === slug) await clearWorktreeSession(sidecar);
+  } catch (error) {
+    log.warn(`exit_worktree: failed to clear WorktreeSession sidecar: ${error}`);
+  }
+}
+
+function createService(worktree: RemovableWorktree): GitWorktreeService {
+  return new GitWorktreeService(getRoot(worktree));
+}
+
+function getRoot({ worktreePath, originalCwd }: RemovableWorktree): string {
+  return findEnclosingWorktree(worktreePath)?.root ?? originalCwd;
+}
+
+function getSidecar(config: WorktreeHost): string {
+  return getSidecarPath(config.storage, 'worktree', config.getSessionId());
+}
+
+/** Empty when git has no answer. */
+async function ask(git: GitClient, ...gitArguments: string[]): Promise<string> {
+  return (await git.raw(gitArguments).catch(() => '')).trim();
+}
+
+const log = createDebugLogger('WORKTREES');

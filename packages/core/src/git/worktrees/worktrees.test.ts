@@ -1,0 +1,153 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
+import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
+import {
+  addWorktreeSessionMarkerExclude,
+  readWorktreeSessionMarker,
+  writeWorktreeSessionMarker,
+} from './worktreeMarker.ts';
+import {
+  buildStartupWorktreeNotice,
+  generateAutoSlug,
+  isValidWorktreeSlug,
+  parsePRReference,
+} from './worktreeNames.ts';
+
+useTestHome();
+let home: TestHome;
+let service: GitWorktreeService;
+
+beforeEach(() => {
+  home = createTestHome();
+  onTestFinished(home.remove);
+  home.write('a.txt', 'one\n');
+  home.write('.gitignore', 'ignored\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'first');
+  service = new GitWorktreeService(home.project, join(home.home, 'base'));
+});
+
+const git = (folder: string, ...gitArguments: string[]) =>
+  execFileSync('git', gitArguments, { cwd: folder, env: home.env, encoding: 'utf8' });
+
+async function create(name: string): Promise<Worktree> {
+  const created = await service.createWorktree('a1b2c3d4', name, 'main');
+  if (!created.success) throw new Error(created.error);
+  return created.worktree;
+}
+
+test('a worktree begins with what the user has not committed, and he notices nothing', async () => {
+  home.write('a.txt', 'mine\n');
+  home.write('new.txt', 'new\n');
+  home.write('ignored', 'x');
+  home.git('add', 'new.txt');
+  const before = home.git('status', '--porcelain');
+  const { path, branch } = await create('fix');
+  expect([branch, home.git('status', '--porcelain')]).toEqual(['main-a1b2c3-fix', before]);
+  expect(home.read(join(path, 'a.txt'))).toBe('mine\n');
+  expect(existsSync(join(path, 'ignored'))).toBe(false);
+  expect(await service.getWorktreeDiff(path)).toBe('');
+
+  home.write(join(path, 'new.txt'), 'changed\n');
+  git(path, 'commit', '--quiet', '-a', '-m', 'work');
+  home.write(join(path, 'latin.txt'), 'more\n');
+  const diff = await service.getWorktreeDiff(path);
+  expect(diff).toContain('+more');
+  expect(diff).not.toContain('mine');
+
+  expect(await service.applyWorktreeChanges(path)).toEqual({ success: true });
+  expect(home.read('new.txt')).toBe('changed\n');
+  home.write('new.txt', 'something else\n');
+  expect(await service.applyWorktreeChanges(path)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('new.txt'),
+  });
+  expect(home.read('new.txt')).toBe('something else\n');
+  expect(await service.createWorktree('a1b2c3d4', 'fix', 'main')).toEqual({
+    success: false,
+    error: `Worktree already exists at ${path}`,
+  });
+});
+
+test('a branch of the user survives the end of the session that has checked it out', async () => {
+  const [one, two] = [await create('one'), await create('two')];
+  git(one.path, 'checkout', '--quiet', '-b', 'develop');
+  git(one.path, 'commit', '--quiet', '--allow-empty', '-m', 'not pushed');
+  expect(await service.cleanupSession('a1b2c3d4')).toEqual({
+    ...{ success: true, removedWorktrees: ['one', 'two'], errors: [] },
+    removedBranches: [two.branch],
+  });
+  expect(home.git('log', '-1', '--format=%s', 'develop').trim()).toBe('not pushed');
+  expect(existsSync(join(home.home, 'base/a1b2c3d4'))).toBe(false);
+});
+
+test('what is no worktree of ours is never deleted', async () => {
+  const link = join(home.home, 'base', 'link');
+  home.write(join(home.home, 'base/x'), '');
+  symlinkSync(home.project, link);
+  home.write('sub/b.txt', 'b');
+  for (const path of [home.project, join(home.project, 'sub'), link]) {
+    expect(await service.removeWorktree(path)).toMatchObject({ success: false });
+  }
+  expect(home.read('a.txt') + home.read('sub/b.txt')).toBe('one\nb');
+});
+
+test('commits that stand nowhere else are counted', async () => {
+  const path = service.getUserWorktreePath('x');
+  home.git('worktree', 'add', '--quiet', '-b', 'worktree-x', path);
+  expect(await service.hasUnmergedWorktreeCommits('x')).toBe(false);
+  git(path, 'commit', '--quiet', '--allow-empty', '-m', 'only here');
+  expect(await service.countUnmergedWorktreeCommits('x')).toBe(1);
+  git(path, 'checkout', '--quiet', '--detach');
+  git(path, 'commit', '--quiet', '--allow-empty', '-m', 'on no branch at all');
+  expect(await service.countUnmergedWorktreeCommits('x')).toBe(2);
+  home.git('branch', 'kept', git(path, 'rev-parse', 'HEAD').trim());
+  expect(await service.hasUnmergedWorktreeCommits('x')).toBe(false);
+  expect(await service.hasUnmergedWorktreeCommits('nosuch')).toBe(true);
+});
+
+test('the marker names the owner, and git does not see it', async () => {
+  expect(await readWorktreeSessionMarker(home.project)).toBeNull();
+  await writeWorktreeSessionMarker(home.project, 'session');
+  for (let time = 0; time < 2; time++) await addWorktreeSessionMarkerExclude(home.project);
+  expect(await readWorktreeSessionMarker(home.project)).toBe('session');
+  expect(home.git('status', '--porcelain')).toBe('');
+  expect(home.read('.git/info/exclude').match(/^\.tarn-session$/gm)).toHaveLength(1);
+});
+
+test.each([
+  ['#42', 42],
+  [' https://host/o/r/pull/7/files?x=1#y ', 7],
+  ['HTTP://host/o/r/PULL/7', 7],
+  ['#042', null],
+  ['#0', null],
+  ['42', null],
+  ['https://host/g/o/r/pull/7', null],
+  [undefined, null],
+])('%s is pull request %s', (text, number) => {
+  expect(parsePRReference(text)).toBe(number);
+});
+
+test('names of worktrees', () => {
+  expect(['fix-login', 'a.b', generateAutoSlug()].every(isValidWorktreeSlug)).toBe(true);
+  const bad = ['', '-x', '.x', 'a/b', 'a..b', 'a b', 'x.lock', 'a'.repeat(65)];
+  expect(bad.filter(isValidWorktreeSlug)).toEqual([]);
+  const worktree = { slug: 'new', worktreePath: '/w', branch: 'worktree-new', wasReattached: true };
+  const override = { overrodeResumedWorktree: true, overriddenSlug: 'old' };
+  expect(buildStartupWorktreeNotice(worktree, override)).toBe(
+    '[Startup] Re-attached to worktree: "new" at /w (branch: worktree-new). Continue using this path for all file operations.\nNote: --worktree overrode the resumed session\'s previous worktree "old". That worktree directory was left intact; re-attach with `tarn --worktree old` if needed.',
+  );
+});
+
+test('agents may work in registered worktrees of their own session only', () => {
+  const [session, another] = [{}, {}];
+  registerAgentWorktree(session, home.project);
+  expect(isRegisteredWorktree(session, join(home.project, 'src'))).toBe(true);
+  expect(isRegisteredWorktree(session, home.home)).toBe(false);
+  expect(isRegisteredWorktree(another, home.project)).toBe(false);
+});

@@ -1,0 +1,131 @@
+import { ApprovalMode } from '../../config/approvalMode.ts';
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { BaseDeclarativeTool, BaseToolInvocation, StructuredToolError } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type PlanConfirmationDetails,
+  ToolConfirmationOutcome,
+  ToolErrorType,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+
+export interface ExitPlanModeParams {
+  plan: string;
+}
+
+type PlanningConfig = Pick<
+  Config,
+  'getApprovalMode' | 'getPlanExecutionMode' | 'getPrePlanMode' | 'savePlan' | 'setPlanMode'
+>;
+
+const DESCRIPTION = `Hands the finished plan to the user, who approves it or asks for changes. Only in plan mode, and only for work that changes something: a question about the code needs no plan. With the approval plan mode ends, and you carry out the plan.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    plan: {
+      type: 'string',
+      description: 'The plan in Markdown, short and complete. It is all that the user gets to see.',
+    },
+  },
+  required: ['plan'],
+  additionalProperties: false,
+};
+
+export class ExitPlanModeTool extends BaseDeclarativeTool<ExitPlanModeParams> {
+  /** The answer repeats the plan, and a part of one would be of no use. */
+  readonly maxOutputChars = Number.POSITIVE_INFINITY;
+  private readonly config: PlanningConfig;
+
+  constructor(config: PlanningConfig) {
+    const { EXIT_PLAN_MODE: displayName } = ToolDisplayNames;
+    super(
+      ...([ToolNames.EXIT_PLAN_MODE, displayName, DESCRIPTION, Kind.Think, SCHEMA] as const),
+      ...([true, false, true, true] as const),
+    );
+    this.config = config;
+  }
+
+  /** Says itself what is wrong with the plan. */
+  override validateToolParams(args: Record<string, unknown>): string | null {
+    const { plan } = args;
+    return typeof plan === 'string' && plan.trim() !== ''
+      ? null
+      : 'Parameter "plan" must be a non-empty string.';
+  }
+
+  protected createInvocation(params: ExitPlanModeParams): ExitPlanModeInvocation {
+    return new ExitPlanModeInvocation(params, this.config);
+  }
+}
+
+class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
+  private readonly config: PlanningConfig;
+  private acceptsEdits = false;
+
+  constructor(params: ExitPlanModeParams, config: PlanningConfig) {
+    super(params);
+    this.config = config;
+  }
+
+  getDescription(): string {
+    return 'The plan is ready';
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return 'ask';
+  }
+
+  override requiresUserInteraction(): boolean {
+    return true;
+  }
+
+  override async getConfirmationDetails(): Promise<PlanConfirmationDetails> {
+    if (this.config.getApprovalMode() !== ApprovalMode.PLAN) {
+      throw new StructuredToolError(
+        'Plan mode is not on, so there is no plan to approve. Go on with the work.',
+        ToolErrorType.EXECUTION_DENIED,
+      );
+    }
+    return {
+      type: 'plan',
+      title: 'The plan is ready',
+      plan: this.params.plan,
+      onConfirm: async outcome => {
+        this.acceptsEdits = outcome === ToolConfirmationOutcome.ProceedAlways;
+      },
+    };
+  }
+
+  async execute(): Promise<ToolResult> {
+    const { config } = this;
+    const plan = this.params.plan.trim();
+    const before = config.getPlanExecutionMode() ?? config.getPrePlanMode() ?? ApprovalMode.DEFAULT;
+    // Whoever worked with more freedom before has lost none of it by accepting edits.
+    const widens = this.acceptsEdits && before === ApprovalMode.DEFAULT;
+    // Fails without trust in the folder, and plan mode goes on.
+    config.setPlanMode(false, widens ? ApprovalMode.AUTO_EDIT : before, { approvedPlanExit: true });
+    const notice = await this.savePlan(plan);
+    return {
+      llmContent: `The user has approved the plan. Plan mode is off: carry the plan out now.${notice}\n\n${plan}`,
+      returnDisplay: plan,
+    };
+  }
+
+  /** The plan counts, whether or not it can be kept. */
+  private async savePlan(plan: string): Promise<string> {
+    try {
+      await this.config.savePlan(plan);
+      return '';
+    } catch (error) {
+      log.warn('The plan could not be saved:', error);
+      return ` It could not be saved to a file: ${getErrorMessage(error)}`;
+    }
+  }
+}
+
+const log = createDebugLogger('TOOLS');

@@ -1,0 +1,31 @@
+import { findGhPrCreateSegment } from '../../attribution/shellGitCommands.ts';
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
+import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
+
+/** Remembers the pull request that a finished command has opened, with the session. */
+export async function notePullRequest(
+  config: Pick<Config, 'getStorage' | 'getSessionId'>,
+  command: string,
+  { output, exitCode }: Pick<ShellExecutionResult, 'output' | 'exitCode'>,
+): Promise<void> {
+  if (exitCode !== 0 || !findGhPrCreateSegment(command)) return;
+  try {
+    const [{ pullRequestKey }, { upsertSessionPr }] = await Promise.all([
+      import('../../git/platforms/pullRequestKeys.ts'),
+      import('../../git/platforms/sessionPullRequests.ts'),
+    ]);
+    const urls = output.match(/https?:\/\/[^\s"'<>]+\/pull\/\d+/g) ?? [];
+    // Above its own address the program may print others.
+    const url = urls.findLast(each => pullRequestKey(each));
+    const key = url && pullRequestKey(url);
+    if (!url || !key) return;
+    const sidecar = getSidecarPath(config.getStorage(), 'pr', config.getSessionId());
+    await upsertSessionPr(sidecar, { number: key.number, url, state: 'open', source: 'create' });
+  } catch (error) {
+    log.warn('A pull request could not be kept with the session:', error);
+  }
+}
+
+const log = createDebugLogger('SHELL');

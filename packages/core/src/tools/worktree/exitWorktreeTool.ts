@@ -1,0 +1,138 @@
+import type { Config } from '../../config/config.ts';
+import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
+import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import {
+  type InfoConfirmationDetails,
+  Kind,
+  type PermissionDecision,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import type { ManagedWorktree } from './managedWorktree.ts';
+
+export interface ExitWorktreeParams {
+  name?: string;
+  remove?: boolean;
+  discard_changes?: boolean;
+}
+
+const DESCRIPTION = `Leaves the worktree in which the session works and goes back to the user's own folder. The worktree and its branch stay, unless you remove them.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    name: { type: 'string', description: 'The worktree. That of the session if left out.' },
+    remove: {
+      type: 'boolean',
+      description: 'Delete the worktree and its branch. Refused while something would be lost.',
+    },
+    discard_changes: {
+      type: 'boolean',
+      description:
+        'With remove: delete also what is not committed, and commits that are on no other branch. Only when the user has said so.',
+    },
+  },
+  additionalProperties: false,
+};
+
+export class ExitWorktreeTool extends BaseDeclarativeTool<ExitWorktreeParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    const { EXIT_WORKTREE: displayName } = ToolDisplayNames;
+    super(ToolNames.EXIT_WORKTREE, displayName, DESCRIPTION, Kind.Other, SCHEMA);
+    this.config = config;
+  }
+
+  protected override validateToolParamValues({ name }: ExitWorktreeParams): string | null {
+    return name || getActiveWorktree(this.config)
+      ? null
+      : 'The session does not work in a worktree.';
+  }
+
+  protected createInvocation(params: ExitWorktreeParams): ExitWorktreeInvocation {
+    return new ExitWorktreeInvocation(params, this.config);
+  }
+}
+
+class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
+  private readonly config: Config;
+  private readonly slug: string;
+
+  constructor(params: ExitWorktreeParams, config: Config) {
+    super(params);
+    this.config = config;
+    this.slug = params.name ?? getActiveWorktree(config)?.slug ?? '';
+  }
+
+  getDescription(): string {
+    return `${this.params.remove ? 'Remove' : 'Leave'} worktree ${this.slug}`;
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return this.params.remove ? 'ask' : 'allow';
+  }
+
+  /** Nobody but the user gives his work away, in whichever mode. */
+  override requiresUserInteraction(): boolean {
+    return Boolean(this.params.remove && this.params.discard_changes);
+  }
+
+  override async getConfirmationDetails(): Promise<InfoConfirmationDetails> {
+    const { path, branch } = await this.findTarget();
+    const losses = this.params.remove ? await this.describeLosses() : '';
+    return {
+      type: 'info',
+      title: this.params.remove ? 'Remove Worktree' : 'Leave Worktree',
+      prompt: `${this.getDescription()}: ${path}, branch ${branch}`,
+      ...(losses && { warnings: [`This deletes for good: ${losses}.`] }),
+      ...(this.requiresUserInteraction() && { hideAlwaysAllow: true }),
+      onConfirm: async () => {},
+    };
+  }
+
+  async execute(): Promise<ToolResult> {
+    const { remove = false, discard_changes: acceptsLosses = false } = this.params;
+    const target = await this.findTarget();
+    const { leaveUserWorktree, removeWorktreeOfOthers } = await loadWorktrees();
+    if (getActiveWorktree(this.config)?.slug === this.slug) {
+      await leaveUserWorktree(this.config, { remove, acceptsLosses });
+    } else if (remove) {
+      await removeWorktreeOfOthers(this.config, toSession(target), { acceptsLosses });
+    } else {
+      const text = `The session does not work in the worktree "${this.slug}".`;
+      return { llmContent: text, returnDisplay: text };
+    }
+    const fate = remove
+      ? 'is removed, with its branch'
+      : `stays at ${target.path}, on the branch ${target.branch}`;
+    const text = `The worktree "${this.slug}" ${fate}.`;
+    return {
+      llmContent: `${text} The working folder is ${this.config.getTargetDir()}.`,
+      returnDisplay: text,
+    };
+  }
+
+  private async findTarget(): Promise<ManagedWorktree> {
+    const { config } = this;
+    const { resolveManagedWorktree } = await import('./managedWorktree.ts');
+    const sidecar = getSidecarPath(config.getStorage(), 'worktree', config.getSessionId());
+    return resolveManagedWorktree(config.getTargetDir(), this.slug, sidecar);
+  }
+
+  private async describeLosses(): Promise<string> {
+    const { countWorktreeLosses, describeLosses, hasLosses } = await loadWorktrees();
+    const losses = await countWorktreeLosses(toSession(await this.findTarget()));
+    return this.params.discard_changes && hasLosses(losses) ? describeLosses(losses) : '';
+  }
+}
+
+/** Every session knows the tool, and few call it. */
+function loadWorktrees(): Promise<typeof import('../../git/worktrees/userWorktrees.ts')> {
+  return import('../../git/worktrees/userWorktrees.ts');
+}
+
+function toSession({ slug, path, branch, root }: ManagedWorktree) {
+  return { slug, worktreePath: path, worktreeBranch: branch, originalCwd: root };
+}

@@ -1,0 +1,61 @@
+/** What the command-line tools of code platforms do, for `createFakePrograms`. */
+import type { FakeBehaviour } from './createFakePrograms.ts';
+
+export interface FakePullRequest {
+  number: number;
+  url: string;
+  /** In capitals, as GitHub says it. */
+  state?: string;
+  closes?: Array<{ number: number; url: string; state: string; stateReason?: string }>;
+  [field: string]: unknown;
+}
+
+/** Logged in, with some pull requests. The next one that is created gets the given address. */
+export function fakeGh(
+  repositoryUrl: string,
+  pullRequests: readonly FakePullRequest[] = [],
+  createdUrl = `${repositoryUrl}/pull/${pullRequests.length + 1}`,
+): FakeBehaviour {
+  const lookups = pullRequests.map(({ number, url, closes = [] }) => [
+    `p${number}`,
+    { number, url, closingIssuesReferences: { nodes: closes } },
+  ]);
+  const repository = Object.fromEntries(lookups);
+  return {
+    stderr: 'unknown command\n',
+    exitCode: 1,
+    answers: [
+      { pattern: '^auth status', exitCode: 0 },
+      { pattern: '^repo view', stdout: JSON.stringify({ url: repositoryUrl, parent: null }) },
+      { pattern: '^pr list', stdout: JSON.stringify(pullRequests) },
+      { pattern: '^pr create', stdout: `${createdUrl}\n` },
+      { pattern: '^pr view', stderr: 'no pull requests found for branch "x"\n', exitCode: 1 },
+      { pattern: '^api graphql', stdout: JSON.stringify({ data: { repository } }) },
+    ],
+  };
+}
+
+export const GH_LOGGED_OUT: FakeBehaviour = {
+  stderr: 'To get started with GitHub CLI, please run:  gh auth login\n',
+  exitCode: 4,
+};
+
+export const GH_HANGS: FakeBehaviour = { delayMs: 60_000 };
+
+/** Refuses the title or branch of a new pull request. */
+export const GH_UNPROCESSABLE: FakeBehaviour = {
+  stderr: 'pull request create failed: HTTP 422: Validation Failed\n',
+  exitCode: 1,
+};
+
+/** Fails once like a server that is restarting, and then answers. */
+export function fakeDovx(answer: object): FakeBehaviour {
+  const stdout = JSON.stringify(answer);
+  return {
+    stdout,
+    answers: [
+      { pattern: '^--version', stdout: 'dovx 2.3.4\n' },
+      { pattern: '.', times: 1, stderr: 'HTTP 502 Bad Gateway\n', exitCode: 1 },
+    ],
+  };
+}
