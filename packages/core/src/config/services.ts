@@ -101,10 +101,6 @@ export interface SkillManager {
   collectAvailableSkillEntries?(config: SkillSwitches): Promise<{ entries: readonly SkillEntry[] }>;
 }
 
-export interface SubagentManager {
-  listSubagents(): Promise<ReadonlyArray<{ name: string; description: string }>>;
-}
-
 export interface MemoryManager {
   scheduleExtract(options: object): Promise<unknown>;
   recallRelevantMemories?(
@@ -172,10 +168,4 @@ export interface LspReloadResult {
 
 export interface TelemetryExporter {
   shutdown(): Promise<void>;
-}
-
-export interface BackgroundAgentResumeService {
-  loadPausedBackgroundAgents(sessionId: string): Promise<readonly object[]>;
-  /** Tells the model how many agents have come back. */
-  buildRecoveredBackgroundAgentsModelNotice?(count: number): string;
 }

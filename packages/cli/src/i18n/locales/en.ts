@@ -3,6 +3,7 @@ export default {
   '(binary)': '(binary)',
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
+  '(built-in)': '(built-in)',
   '(deleted)': '(deleted)',
   '(new)': '(new)',
   '(new, partial)': '(new, partial)',
@@ -16,6 +17,10 @@ export default {
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
+  'A new session can only begin when the agent is not working.':
+    'A new session can only begin when the agent is not working.',
+  'A new session has begun. The old one can be resumed.':
+    'A new session has begun. The old one can be resumed.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'API Key': 'API Key',
@@ -24,6 +29,7 @@ export default {
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
   'Add files or folders as context': 'Add files or folders as context',
+  Agents: 'Agents',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
   'Always allow {{what}} for this user': 'Always allow {{what}} for this user',
@@ -33,12 +39,17 @@ export default {
   Anthropic: 'Anthropic',
   'Apply To': 'Apply To',
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
+  'Are you sure you want to delete agent "{{name}}"?':
+    'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
   'Ask before changes': 'Ask before changes',
   Auth: 'Auth',
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
+  'Background work': 'Background work',
   'Base URL': 'Base URL',
+  'Begin a new session; the old one can be resumed':
+    'Begin a new session; the old one can be resumed',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Built-in commands': 'Built-in commands',
   'Chat history compressed from {{original}} to {{new}} tokens.':
@@ -49,11 +60,13 @@ export default {
   'Clear the screen': 'Clear the screen',
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
+  Completed: 'Completed',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
+  'Create a new agent': 'Create a new agent',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
   'Ctrl+B lets a running command go on in the background.':
@@ -64,6 +77,8 @@ export default {
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Delete it': 'Delete it',
+  'Describe Your Subagent': 'Describe Your Subagent',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
@@ -84,12 +99,14 @@ export default {
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
   'Extra high': 'Extra high',
+  Failed: 'Failed',
   'Fast Model': 'Fast Model',
   Files: 'Files',
   Flat: 'Flat',
   'Git commit': 'Git commit',
   'Go ahead with this plan?': 'Go ahead with this plan?',
   Goal: 'Goal',
+  'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
   Help: 'Help',
@@ -126,6 +143,7 @@ export default {
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No sessions found.': 'No sessions found.',
   'Nothing fits the search.': 'Nothing fits the search.',
+  'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
@@ -133,10 +151,12 @@ export default {
   Off: 'Off',
   'Open command menu': 'Open command menu',
   'OpenAI-compatible': 'OpenAI-compatible',
+  Paused: 'Paused',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   Plan: 'Plan',
   Platform: 'Platform',
+  'Please enter a value.': 'Please enter a value.',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Project MCPs': 'Project MCPs',
@@ -160,8 +180,11 @@ export default {
     'Run this command in {{folder}}, in the background?',
   'Run this command in {{folder}}?': 'Run this command in {{folder}}?',
   'Run this command?': 'Run this command?',
+  Running: 'Running',
   Runtime: 'Runtime',
   Sandbox: 'Sandbox',
+  'Save it for all projects': 'Save it for all projects',
+  'Save it for this project': 'Save it for this project',
   'Saved session preview only; full diff omitted from JSONL':
     'Saved session preview only; full diff omitted from JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
@@ -175,12 +198,18 @@ export default {
   'Settings file: {{path}}': 'Settings file: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
+  'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what tarn can do': 'Show what tarn can do',
+  'Show, write and delete the agents that the model can start':
+    'Show, write and delete the agents that the model can start',
   Skills: 'Skills',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Status: 'Status',
+  'Stop "{{name}}"?': 'Stop "{{name}}"?',
+  'Stop it': 'Stop it',
+  Stopped: 'Stopped',
   Submit: 'Submit',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -188,6 +217,7 @@ export default {
   'Tab for a preview': 'Tab for a preview',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
+  'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
@@ -195,6 +225,7 @@ export default {
     'The folder can only be changed when the agent is not working.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',
+  'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
   'The output is binary.': 'The output is binary.',
   'The rest of this conversation is not saved: {{message}}':
@@ -214,6 +245,7 @@ export default {
   'Type a shell command': 'Type a shell command',
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use the tool {{tool}} of the server {{server}}?':
     'Use the tool {{tool}} of the server {{server}}?',
   'User MCPs': 'User MCPs',
@@ -225,6 +257,7 @@ export default {
   Vururi: 'Vururi',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
   'Work in another folder': 'Work in another folder',
+  'Work in the background is still running:': 'Work in the background is still running:',
   Working: 'Working',
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':
@@ -241,6 +274,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  '[create]': '[create]',
   'back to the prompt': 'back to the prompt',
   chooses: 'chooses',
   closes: 'closes',
@@ -256,18 +290,21 @@ export default {
   'not set': 'not set',
   running: 'running',
   searches: 'searches',
+  'stops it': 'stops it',
   'subcommands:': 'subcommands:',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{count}} calls': '{{count}} calls',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':

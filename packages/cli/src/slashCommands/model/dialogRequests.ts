@@ -5,6 +5,8 @@
 export interface DialogParameters {
   help: undefined;
   auth: undefined;
+  background_tasks: undefined;
+  agents: { isNew: boolean };
 }
 
 export type DialogName = keyof DialogParameters;

@@ -28,7 +28,16 @@ export async function startSession(
   }
   config.finalizeSessionRestore();
   followBackgroundWork(config, conversation.inbox);
+  if (resumed) {
+    const agents = await config.loadPausedBackgroundAgents();
+    if (agents.length > 0) host.showWarning(describeInterruptedAgents(agents.length));
+  }
   showWarnings(config, host.showWarning);
+}
+
+function describeInterruptedAgents(count: number): string {
+  const who = count === 1 ? '1 agent was' : `${count} agents were`;
+  return `${who} interrupted: /tasks`;
 }
 
 /** Each once, when it has come up. */

@@ -1,9 +1,10 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
-import { getWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
+import { getAllWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -84,7 +85,10 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 
   /** In dialogs the key leads a page back, and nobody there wants another mode. */
   const turnsPages = () => {
-    const [approval] = getWaitingApprovals(session.tools.state.get().calls);
+    const [approval] = getAllWaitingApprovals(
+      session.tools.state.get().calls,
+      getApprovalSource(config).get(),
+    );
     return approval ? approval.details.type === 'ask_user_question' : dialog !== undefined;
   };
 
