@@ -200,6 +200,7 @@ test('the changes of the last commit and of each prompt can be looked at', async
   screen.press('right');
   await screen.waitForText('first.txt  +1 -0 (new)');
   screen.press('escape');
+  await screen.waitForText('Type a prompt');
 
   home.write('.git/rebase-merge/head-name', 'refs/heads/main');
   await screen.type('/diff\n');

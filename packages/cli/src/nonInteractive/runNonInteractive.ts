@@ -1,3 +1,4 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
 import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { toParts } from '@tarn-code/core/engine/content/parts';
@@ -103,6 +104,7 @@ export async function runNonInteractive(
   const startTime = Date.now();
   const stopClock = limitTime(config.getMaxWallTimeSeconds(), abortController);
   const output = new RunOutput(config, options, signal);
+  const stopAsking = output.passOnAgentQuestions();
   let onComplete: (() => unknown) | undefined;
   try {
     await config.assertCanStartTurn().catch(error => {
@@ -171,6 +173,7 @@ export async function runNonInteractive(
     throw failure;
   } finally {
     stopClock();
+    stopAsking();
     await onComplete?.();
     await adapter.waitForOutput();
   }
@@ -238,6 +241,16 @@ class RunOutput {
     this.adapter = adapter;
     this.askProgram = controlService?.getToolCallUpdateCallback();
     this.signal = signal;
+  }
+
+  /** Agents ask the same program as the conversation does. */
+  passOnAgentQuestions(): () => void {
+    const { askProgram } = this;
+    const questions = getApprovalSource(this.config);
+    if (!askProgram) return () => {};
+    return questions.subscribe(() =>
+      askProgram([...questions.get().values()].flatMap(({ calls }) => calls)),
+    );
   }
 
   take(event: ConversationEvent): void {

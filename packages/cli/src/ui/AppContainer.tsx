@@ -1,3 +1,4 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { Box, type DOMElement, measureElement } from 'ink';
 import {
   lazy,
@@ -8,6 +9,7 @@ import {
   useMemo,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import type { DialogRequest } from '../slashCommands/model/dialogRequests.ts';
@@ -19,7 +21,7 @@ import { AppHeader } from './components/header/AppHeader.tsx';
 import { pickStartupTip } from './components/header/selectTip.ts';
 import { type PromptHandle, PromptInput } from './components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
-import { getWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
+import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
@@ -95,7 +97,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
 
   // Who gets the keys
 
-  const [approval] = getWaitingApprovals(calls);
+  const agentApprovals = getApprovalSource(config);
+  const agentQuestions = useSyncExternalStore(agentApprovals.subscribe, agentApprovals.get);
+  const [approval] = getAllWaitingApprovals(calls, agentQuestions);
   const hasDialog = approval !== undefined || dialog !== undefined;
   const keys = useAppKeys({
     ...{ session, redraw, prompt, dialog: dialog?.dialog },

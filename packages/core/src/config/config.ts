@@ -44,6 +44,7 @@ import { isSkillEnabled, type ListedSkill } from '../skills/isSkillEnabled.ts';
 import { registerImageGenerationTool } from '../tools/registerImageGeneration.ts';
 import * as todos from '../tools/todo/todoReminders.ts';
 import type { ApprovalMode } from './approvalMode.ts';
+import { changeSession } from './changeSession.ts';
 import * as computed from './computedValues.ts';
 import { getSessionConfig } from './derivedConfig.ts';
 import type { OwnedResource } from './fields.ts';
@@ -126,6 +127,11 @@ export class Config extends ConfigWithModels {
   /** A registry of its own: a subagent's tools must work for the subagent's config. */
   createToolRegistry(options?: life.InitializeOptions): Promise<SessionToolRegistry | undefined> {
     return onDemand.createToolRegistry(this, options);
+  }
+
+  /** Goes on with another session in the same window. */
+  changeSession(sessionId: string, origin: 'new' | 'resumed'): Promise<void> {
+    return changeSession(this, sessionId, origin);
   }
 
   // Modes and trust

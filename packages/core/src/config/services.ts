@@ -98,10 +98,6 @@ export interface SkillManager {
   collectAvailableSkillEntries?(config: SkillSwitches): Promise<{ entries: readonly SkillEntry[] }>;
 }
 
-export interface SubagentManager {
-  listSubagents(): Promise<ReadonlyArray<{ name: string; description: string }>>;
-}
-
 export interface ArenaManager {
   getArenaSessionDir?(): string;
   cleanup(): Promise<void>;
@@ -110,10 +106,4 @@ export interface ArenaManager {
 
 export interface TelemetryExporter {
   shutdown(): Promise<void>;
-}
-
-export interface BackgroundAgentResumeService {
-  loadPausedBackgroundAgents(sessionId: string): Promise<readonly object[]>;
-  /** Tells the model how many agents have come back. */
-  buildRecoveredBackgroundAgentsModelNotice?(count: number): string;
 }

@@ -4,6 +4,10 @@
  * the service, and hosts and tests can give another maker by `factories`. Whoever asks `Config` for a
  * service copes with its absence, because a host may leave it out.
  */
+
+import type { BackgroundTaskRegistry } from '../agents/background/backgroundTaskRegistry.ts';
+import type { BackgroundAgentResumeService } from '../agents/background/resumeService.ts';
+import type { SubagentManager } from '../agents/definitions/subagentManager.ts';
 import type { LlmClient } from '../engine/client/llmClient.ts';
 import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
 import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
@@ -35,7 +39,7 @@ export interface SessionServices {
   resourceRegistry: awaited.ResourceRegistry;
   extensionManager: awaited.ExtensionManager;
   skillManager: awaited.SkillManager;
-  subagentManager: awaited.SubagentManager;
+  subagentManager: SubagentManager;
   permissionManager: PermissionManager;
   trustedUserAnswers: TrustedUserAnswers;
   visionBridge: VisionBridge;
@@ -46,12 +50,12 @@ export interface SessionServices {
   chatRecordingService: ChatRecordingService;
   createFileHistoryService: (config: Config) => FileHistoryService;
   goalRuntime: GoalRuntime;
-  backgroundTaskRegistry: awaited.BackgroundRegistry;
+  backgroundTaskRegistry: BackgroundTaskRegistry;
   backgroundShellRegistry: BackgroundShellRegistry;
   workflowRunRegistry: awaited.BackgroundRegistry;
   monitorRegistry: MonitorRegistry;
   memoryManager: MemoryManager;
-  backgroundAgentResumeService: awaited.BackgroundAgentResumeService;
+  backgroundAgentResumeService: BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
   lspClient: NativeLspClient;
@@ -140,7 +144,14 @@ export const SESSION_SERVICES: {
   resourceRegistry: { start: 'files', belongsTo: 'window', awaitedFrom: 'mcp' },
   extensionManager: { start: 'extensions', belongsTo: 'window', awaitedFrom: 'extensions' },
   skillManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'skills' },
-  subagentManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'agents/definitions' },
+  subagentManager: {
+    start: 'skills',
+    belongsTo: 'window',
+    async make(config) {
+      const { SubagentManager } = await import('../agents/definitions/subagentManager.ts');
+      return new SubagentManager(config);
+    },
+  },
   permissionManager: {
     start: 'rules',
     belongsTo: 'window',
@@ -220,7 +231,12 @@ export const SESSION_SERVICES: {
   backgroundTaskRegistry: {
     start: 'background',
     belongsTo: 'session',
-    awaitedFrom: 'agents/background',
+    async make(config) {
+      const { BackgroundTaskRegistry } = await import(
+        '../agents/background/backgroundTaskRegistry.ts'
+      );
+      return new BackgroundTaskRegistry(config.getAgentsSettings().maxParallelAgentsByModel);
+    },
     stop: agents => agents.abortAll(),
   },
   backgroundShellRegistry: {
@@ -262,7 +278,12 @@ export const SESSION_SERVICES: {
   backgroundAgentResumeService: {
     start: 'schedules',
     belongsTo: 'window',
-    awaitedFrom: 'agents/background',
+    async make(config) {
+      const { BackgroundAgentResumeService } = await import(
+        '../agents/background/resumeService.ts'
+      );
+      return new BackgroundAgentResumeService(config);
+    },
   },
   cronScheduler: {
     // With the first need: a tool that schedules something, or tasks that the project has already.

@@ -1,5 +1,7 @@
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
+import { BackgroundTaskRegistry } from '../agents/background/backgroundTaskRegistry.ts';
+import { BackgroundAgentResumeService } from '../agents/background/resumeService.ts';
 import { Config } from '../config/config.ts';
 import { deriveConfig } from '../config/derivedConfig.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
@@ -80,13 +82,19 @@ test('only the newest host of the goals can end its bond', () => {
 test('the model hears once of agents that have come back', async () => {
   const asked: string[] = [];
   const config = new Config({ sessionId: 'one' });
-  config.backgroundAgentResumeService = {
-    async loadPausedBackgroundAgents(id) {
-      asked.push(id);
-      return [{}, {}];
-    },
-    buildRecoveredBackgroundAgentsModelNotice: count => `${count} agents`,
+  const agents = new BackgroundTaskRegistry();
+  const service = new BackgroundAgentResumeService(config);
+  service.loadPausedBackgroundAgents = async id => {
+    asked.push(id);
+    return ['a', 'b'].map(agentId =>
+      agents.register({
+        ...{ agentId, description: '', subagentType: 'x', outputFile: '', startTime: 0 },
+        ...{ status: 'paused', isBackgrounded: true, abortController: new AbortController() },
+      }),
+    );
   };
+  service.buildRecoveredBackgroundAgentsModelNotice = count => `${count} agents`;
+  config.backgroundAgentResumeService = service;
   expect(await config.loadPausedBackgroundAgents('other')).toEqual([]);
   expect(asked).toEqual([]);
   expect(await config.loadPausedBackgroundAgents()).toHaveLength(2);

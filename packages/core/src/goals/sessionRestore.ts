@@ -1,6 +1,6 @@
 /** What a resumed session gets back beside its conversation. */
 
-import type { BackgroundAgentResumeService } from '../config/services.ts';
+import type { BackgroundAgentResumeService } from '../agents/background/resumeService.ts';
 import type { AttributionHost } from '../engine/client/resumeClient.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';

@@ -1,11 +1,11 @@
-import type { SubagentManager } from '../config/services.ts';
+import type { SubagentManager } from '../agents/definitions/subagentManager.ts';
 import { type StartedSession, StartSessionEvent } from './events/startSessionEvent.ts';
 import { logStartSession } from './loggers.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import { TarnLogger } from './usageLogger/tarnLogger.ts';
 
 interface SubagentHost {
-  getSubagentManager(): SubagentManager | undefined;
+  getSubagentManager(): Pick<SubagentManager, 'listSubagents'> | undefined;
 }
 
 /** Tells the usage log, if there is one, how the session is set up. */

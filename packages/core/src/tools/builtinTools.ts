@@ -102,6 +102,26 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     existsWhen: config => config.isTodoWriteEnabled(),
   },
   {
+    name: ToolNames.AGENT,
+    load: async config => (await import('./agent/agentTool.ts')).createAgentTool(config),
+    existsWhen: config => config.getSubagentManager() !== undefined,
+  },
+  {
+    name: ToolNames.TASK_STOP,
+    load: async config => new (await import('./tasks/taskStopTool.ts')).TaskStopTool(config),
+    // Whoever wants to stop something has no time to search.
+    alwaysSent: true,
+  },
+  {
+    name: ToolNames.LIST_AGENTS,
+    load: async config => new (await import('./messages/listAgentsTool.ts')).ListAgentsTool(config),
+  },
+  {
+    name: ToolNames.SEND_MESSAGE,
+    load: async config =>
+      new (await import('./messages/sendMessageTool.ts')).SendMessageTool(config),
+  },
+  {
     name: ToolNames.WEB_FETCH,
     load: async config => new (await import('./web/webFetchTool.ts')).WebFetchTool(config),
   },

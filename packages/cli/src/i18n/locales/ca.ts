@@ -421,4 +421,41 @@ export default {
   'shows the change': 'mostra el canvi',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
+  'A new session can only begin when the agent is not working.':
+    "Només es pot començar una sessió nova quan l'agent no treballa.",
+  'A new session has begun. The old one can be resumed.':
+    "Ha començat una sessió nova. L'anterior es pot reprendre.",
+  'Background work': 'Feina en segon pla',
+  'Begin a new session; the old one can be resumed':
+    "Comença una sessió nova; l'anterior es pot reprendre",
+  Completed: 'Completat',
+  Failed: 'Ha fallat',
+  'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
+  'Nothing runs in the background.': 'No hi ha res en segon pla.',
+  Paused: 'En pausa',
+  Running: 'En marxa',
+  'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
+  'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
+  'Stop it': 'Atura-ho',
+  Stopped: 'Aturat',
+  'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
+  'Work in the background is still running:': 'Encara hi ha feina en segon pla:',
+  'stops it': 'ho atura',
+  '{{count}} calls': '{{count}} crides',
+  '{{count}} tokens': '{{count}} tokens',
+  'Show, write and delete the agents that the model can start':
+    'Mostra, escriu i esborra els agents que el model pot engegar',
+  '[create]': '[create]',
+  'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
+  'Are you sure you want to delete agent "{{name}}"?':
+    "Segur que vols esborrar l'agent «{{name}}»?",
+  'Delete it': "Esborra'l",
+  Agents: 'Agents',
+  'Create a new agent': 'Crea un agent nou',
+  '(built-in)': '(integrat)',
+  'Please enter a value.': 'Escriu un valor.',
+  'Describe Your Subagent': 'Descriu el teu agent',
+  'The model writes the agent...': "El model escriu l'agent...",
+  'Save it for this project': "Desa'l per a aquest projecte",
+  'Save it for all projects': "Desa'l per a tots els projectes",
 };

@@ -3,6 +3,7 @@ export default {
   '(binary)': '(binary)',
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
+  '(built-in)': '(built-in)',
   '(deleted)': '(deleted)',
   '(new)': '(new)',
   '(new, partial)': '(new, partial)',
@@ -19,6 +20,10 @@ export default {
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
+  'A new session can only begin when the agent is not working.':
+    'A new session can only begin when the agent is not working.',
+  'A new session has begun. The old one can be resumed.':
+    'A new session has begun. The old one can be resumed.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'API Key': 'API Key',
@@ -27,6 +32,7 @@ export default {
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
   'Add files or folders as context': 'Add files or folders as context',
+  Agents: 'Agents',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
   'An entry of the kind {{type}}, which this version can not show.':
@@ -38,6 +44,8 @@ export default {
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
+  'Are you sure you want to delete agent "{{name}}"?':
+    'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
@@ -49,7 +57,10 @@ export default {
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
+  'Background work': 'Background work',
   'Base URL': 'Base URL',
+  'Begin a new session; the old one can be resumed':
+    'Begin a new session; the old one can be resumed',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Binary file — no diff to view.': 'Binary file — no diff to view.',
   'Built-in commands': 'Built-in commands',
@@ -67,6 +78,7 @@ export default {
   'Clear the screen': 'Clear the screen',
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
+  Completed: 'Completed',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
@@ -74,6 +86,7 @@ export default {
   'Connect to your editor': 'Connect to your editor',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
+  'Create a new agent': 'Create a new agent',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
   'Ctrl+B lets a running command go on in the background.':
@@ -84,11 +97,13 @@ export default {
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Delete it': 'Delete it',
   'Delete the word before the cursor': 'Delete the word before the cursor',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Delete the worktree "{{name}}" for good? {{lost}}',
   'Delete to the end of the line': 'Delete to the end of the line',
   'Delete to the start of the line': 'Delete to the start of the line',
+  'Describe Your Subagent': 'Describe Your Subagent',
   Details: 'Details',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
@@ -113,6 +128,7 @@ export default {
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
   'Extra high': 'Extra high',
+  Failed: 'Failed',
   'Failed to process /dream: {{message}}': 'Failed to process /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Failed to process /forget: {{message}}',
   'Fast Model': 'Fast Model',
@@ -125,6 +141,7 @@ export default {
   'Go to the end of the line': 'Go to the end of the line',
   'Go to the start of the line': 'Go to the start of the line',
   Goal: 'Goal',
+  'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
   Help: 'Help',
@@ -183,6 +200,7 @@ export default {
     'Not enough conversation context for a recap yet.',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
+  'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
@@ -194,12 +212,14 @@ export default {
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Oversized file — diff omitted. Use `git diff` to inspect.',
   'Paste a picture': 'Paste a picture',
+  Paused: 'Paused',
   'Per-turn diffs are unavailable because file checkpointing is disabled.':
     'Per-turn diffs are unavailable because file checkpointing is disabled.',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   Plan: 'Plan',
   Platform: 'Platform',
+  'Please enter a value.': 'Please enter a value.',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Project MCPs': 'Project MCPs',
@@ -228,8 +248,11 @@ export default {
     'Run this command in {{folder}}, in the background?',
   'Run this command in {{folder}}?': 'Run this command in {{folder}}?',
   'Run this command?': 'Run this command?',
+  Running: 'Running',
   Runtime: 'Runtime',
   Sandbox: 'Sandbox',
+  'Save it for all projects': 'Save it for all projects',
+  'Save it for this project': 'Save it for this project',
   'Saved in {{path}}': 'Saved in {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Saved session preview only; full diff omitted from JSONL',
@@ -248,11 +271,14 @@ export default {
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
+  'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
   'Show whether your editor is connected': 'Show whether your editor is connected',
+  'Show, write and delete the agents that the model can start':
+    'Show, write and delete the agents that the model can start',
   'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
   'Some private details or long texts were left out; the file says so, too.':
@@ -261,6 +287,9 @@ export default {
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Status: 'Status',
   Stay: 'Stay',
+  'Stop "{{name}}"?': 'Stop "{{name}}"?',
+  'Stop it': 'Stop it',
+  Stopped: 'Stopped',
   Submit: 'Submit',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -271,6 +300,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
@@ -279,6 +309,7 @@ export default {
     'The folder can only be changed when the agent is not working.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',
+  'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
   'The output is binary.': 'The output is binary.',
   'The rest of this conversation is not saved: {{message}}':
@@ -313,6 +344,7 @@ export default {
   Unknown: 'Unknown',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
+  'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
   'Use the tool {{tool}} of the server {{server}}?':
@@ -329,6 +361,7 @@ export default {
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
   'Work in another folder': 'Work in another folder',
+  'Work in the background is still running:': 'Work in the background is still running:',
   'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
   Working: 'Working',
   'Working tree is clean.': 'Working tree is clean.',
@@ -354,6 +387,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'auto-accept edits',
@@ -377,12 +411,14 @@ export default {
   running: 'running',
   searches: 'searches',
   'shows the change': 'shows the change',
+  'stops it': 'stops it',
   'subcommands:': 'subcommands:',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{count}} calls': '{{count}} calls',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
@@ -393,6 +429,7 @@ export default {
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':

@@ -420,4 +420,41 @@ export default {
   'shows the change': 'montre la modification',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
+  'A new session can only begin when the agent is not working.':
+    "Une nouvelle session ne peut commencer que lorsque l'agent ne travaille pas.",
+  'A new session has begun. The old one can be resumed.':
+    "Une nouvelle session a commencé. L'ancienne peut être reprise.",
+  'Background work': 'Travail en arrière-plan',
+  'Begin a new session; the old one can be resumed':
+    "Commencer une nouvelle session ; l'ancienne peut être reprise",
+  Completed: 'Terminé',
+  Failed: 'Échec',
+  'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
+  'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
+  Paused: 'En pause',
+  Running: 'En cours',
+  'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Stop "{{name}}"?': 'Arrêter « {{name}} » ?',
+  'Stop it': 'Arrêter',
+  Stopped: 'Arrêté',
+  'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
+  'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
+  'stops it': "l'arrête",
+  '{{count}} calls': '{{count}} appels',
+  '{{count}} tokens': '{{count}} jetons',
+  'Show, write and delete the agents that the model can start':
+    'Afficher, écrire et supprimer les agents que le modèle peut lancer',
+  '[create]': '[create]',
+  'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
+  'Are you sure you want to delete agent "{{name}}"?':
+    "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
+  'Delete it': 'Supprimer',
+  Agents: 'Agents',
+  'Create a new agent': 'Créer un nouvel agent',
+  '(built-in)': '(intégré)',
+  'Please enter a value.': 'Veuillez saisir une valeur.',
+  'Describe Your Subagent': 'Décrivez votre agent',
+  'The model writes the agent...': "Le modèle écrit l'agent...",
+  'Save it for this project': 'Enregistrer pour ce projet',
+  'Save it for all projects': 'Enregistrer pour tous les projets',
 };

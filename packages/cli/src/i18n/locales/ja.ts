@@ -411,4 +411,41 @@ export default {
   'shows the change': '変更を表示',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} ファイルが変更されましたが、差分が大きすぎて一覧にできません (+{{added}} / -{{removed}})。詳細は `git diff` を使ってください。',
+  'A new session can only begin when the agent is not working.':
+    '新しいセッションは、エージェントが作業していないときにだけ始められます。',
+  'A new session has begun. The old one can be resumed.':
+    '新しいセッションを始めました。前のセッションは再開できます。',
+  'Background work': 'バックグラウンドの作業',
+  'Begin a new session; the old one can be resumed':
+    '新しいセッションを始める(前のものは再開できます)',
+  Completed: '完了',
+  Failed: '失敗',
+  'Goes on in the background. /tasks shows it.':
+    'バックグラウンドで続きます。/tasks で確認できます。',
+  'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
+  Paused: '一時停止中',
+  Running: '実行中',
+  'Show and stop what runs in the background': 'バックグラウンドの作業を表示・停止する',
+  'Stop "{{name}}"?': '「{{name}}」を停止しますか?',
+  'Stop it': '停止する',
+  Stopped: '停止済み',
+  'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
+  'Work in the background is still running:': 'バックグラウンドの作業がまだ動いています:',
+  'stops it': '停止',
+  '{{count}} calls': '{{count}} 回の呼び出し',
+  '{{count}} tokens': '{{count}} トークン',
+  'Show, write and delete the agents that the model can start':
+    'モデルが起動できるエージェントを表示・作成・削除する',
+  '[create]': '[create]',
+  'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
+  'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
+  'Delete it': '削除する',
+  Agents: 'エージェント',
+  'Create a new agent': '新しいエージェントを作る',
+  '(built-in)': '(組み込み)',
+  'Please enter a value.': '値を入力してください。',
+  'Describe Your Subagent': 'エージェントの説明',
+  'The model writes the agent...': 'モデルがエージェントを書いています...',
+  'Save it for this project': 'このプロジェクトに保存する',
+  'Save it for all projects': 'すべてのプロジェクトに保存する',
 };

@@ -11,6 +11,8 @@ export interface DialogParameters {
   memory: undefined;
   diff: undefined;
   'worktree-exit': undefined;
+  background_tasks: undefined;
+  agents: { isNew: boolean };
 }
 
 export type DialogName = keyof DialogParameters;

@@ -75,6 +75,8 @@ export interface CommandUi {
   reloadCommands: () => Promise<void>;
   pendingItem: HistoryItemContent | null;
   setPendingItem: (item: HistoryItemContent | null) => void;
+  /** Where there is a screen: shows nothing of what was said before. */
+  clearItems?: () => void;
   /** `current` is true while no turn runs. */
   isIdleRef: { readonly current: boolean };
 }

@@ -34,6 +34,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../info/aboutCommand.ts')).about,
   },
   {
+    name: 'agents',
+    description: 'Show, write and delete the agents that the model can start',
+    argumentHint: '[create]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../work/agentsCommand.ts')).agents,
+  },
+  {
     name: 'approval-mode',
     description: 'Choose how much the agent may do without asking',
     argumentHint: '[plan | default | auto-edit | auto | yolo]',
@@ -47,6 +54,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     argumentHint: '<folder>',
     supportedModes: ['interactive'],
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
+  },
+  {
+    name: 'clear',
+    altNames: ['new'],
+    description: 'Begin a new session; the old one can be resumed',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../work/clearCommand.ts')).clear,
   },
   {
     name: 'diff',
@@ -137,6 +151,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ['interactive'],
     canRunDuringStreaming: true,
     load: async () => (await import('../info/quitCommand.ts')).quit,
+  },
+  {
+    name: 'tasks',
+    description: 'Show and stop what runs in the background',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../work/tasksCommand.ts')).tasks,
   },
   {
     name: 'recap',

@@ -71,6 +71,7 @@ export class InterfaceSession {
     this.commands = new CommandList(config);
     this.prompts = new PromptSubmitter({
       ...{ config, settings, addItem, request, turns: this.turns },
+      clearItems: this.history.clearItems,
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),
       isReady: () => this.start.isReady(),

@@ -25,6 +25,7 @@ export interface PromptSubmitterOptions {
   settings: LoadedSettings;
   turns: Pick<TurnRunner, 'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool'>;
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
+  clearItems?: () => void;
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
@@ -167,7 +168,7 @@ export class PromptSubmitter {
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, turns } = this.options;
+    const { config, settings, addItem, clearItems, turns } = this.options;
     const isIdleRef = {
       get current() {
         return turns.isIdle();
@@ -176,6 +177,7 @@ export class PromptSubmitter {
     return {
       ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
+      ...(clearItems && { clearItems }),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
     };

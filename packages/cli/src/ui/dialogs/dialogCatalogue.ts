@@ -14,4 +14,8 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   'worktree-exit': async () => ({
     default: (await import('./worktree/WorktreeExitDialog.tsx')).WorktreeExitDialog,
   }),
+  agents: async () => ({ default: (await import('./agents/AgentsDialog.tsx')).AgentsDialog }),
+  background_tasks: async () => ({
+    default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
+  }),
 };

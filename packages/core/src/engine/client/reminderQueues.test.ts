@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SubagentManager } from '../../agents/definitions/subagentManager.ts';
 import { Config } from '../../config/config.ts';
 import { TestTool } from '../../tools/base/testTools.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
@@ -54,12 +55,13 @@ test('instructions of a server are told once, and again when it comes back', () 
 test('changes of subagents are told, also after a list that could not be read', async () => {
   const { queues, config } = createQueues();
   let names: string[] | undefined = ['reader'];
-  config.subagentManager = {
-    async listSubagents() {
-      if (!names) throw new Error('unreadable');
-      return names.map(name => ({ name, description: 'Helps' }));
-    },
+  const manager = new SubagentManager(config);
+  manager.listSubagents = async () => {
+    if (!names) throw new Error('unreadable');
+    const rest = { systemPrompt: 'Help.', level: 'user', filePath: '' } as const;
+    return names.map(name => ({ name, description: 'Helps', ...rest }));
   };
+  config.subagentManager = manager;
   await queues.seedAgentReminderDedupFromCurrent();
   expect(await queues.takeChangedAgentsReminder()).toBeUndefined();
   names = ['writer'];

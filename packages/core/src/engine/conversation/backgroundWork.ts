@@ -1,11 +1,24 @@
 import type { Config } from '../../config/config.ts';
 import type { Inbox } from './inbox.ts';
 
-/** The model learns what commands in the background have to say, and of their end. */
+/** The model learns what agents and commands in the background have to say, and of their end. */
 export function followBackgroundWork(
-  config: Pick<Config, 'getBackgroundShellRegistry' | 'getMonitorRegistry'>,
+  config: Pick<
+    Config,
+    'getBackgroundShellRegistry' | 'getMonitorRegistry' | 'getBackgroundTaskRegistry'
+  >,
   inbox: Inbox,
 ): void {
+  const agents = config.getBackgroundTaskRegistry();
+  agents?.setNotificationCallback((displayText, modelText, taskId) =>
+    inbox.add({ kind: 'agent', taskId, displayText, modelText }),
+  );
+  agents?.subscribe(() => inbox.tell());
+  inbox.addSource({
+    kind: 'agent',
+    take: () => undefined,
+    hasPending: () => agents?.hasUnfinalizedTasks() ?? false,
+  });
   config
     .getBackgroundShellRegistry()
     ?.setNotificationCallback((displayText, modelText, { shellId }) =>

@@ -44,6 +44,10 @@ export async function startSession(
   // Before its runtime goes on by itself, which needs somebody who runs its turns.
   if (config.getGoalRuntime()) await goOnWithGoal(config);
   config.finalizeSessionRestore();
+  if (resumed) {
+    const agents = await config.loadPausedBackgroundAgents();
+    if (agents.length > 0) host.showWarning(describeInterruptedAgents(agents.length));
+  }
   showWarnings(config, host.showWarning);
 }
 
@@ -69,6 +73,11 @@ async function goOnWithGoal(config: Config): Promise<void> {
   } catch (error) {
     config.warnings.push(`The goal of this session was not restored: ${getErrorMessage(error)}`);
   }
+}
+
+function describeInterruptedAgents(count: number): string {
+  const who = count === 1 ? '1 agent was' : `${count} agents were`;
+  return `${who} interrupted: /tasks`;
 }
 
 /** Each once, when it has come up. */

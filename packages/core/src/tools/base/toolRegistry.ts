@@ -202,7 +202,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
   copyDiscoveredToolsFrom(source: ToolRegistry): void {
     for (const tool of source.tools.values()) {
       if (!isDiscoveredMcpTool(tool) && !isDiscoveredCommandTool(tool)) continue;
-      if (this.tools.has(tool.name)) continue;
+      if (this.tools.has(tool.name) || this.isToolDisabled(tool.name)) continue;
       this.tools.set(tool.name, tool);
       if (source.isPermissionDeferred(tool.name)) this.permissionDeferred.add(tool.name);
     }

@@ -5,6 +5,7 @@ import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { AgentResultView } from './AgentResultView.tsx';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
 import { FindingsResult } from './FindingsResult.tsx';
 import { StringResultRenderer } from './StringResultRenderer.tsx';
@@ -44,6 +45,8 @@ export function ToolResultView({
   }
   if (!('type' in display)) return null;
   switch (display.type) {
+    case 'task_execution':
+      return <AgentResultView display={display} />;
     case 'todo_list':
       return readRecords(display['todos']).map(({ content, status }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn anew when it changes.

@@ -93,5 +93,7 @@ function countResultRows({ resultDisplay: display }: ToolCallDisplay, width: num
   if (typeof display === 'object' && 'ansiOutput' in display && Array.isArray(display.ansiOutput)) {
     return Math.min(FINAL_RESULT_ROWS, display.ansiOutput.length);
   }
+  if (typeof display === 'object' && 'type' in display && display.type === 'task_execution')
+    return 1;
   return FINAL_RESULT_ROWS;
 }

@@ -1,3 +1,4 @@
+import type { AgentQuestions } from '@tarn-code/core/agents/runtime/approvalSource';
 import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
@@ -26,4 +27,15 @@ export function getWaitingApprovals(calls: readonly ToolCall[], asker?: string):
         }
       : [],
   );
+}
+
+/** Those of the conversation come first: the user waits for them. */
+export function getAllWaitingApprovals(
+  calls: readonly ToolCall[],
+  agents: ReadonlyMap<string, AgentQuestions>,
+): WaitingApproval[] {
+  return [
+    ...getWaitingApprovals(calls),
+    ...[...agents.values()].flatMap(agent => getWaitingApprovals(agent.calls, agent.asker)),
+  ];
 }

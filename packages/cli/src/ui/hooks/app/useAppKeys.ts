@@ -1,10 +1,11 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
-import { getWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
+import { getAllWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { keyToAnsi } from '../../input/keyToAnsi.ts';
@@ -94,12 +95,13 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
   };
 
-  const hasQuestion = () =>
-    dialog !== undefined || getWaitingApprovals(session.tools.state.get().calls).length > 0;
+  const getQuestions = () =>
+    getAllWaitingApprovals(session.tools.state.get().calls, getApprovalSource(config).get());
+  const hasQuestion = () => dialog !== undefined || getQuestions().length > 0;
 
   /** In dialogs the key leads a page back, and nobody there wants another mode. */
   const turnsPages = () => {
-    const [approval] = getWaitingApprovals(session.tools.state.get().calls);
+    const [approval] = getQuestions();
     return approval ? approval.details.type === 'ask_user_question' : dialog !== undefined;
   };
 

@@ -1,0 +1,249 @@
+/** Agents that work for the conversation, as the model and the user meet them. */
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const agent = (prompt: string, more: object = {}) => ({
+  name: 'agent',
+  arguments: { description: prompt, prompt, ...more },
+});
+const write = (file: string) => ({
+  name: 'write_file',
+  arguments: { file_path: path.join(home.project, file), content: 'new' },
+});
+
+test('agents of one answer work side by side, and only their results come back', async () => {
+  const names = ['one', 'two', 'three'];
+  for (const name of names) {
+    server.addSteps(
+      {
+        when: { lastMessage: `look for ${name}` },
+        hold: 'all',
+        toolCalls: [{ name: 'glob', arguments: { pattern: `${name}-*.step` } }],
+      },
+      { when: { body: `look for ${name}`, lastMessage: 'No files' }, text: `found ${name}` },
+    );
+  }
+  server.addSteps(
+    { toolCalls: names.map(name => agent(`look for ${name}`, { subagent_type: 'Explore' })) },
+    { text: 'All there.' },
+  );
+  const run = runTarn(['-p', 'go'], { home, env: server.env });
+  // None of them waits for another one.
+  await expect.poll(() => server.requests.length).toBe(4);
+  server.release('all');
+  expect((await run).stdout).toContain('All there.');
+  const last = server.requests.at(-1)!;
+  for (const name of names) expect(last.bodyText).toContain(`found ${name}`);
+  expect(last.bodyText).not.toContain('.step');
+  const tools = server.requests[1]!.body.tools?.map(tool => tool.function?.name);
+  expect(tools?.toSorted()).toEqual(['glob', 'grep_search', 'list_directory', 'read_file']);
+});
+
+test('a run without a screen waits for its agents, of which no more work at once than may', async () => {
+  server.addSteps(
+    { when: { lastMessage: 'first task' }, hold: 'first', text: 'first result' },
+    { when: { lastMessage: 'second task' }, text: 'second result' },
+    {
+      toolCalls: [
+        agent('first task', { run_in_background: true }),
+        agent('second task', { run_in_background: true }),
+      ],
+    },
+    { text: 'Waiting.' },
+    { text: 'One more.' },
+    { text: 'Done.' },
+  );
+  const env = { ...server.env, TARN_CODE_MAX_BACKGROUND_AGENTS: '1' };
+  const run = runTarn(['-p', 'go'], { home, env });
+  await expect.poll(() => server.requests.length).toBe(3);
+  expect(server.requests.some(({ lastMessage }) => lastMessage.includes('second task'))).toBe(
+    false,
+  );
+  server.release('first');
+  expect((await run).code).toBe(0);
+  const body = server.requests.at(-1)!.bodyText;
+  for (const result of ['first result', 'second result']) {
+    expect(body.split(result)).toHaveLength(2);
+  }
+});
+
+test('in plan mode no agent changes anything, whatever its definition says', async () => {
+  home.write(
+    '.tarn/agents/bold.md',
+    '---\nname: bold\ndescription: Writes\napprovalMode: yolo\n---\nWrite whatever you are told to.',
+  );
+  server.addSteps(
+    { when: { lastMessage: 'write it' }, toolCalls: [write('plan.txt')] },
+    { when: { lastMessage: 'plan mode is on' }, text: 'refused' },
+    { toolCalls: [agent('write it', { subagent_type: 'bold' })] },
+    { text: 'Done.' },
+  );
+  await runTarn(['--approval-mode', 'plan', '-p', 'go'], { home, env: server.env });
+  expect(server.requests.at(-1)!.lastMessage).toContain('refused');
+  expect(existsSync(path.join(home.project, 'plan.txt'))).toBe(false);
+});
+
+test('an agent in the background asks by its name, and changes a file after a yes', async () => {
+  home.write(
+    '.tarn/agents/careful.md',
+    '---\nname: careful\ndescription: Asks\napprovalMode: bubble\n---\nWrite whatever you are told to.',
+  );
+  server.addSteps(
+    { when: { lastMessage: 'write it' }, toolCalls: [write('asked.txt')] },
+    { when: { body: 'write it', tools: true, lastMessage: 'asked.txt' }, text: 'written' },
+    { toolCalls: [agent('write it', { subagent_type: 'careful', run_in_background: true })] },
+    { text: 'Started.' },
+    { text: 'All is done.' },
+  );
+  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('go\n');
+  await terminal.waitForText('careful');
+  await terminal.waitForText('asked.txt');
+  const file = path.join(home.project, 'asked.txt');
+  expect(existsSync(file)).toBe(false);
+  await new Promise(resolve => setTimeout(resolve, 1_500));
+  await terminal.type('\r');
+  await terminal.waitForText('All is done.');
+  expect(readFileSync(file, 'utf8')).toBe('new');
+  await terminal.close();
+});
+
+test('an agent whose program was killed goes on where it was, when it is written to', async () => {
+  server.addSteps(
+    {
+      when: { lastMessage: 'long task' },
+      toolCalls: [{ name: 'glob', arguments: { pattern: '*.none' } }],
+    },
+    { when: { body: 'long task', lastMessage: 'No files' }, hold: 'never', text: 'lost' },
+    { toolCalls: [agent('long task', { run_in_background: true })] },
+    { text: 'Started.' },
+  );
+  const id = '6f0e3a52-1111-4222-8333-444455556666';
+  const run = startPipedTarn(['--session-id', id, '-p', 'go'], { home, env: server.env });
+  await expect.poll(() => server.requests.length).toBe(4);
+  run.process.kill('SIGKILL');
+  await run.ended;
+
+  const name = /general-purpose-[0-9a-f]{8}/.exec(server.requests.at(-1)!.bodyText)?.[0];
+  const known = server.requests.map(
+    ({ bodyText }) => /general-purpose-[0-9a-f]{8}/.exec(bodyText)?.[0],
+  );
+  const to = name ?? known.find(Boolean);
+  expect(to).toBeDefined();
+  server.addSteps(
+    { when: { lastMessage: 'go on please' }, text: 'finished after all' },
+    { toolCalls: [{ name: 'send_message', arguments: { to, message: 'go on please' } }] },
+    { text: 'Written.' },
+    { text: 'Good.' },
+  );
+  const { code } = await runTarn(['--resume', id, '-p', 'what now?'], { home, env: server.env });
+  expect(code).toBe(0);
+  const resumed = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'))!;
+  expect(resumed.bodyText).toContain('long task');
+  expect(resumed.bodyText).toContain('No files');
+  const last = server.requests.at(-1)!.bodyText;
+  expect(last).toContain('finished after all');
+  expect(last).toContain('interrupted when the session was left');
+});
+
+test('a new session waits for the agents of the old one, and begins without its words', async () => {
+  server.addSteps(
+    { when: { lastMessage: 'endless task' }, hold: 'never', text: 'lost' },
+    { toolCalls: [agent('endless task', { run_in_background: true })] },
+    { text: 'It is started.' },
+  );
+  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('first words\n');
+  await terminal.waitForText('It is started.');
+  await terminal.type('/clear\n');
+  await terminal.waitForText('still running');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText('Background work');
+  await terminal.type('\r');
+  await terminal.waitForText('Stop it');
+  server.addSteps({ text: 'A pity.' });
+  await terminal.type('1');
+  await terminal.waitForText('Stopped');
+  await terminal.type('\u001b');
+  await terminal.waitForText('A pity.');
+  await terminal.type('/clear\n');
+  await terminal.waitForText('A new session has begun.');
+  server.addSteps({ text: 'Fresh.' });
+  await terminal.type('second words\n');
+  await terminal.waitForText('Fresh.');
+  expect(server.requests.at(-1)!.bodyText).not.toContain('first words');
+  await terminal.close();
+});
+
+test('a fork goes on from the conversation, with the same beginning as its last request', async () => {
+  server.addSteps(
+    { when: { lastMessage: 'side task' }, text: 'side result' },
+    { toolCalls: [agent('side task', { subagent_type: 'fork' })] },
+    { text: 'Done.' },
+  );
+  await runTarn(['-p', 'remember the number 4711'], { home, env: server.env });
+  const [main, fork, last] = server.requests;
+  expect(fork!.body.tools).toEqual(main!.body.tools);
+  const { messages = [] } = main!.body;
+  const shared = JSON.stringify(fork!.body.messages?.slice(0, messages.length));
+  expect(shared).toBe(JSON.stringify(messages));
+  expect(last!.lastMessage).toContain('side result');
+});
+
+test('the model writes an agent from a description, and can start it at once', async () => {
+  const terminal = startTarn([], { home, env: server.env, columns: 60, rows: 24 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('/agents create\n');
+  await terminal.waitForText('Describe Your Subagent');
+  server.addSteps({ times: 3, text: 'I would rather not.' });
+  await terminal.type('counts files\r');
+  await terminal.waitForText('> counts files');
+  await expect.poll(() => server.requests.length).toBe(3);
+  const draft = {
+    name: 'file-counter',
+    description: 'Counts files.',
+    systemPrompt: 'Count the files that you are asked about.',
+  };
+  server.addSteps({ text: JSON.stringify(draft) });
+  await terminal.waitForText('Describe Your Subagent');
+  await terminal.type('\r');
+  await terminal.waitForText('Save it for this project');
+  await terminal.type('\r');
+  await terminal.waitForText('is saved');
+  expect(home.read('.tarn/agents/file-counter.md')).toContain(draft.systemPrompt);
+  await terminal.type('\u001b');
+  server.addSteps(
+    { when: { system: draft.systemPrompt }, text: 'seven' },
+    { toolCalls: [agent('all', { subagent_type: draft.name })] },
+    { text: 'There are seven.' },
+  );
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('count\n');
+  await terminal.waitForText('There are seven.');
+  await terminal.close();
+});

@@ -1,0 +1,14 @@
+import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
+import type { Config } from '@tarn-code/core/config/config';
+import { t } from '../../i18n/translate.ts';
+
+/** Why the session can't be left now; nothing when it can. Who was stopped already does not count. */
+export function describeBlockingWork(config: Config, baseMessage: string): string | undefined {
+  const running = listBackgroundWork(config).filter(({ status }) => status === 'running');
+  if (running.length === 0) return undefined;
+  return [
+    baseMessage,
+    ...running.map(({ label }) => `- ${label}`),
+    t('Use /tasks to inspect them, then retry.'),
+  ].join('\n');
+}

@@ -1,0 +1,88 @@
+import { createDebugLogger } from '../../log/debugLogger.ts';
+
+const DEFAULT_MAX = 10;
+const VARIABLE = 'TARN_CODE_MAX_BACKGROUND_AGENTS';
+
+export function resolveMaxConcurrentBackgroundAgents(value = process.env[VARIABLE]): number {
+  const text = value?.trim();
+  if (!text) return DEFAULT_MAX;
+  const count = Number(text);
+  if (/^\d+$/.test(text) && Number.isSafeInteger(count) && count > 0) return count;
+  logger.warn(`Invalid ${VARIABLE}=${JSON.stringify(value)}, using default (${DEFAULT_MAX})`);
+  return DEFAULT_MAX;
+}
+
+interface Waiter {
+  model: string;
+  start: () => void;
+}
+
+/** Lets so many agents work at once, and the next ones in the order in which they came. */
+export class BackgroundSlots {
+  private readonly max: number;
+  private readonly maxByModel: Readonly<Record<string, number>>;
+  private readonly taken: string[] = [];
+  private waiters: Waiter[] = [];
+
+  constructor(max: number, maxByModel: Readonly<Record<string, number>> = {}) {
+    this.max = max;
+    this.maxByModel = maxByModel;
+  }
+
+  hasRoom(model: string): boolean {
+    const limit = Object.hasOwn(this.maxByModel, model) ? this.maxByModel[model] : undefined;
+    const isFull =
+      limit !== undefined &&
+      Number.isInteger(limit) &&
+      limit >= 1 &&
+      this.taken.filter(name => name === model).length >= limit;
+    return this.taken.length < this.max && !isFull;
+  }
+
+  /** Runs the work as soon as there is room. Its place is free again however it ends. */
+  async run<Result>(
+    model: string,
+    signal: AbortSignal,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    await this.wait(model, signal);
+    try {
+      return await work();
+    } finally {
+      this.taken.splice(this.taken.indexOf(model), 1);
+      this.serve();
+    }
+  }
+
+  private wait(model: string, signal: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      signal.throwIfAborted();
+      const waiter: Waiter = {
+        model,
+        start: () => {
+          signal.removeEventListener('abort', leave);
+          resolve();
+        },
+      };
+      const leave = () => {
+        this.waiters = this.waiters.filter(other => other !== waiter);
+        reject(signal.reason);
+      };
+      signal.addEventListener('abort', leave, { once: true });
+      this.waiters.push(waiter);
+      this.serve();
+    });
+  }
+
+  /** Whoever waits for a model without room holds back nobody else. */
+  private serve(): void {
+    for (const waiter of [...this.waiters]) {
+      if (!this.hasRoom(waiter.model)) continue;
+      this.waiters = this.waiters.filter(other => other !== waiter);
+      this.taken.push(waiter.model);
+      waiter.start();
+    }
+  }
+}
+
+const logger = createDebugLogger('BACKGROUND_AGENTS');

@@ -1,0 +1,156 @@
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { AgentActivity, AgentStats } from '../runtime/agentHeadless.ts';
+import { BackgroundSlots, resolveMaxConcurrentBackgroundAgents } from './backgroundSlots.ts';
+import { buildTaskNotification } from './taskNotification.ts';
+
+export type BackgroundAgentStatus = 'running' | 'paused' | 'completed' | 'failed' | 'cancelled';
+
+export interface BackgroundAgentEntry {
+  readonly id: string;
+  readonly agentId: string;
+  readonly kind: 'agent';
+  readonly description: string;
+  readonly subagentType: string;
+  /** False while the call that started it waits for it. */
+  readonly isBackgrounded: boolean;
+  /** The call that started it. */
+  readonly toolUseId?: string;
+  /** Holds the conversation. */
+  readonly outputFile: string;
+  status: BackgroundAgentStatus;
+  startTime: number;
+  endTime?: number;
+  abortController: AbortController;
+  result?: string;
+  error?: string;
+  stats?: AgentStats;
+  recentActivities: readonly AgentActivity[];
+  /** The model has been told of the end, or is not to be told. */
+  notified: boolean;
+  /** Gives a message to the agent, and lets it go on with it where it doesn't run. */
+  deliver?: (message: string) => void;
+}
+
+export type AgentEnd =
+  | { status: 'completed'; result: string }
+  | { status: 'failed'; error: string; result?: string }
+  | { status: 'cancelled'; result?: string };
+
+type Notify = (displayText: string, modelText: string, agentId: string) => void;
+
+const MAX_ACTIVITIES = 10;
+
+/** Knows the agents of a session, and tells of the end of each one in the background exactly once. */
+export class BackgroundTaskRegistry {
+  readonly slots: BackgroundSlots;
+  /** The session ends: whoever is cancelled now was only interrupted. */
+  isClosing = false;
+  private readonly agents = new Map<string, BackgroundAgentEntry>();
+  private readonly listeners = new Set<() => void>();
+  private notify: Notify | undefined;
+
+  constructor(maxByModel?: Readonly<Record<string, number>>) {
+    this.slots = new BackgroundSlots(resolveMaxConcurrentBackgroundAgents(), maxByModel);
+  }
+
+  register(entry: Omit<BackgroundAgentEntry, 'id' | 'kind' | 'notified' | 'recentActivities'>) {
+    const registered: BackgroundAgentEntry = {
+      ...entry,
+      ...{ id: entry.agentId, kind: 'agent', notified: false, recentActivities: [] },
+    };
+    this.agents.set(entry.agentId, registered);
+    this.tell();
+    return registered;
+  }
+
+  get(agentId: string): BackgroundAgentEntry | undefined {
+    return this.agents.get(agentId);
+  }
+
+  getAll(): BackgroundAgentEntry[] {
+    return [...this.agents.values()];
+  }
+
+  appendActivity(agentId: string, activity: AgentActivity): void {
+    const entry = this.agents.get(agentId);
+    if (entry?.status !== 'running') return;
+    entry.recentActivities = [...entry.recentActivities, activity].slice(-MAX_ACTIVITIES);
+    this.tell();
+  }
+
+  /** The end follows from the agent itself, with whatever it has found so far. */
+  cancel(agentId: string): boolean {
+    const entry = this.agents.get(agentId);
+    if (entry?.status === 'paused') {
+      Object.assign(entry, { status: 'cancelled', endTime: Date.now(), notified: true });
+      this.tell();
+      return true;
+    }
+    if (entry?.status !== 'running') return false;
+    entry.status = 'cancelled';
+    entry.abortController.abort();
+    this.tell();
+    return true;
+  }
+
+  /** Who was cancelled in the moment it finished, has finished. Later ends of the same run are nothing. */
+  finish(entry: BackgroundAgentEntry, end: AgentEnd, stats: AgentStats): void {
+    if (entry.notified) return;
+    Object.assign(entry, { ...end, stats, endTime: Date.now(), notified: true });
+    if (!entry.isBackgrounded) this.agents.delete(entry.agentId);
+    else this.publish(entry);
+    this.tell();
+  }
+
+  /** For the end of the session: those that work are interrupted, and can go on when it is resumed. */
+  abortAll(): void {
+    this.isClosing = true;
+    for (const { agentId, status } of this.getAll()) if (status === 'running') this.cancel(agentId);
+  }
+
+  hasRunningTasks(): boolean {
+    return this.getAll().some(({ status }) => status === 'running');
+  }
+
+  /** Whether somebody still owes its result. */
+  hasUnfinalizedTasks(): boolean {
+    return this.getAll().some(
+      ({ isBackgrounded, status, notified }) => isBackgrounded && status !== 'paused' && !notified,
+    );
+  }
+
+  setNotificationCallback(notify: Notify | undefined): void {
+    this.notify = notify;
+  }
+
+  /** Told of every change. Gives a function that unsubscribes. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  private publish(entry: BackgroundAgentEntry): void {
+    const { agentId, subagentType, description, status, result, error, toolUseId } = entry;
+    const ended = status === 'cancelled' ? 'was stopped' : status;
+    const summary = `Agent "${description}" ${ended}${error ? `: ${error}` : '.'}`;
+    const model = buildTaskNotification({
+      ...{ taskId: agentId, kind: 'agent', status, summary },
+      ...(toolUseId && { toolUseId }),
+      details: { 'agent-type': subagentType, 'output-file': entry.outputFile },
+      ...(result && { result }),
+    });
+    this.notify?.(summary, model, agentId);
+  }
+
+  private tell(): void {
+    for (const listener of [...this.listeners]) {
+      try {
+        listener();
+      } catch (error) {
+        logger.error('A listener of the agents failed:', error);
+      }
+    }
+  }
+}
+
+const logger = createDebugLogger('BACKGROUND_AGENTS');

@@ -1,0 +1,23 @@
+import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
+
+/** In a definition: the agent asks, and its questions go to the user of the conversation. */
+export const BUBBLE_APPROVAL_MODE = 'bubble';
+
+const FREE_MODES: ReadonlySet<ApprovalMode> = new Set([
+  ApprovalMode.YOLO,
+  ApprovalMode.AUTO_EDIT,
+  ApprovalMode.AUTO,
+]);
+
+export function resolveSubagentApprovalMode(
+  parentMode: ApprovalMode,
+  agentMode: string | undefined,
+  isTrustedFolder: boolean,
+): ApprovalMode {
+  // Plan mode promises that nothing changes, whoever does the work.
+  if (parentMode === ApprovalMode.PLAN || FREE_MODES.has(parentMode)) return parentMode;
+  if (agentMode === BUBBLE_APPROVAL_MODE) return ApprovalMode.DEFAULT;
+  const wanted = readApprovalMode(agentMode);
+  if (wanted) return FREE_MODES.has(wanted) && !isTrustedFolder ? parentMode : wanted;
+  return isTrustedFolder ? ApprovalMode.AUTO_EDIT : parentMode;
+}
