@@ -1,3 +1,5 @@
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
  * the interface has its screen.
@@ -7,6 +9,9 @@ export interface DialogParameters {
   /** What the conversation shows only in part. */
   details: undefined;
   auth: undefined;
+  mcp: undefined;
+  /** Servers of the project about which the user has not decided, as its files describe them. */
+  projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
 }
 
 export type DialogName = keyof DialogParameters;
