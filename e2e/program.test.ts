@@ -67,7 +67,6 @@ describe.concurrent('without a session', () => {
     [['--sandbox', '-p', 'a'], /^A sandbox was asked for[^\n]*\n$/],
     [['-p', 'a'], /^No model is set up[^\n]*\n$/],
     [[], /^There is no prompt[^\n]*\n$/],
-    [['mcp', 'list'], /^This version of tarn has no command "mcp"\.\n$/],
     [['serve'], /^This version of tarn has no command "serve"\.\n$/],
   ])('%j is refused', async (args, message) => {
     const home = createTestHome({ git: false });

@@ -13,6 +13,17 @@ import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
 
 const tarn = join(projectRoot, 'build', 'package', 'index.js');
+/** @param {object[]} servers What each tool server does. */
+const withServers = (...servers) => {
+  const program = join(projectRoot, 'packages', 'testkit', 'src', 'mcp', 'stdioServer.mjs');
+  const entries = servers.map((behaviour, index) => [
+    `server${index}`,
+    { command: process.execPath, args: [program, JSON.stringify(behaviour)] },
+  ]);
+  return ['--mcp-config', JSON.stringify(Object.fromEntries(entries))];
+};
+const never = { startDelayMs: 1e9 };
+
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
@@ -26,6 +37,20 @@ const runs = [
     command: [await bundleScript('e2e/support/memory.ts'), 'choose'],
     goal: 1,
     isReported: true,
+  },
+  // Nobody waits for servers, not even for one that never answers.
+  {
+    name: 'tarn, 5 servers',
+    command: [tarn, ...withServers({}, {}, {}, {}, never)],
+    goal: 4.4,
+    until: 'Type a prompt',
+  },
+  // Both wait for the server, whose tools cost a request nothing.
+  { name: 'tarn -p, 5 tools', command: [tarn, '-p', 'hi', ...withServers({})], goal: 9 },
+  {
+    name: 'tarn -p, 505',
+    command: [tarn, '-p', 'hi', ...withServers({ toolCount: 500 })],
+    goal: 9,
   },
 ];
 const ROUNDS = 25;

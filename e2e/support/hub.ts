@@ -7,11 +7,11 @@ import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
 import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import { startWatchers } from '@tarn-code/cli/config/watchers/startWatchers';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
-import type { McpClientManager } from '@tarn-code/core/config/services';
 import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
+import type { SessionMcpManager } from '@tarn-code/core/mcp/toolServers';
 import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
@@ -147,7 +147,7 @@ function getClient(): LlmClient {
   return client;
 }
 
-function recordingServers(): McpClientManager {
+function recordingServers(): SessionMcpManager {
   return {
     discoverAllMcpToolsIncremental: async it =>
       void servers.push(`connect all: ${Object.keys(it.getMcpServers())}`),

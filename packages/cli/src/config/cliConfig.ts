@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { Config } from '@tarn-code/core/config/config';
 import {
   normalizeConfigOutputFormat,
@@ -20,6 +21,7 @@ import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { chooseApprovalMode } from './approvalModeChoice.ts';
 import { parseMcpConfig } from './mcpConfigArgument.ts';
+import { readSessionMcpServers } from './mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
 import type { CliArgs } from './options/parseArguments.ts';
 import { createPermissionRuleWriter } from './permissionRuleWriter.ts';
@@ -90,7 +92,8 @@ export async function loadCliConfig(
     ...readHookDeclarations(settings),
 
     memoryPressureConfig: loadMemoryPressureConfig(env),
-    ...readRestrictedModes(settings, argv, env),
+    ...readRestrictedModes(argv, env),
+    ...readToolServers(settings, argv, { targetDir, approvalMode: approvalMode.mode, host }),
     // A run for one prompt is over before another program asks for it.
     runtimeStatusEnabled:
       host.parameters?.interactive || argv.acp || argv.inputFormat === 'stream-json',
@@ -194,25 +197,42 @@ function chooseSession({
   );
 }
 
-/** Servers of the command line are the user's word of the moment: they count even in safe mode. */
-function readRestrictedModes(
-  settings: LoadedSettings,
-  argv: CliArgs,
-  env: NodeJS.ProcessEnv,
-): ConfigParameters {
-  const { merged } = settings;
-  const safeMode = argv.safeMode ?? isSafeModeEnv(env);
-  const topTierMcpServers = parseMcpConfig(argv.mcpConfig) ?? {};
+function readRestrictedModes(argv: CliArgs, env: NodeJS.ProcessEnv): ConfigParameters {
+  const safeMode = isSafeMode(argv, env);
   return {
     debugMode: argv.debug ?? isDebugEnv(env),
     safeMode,
     bareMode: argv.bare,
     lspEnabled: !argv.bare && !safeMode,
-    topTierMcpServers,
-    mcpServers: safeMode ? topTierMcpServers : { ...merged.mcpServers, ...topTierMcpServers },
     ...(argv.bare ? { enableTeamMemorySync: false } : {}),
     ...(argv.bare || safeMode ? { cronEnabled: false } : {}),
     ...(argv.bare || safeMode ? { userHooks: undefined, projectHooks: undefined } : {}),
+  };
+}
+
+function isSafeMode(argv: CliArgs, env: NodeJS.ProcessEnv): boolean {
+  return argv.safeMode ?? isSafeModeEnv(env);
+}
+
+/** Servers of the command line are the user's word of the moment: they count in every mode. */
+function readToolServers(
+  settings: LoadedSettings,
+  argv: CliArgs,
+  { targetDir, approvalMode, host }: { targetDir: string; approvalMode: string; host: CliHost },
+): ConfigParameters {
+  const topTierMcpServers = parseMcpConfig(argv.mcpConfig) ?? {};
+  const { servers, allowed, excluded, pending } = readSessionMcpServers(settings, {
+    cwd: targetDir,
+    cliServers: topTierMcpServers,
+    isRestricted: argv.bare || isSafeMode(argv, host.env ?? process.env),
+    isYolo: approvalMode === ApprovalMode.YOLO,
+  });
+  return {
+    topTierMcpServers,
+    mcpServers: servers,
+    allowedMcpServers: allowed,
+    excludedMcpServers: excluded,
+    mcpServersPendingApproval: new Set(pending),
   };
 }
 

@@ -54,8 +54,6 @@ export function readPlainParameters(settings: Settings): ConfigParameters {
     disableAllHooks: hooks?.disableAll,
     allowedHttpHookUrls: hooks?.allowedHttpUrls,
     allowPrivateNetworkHooks: hooks?.allowPrivateNetwork,
-    allowedMcpServers: settings.mcp?.allowed,
-    excludedMcpServers: settings.mcp?.excluded,
     disabledSkillNames: settings.skills?.disabled,
 
     agentsSettings: settings.agents,

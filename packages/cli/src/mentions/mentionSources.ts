@@ -1,6 +1,7 @@
 /** What can be mentioned beside files and sessions. Nothing of it in a folder that is not trusted. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { ExtensionRecord, McpResource } from '@tarn-code/core/config/services';
+import type { ExtensionRecord } from '@tarn-code/core/config/services';
+import type { McpResourceRecord } from '@tarn-code/core/mcp/mcpClient';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../i18n/translate.ts';
 import { stripUnsafeCharacters } from '../text/textSanitising.ts';
@@ -88,7 +89,7 @@ export function matchMcpServerPrefix(
 }
 
 function rankResourcesToSuggestions(
-  resources: readonly McpResource[],
+  resources: readonly McpResourceRecord[],
   query: string,
 ): Suggestion[] {
   return resources

@@ -9,6 +9,7 @@ import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatal
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { requireAuthType } from '../config/credentialCheck.ts';
+import { describeWaitingServers, type WaitingConfig } from '../config/mcpServers/waitingServers.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
@@ -44,8 +45,10 @@ export async function startHeadlessSession(
 
 /** The first prompt may need their tools, and there may be no second one. */
 async function waitForToolServers(
-  config: Pick<Config, 'waitForMcpReady' | 'getFailedMcpServerNames'>,
+  config: Pick<Config, 'waitForMcpReady' | 'getFailedMcpServerNames'> & WaitingConfig,
 ): Promise<void> {
+  const waiting = describeWaitingServers(config);
+  if (waiting) writeStderrLine(waiting);
   await config.waitForMcpReady();
   const failed = config.getFailedMcpServerNames();
   if (failed.length === 0) return;

@@ -197,6 +197,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
                 width={width}
                 height={dialogHeight}
                 onClose={() => setDialog(undefined)}
+                onPromptKey={key => prompt.current?.takeKey(key)}
               />
             )
           )}

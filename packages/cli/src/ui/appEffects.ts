@@ -142,6 +142,34 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       return () => void appEvents.off('log-error', show);
     }, [session]),
 
+  projectServers: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      const ask = async () => {
+        const { config } = session.starting;
+        const isTrusted = config.isTrustedFolder() === true;
+        if (!isTrusted || config.mcpServersPendingApproval.size === 0) return;
+        const { findWaitingServers } = await import('../config/mcpServers/waitingServers.ts');
+        const servers = findWaitingServers(config);
+        if (Object.keys(servers).length === 0) return;
+        const request = { dialog: 'projectServers', parameters: { servers } } as const;
+        session.requests.send({ type: 'open_dialog', request });
+      };
+      ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
+    }, [isReady, session]),
+
+  serverSignIns: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady || Object.keys(session.starting.config.getMcpServers()).length === 0) return;
+      const ended = new AbortController();
+      const follow = async () => {
+        const { followSignIns } = await import('./dialogs/mcp/followSignIns.ts');
+        if (!ended.signal.aborted) followSignIns(session.history.addItem, ended.signal);
+      };
+      follow().catch(error => logger.warn('Sign-ins are not shown:', error));
+      return () => ended.abort();
+    }, [isReady, session]),
+
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {
       if (isReady) session.starting.config.announceSession();

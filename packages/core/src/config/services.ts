@@ -5,7 +5,6 @@
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
-import type { ToolRegistryHost, ToolRegistryMcpManager } from '../tools/base/toolRegistry.ts';
 
 /** Work that goes on beside the conversation and ends with the session. */
 export interface BackgroundRegistry {
@@ -26,38 +25,13 @@ export interface BackgroundRegistry {
   }>;
 }
 
-export interface PromptRegistry {
-  removePromptsByServer(server: string): void;
-  getPromptsByServer?(server: string): readonly object[];
-}
-
-export interface ResourceRegistry {
-  removeResourcesByServer(server: string): void;
-  getResourcesByServer?(server: string): readonly McpResource[];
-  getAllResources?(): readonly McpResource[];
-}
-
-/** Something that a tool server offers for reading. */
-export interface McpResource {
-  serverName: string;
-  uri: string;
-  name?: string;
-  title?: string;
-}
-
-export interface McpClientManager extends ToolRegistryMcpManager {
-  discoverAllMcpToolsIncremental(
-    config: ToolRegistryHost & { getMcpServers(): Record<string, MCPServerConfig> },
-  ): Promise<void>;
-  getServerStatus(name: string): string | undefined;
-}
-
 export interface ExtensionManager {
   getLoadedExtensions(): readonly ExtensionRecord[];
   /** Told when the manager begins to change extensions and when it has ended. */
   addMutationListener(listener: (event: { phase: string; id: string }) => void): () => void;
   /** The servers of an extension that the user has switched off. */
   getDisabledMcpServers?(extensionName: string): readonly string[];
+  setMcpServerDisabled?(extensionName: string, server: string, isDisabled: boolean): unknown;
   getExtensionSkillState?(
     extensionId: string,
     skillName: string,

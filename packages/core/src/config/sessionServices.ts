@@ -18,6 +18,9 @@ import { needsGoalRuntime } from '../goals/sessionGoals.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
 import type { MessageBus } from '../hooks/messageBus.ts';
 import type { NativeLspClient } from '../lsp/nativeLspClient.ts';
+import type { McpClientManager } from '../mcp/mcpClientManager.ts';
+import type { McpPromptRegistry, McpResourceRegistry } from '../mcp/mcpRegistries.ts';
+import type { SessionMcpManager } from '../mcp/toolServers.ts';
 import type { MemoryManager } from '../memory/memoryManager.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import type { TrustedUserAnswers } from '../permissions/trustedUserAnswers.ts';
@@ -29,14 +32,15 @@ import type { BackgroundShellRegistry } from '../shell/background/backgroundShel
 import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { Config } from './config.ts';
+import { isDerivedConfig } from './derivedConfig.ts';
 import type { InitializeOptions } from './lifecycle.ts';
 import type * as awaited from './services.ts';
 
 export interface SessionServices {
   telemetry: awaited.TelemetryExporter;
   fileSystemService: FileSystemService;
-  promptRegistry: awaited.PromptRegistry;
-  resourceRegistry: awaited.ResourceRegistry;
+  promptRegistry: McpPromptRegistry;
+  resourceRegistry: McpResourceRegistry;
   extensionManager: awaited.ExtensionManager;
   skillManager: awaited.SkillManager;
   subagentManager: SubagentManager;
@@ -59,14 +63,14 @@ export interface SessionServices {
   cronScheduler: SessionSchedules;
   arenaManager: awaited.ArenaManager;
   lspClient: NativeLspClient;
-  mcpClientManager: awaited.McpClientManager;
+  mcpClientManager: McpClientManager;
   toolRegistry: SessionToolRegistry;
   llmClient: LlmClient;
   createBaseLlmClient: (config: Config) => BaseLlmClient;
 }
 
 /** The registry with the manager of the session's tool servers. */
-export type SessionToolRegistry = ToolRegistry<awaited.McpClientManager>;
+export type SessionToolRegistry = ToolRegistry<SessionMcpManager>;
 
 /**
  * The steps of a start. The services of one step are made side by side, and may ask `Config` for those
@@ -140,8 +144,26 @@ export const SESSION_SERVICES: {
       return new StandardFileSystemService();
     },
   },
-  promptRegistry: { start: 'files', belongsTo: 'window', awaitedFrom: 'mcp' },
-  resourceRegistry: { start: 'files', belongsTo: 'window', awaitedFrom: 'mcp' },
+  promptRegistry: {
+    start: 'files',
+    belongsTo: 'window',
+    async make() {
+      const { McpPromptRegistry } = await import('../mcp/mcpRegistries.ts');
+      return new McpPromptRegistry();
+    },
+  },
+  resourceRegistry: {
+    start: 'files',
+    belongsTo: 'window',
+    async make(config) {
+      const { McpResourceRegistry } = await import('../mcp/mcpRegistries.ts');
+      return new McpResourceRegistry(async () => {
+        const { registerBuiltinTools, RESOURCE_TOOLS } = await import('../tools/builtinTools.ts');
+        const registry = config.getToolRegistry();
+        if (registry) await registerBuiltinTools(config, registry, RESOURCE_TOOLS);
+      });
+    },
+  },
   extensionManager: { start: 'extensions', belongsTo: 'window', awaitedFrom: 'extensions' },
   skillManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'skills' },
   subagentManager: {
@@ -309,14 +331,23 @@ export const SESSION_SERVICES: {
     release: servers => servers.stop(),
   },
   // The tool registry drives it and ends it.
-  mcpClientManager: { start: 'servers', belongsTo: 'window', awaitedFrom: 'mcp' },
+  mcpClientManager: {
+    start: 'servers',
+    belongsTo: 'window',
+    async make(config, { sendSdkMcpMessage }) {
+      const { McpClientManager } = await import('../mcp/mcpClientManager.ts');
+      return new McpClientManager(config, { sendSdkMcpMessage });
+    },
+  },
   toolRegistry: {
     start: 'tools',
     belongsTo: 'window',
     async make(config) {
       const { ToolRegistry } = await import('../tools/base/toolRegistry.ts');
       const { registerBuiltinTools } = await import('../tools/builtinTools.ts');
-      const registry: SessionToolRegistry = new ToolRegistry(config, config.getMcpClientManager());
+      // Subagents get the tools of their session's servers, and must not end those.
+      const manager = isDerivedConfig(config) ? undefined : config.getMcpClientManager();
+      const registry: SessionToolRegistry = new ToolRegistry(config, manager);
       await registerBuiltinTools(config, registry);
       return registry;
     },

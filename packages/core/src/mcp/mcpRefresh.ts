@@ -1,17 +1,16 @@
 /** Brings the connections to tool servers in line with a new configuration. */
 import { isDeepStrictEqual } from 'node:util';
-import type { McpClientManager } from '../config/services.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { ToolRegistry, ToolRegistryHost } from '../tools/base/toolRegistry.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
-import { connectionsOf, type ToolServerHost } from './toolServers.ts';
+import { getWantedMcpServers } from './serverAdmission.ts';
+import { connectionsOf, type SessionMcpManager, type ToolServerHost } from './toolServers.ts';
 
 /** What a change of the connections asks of a session. */
 export interface ConnectedSession extends ToolServerHost, ToolRegistryHost {
   initialized: boolean;
   initializationSettled: boolean;
-  isMcpServerDisabled(name: string): boolean;
   waitForMcpReady(): Promise<void>;
   getLlmClient(): { setTools(): Promise<void> } | undefined;
 }
@@ -82,15 +81,6 @@ export function refreshMcpServers(config: ConnectedSession): Promise<void> {
   return connections.nextPass;
 }
 
-/** The servers that are meant to be connected. */
-export function getWantedMcpServers(config: ConnectedSession): Servers {
-  return Object.fromEntries(
-    Object.entries(config.getMcpServers()).filter(
-      ([name]) => !config.isMcpServerDisabled(name) && !config.isMcpServerPendingApproval(name),
-    ),
-  );
-}
-
 async function reconcile(config: ConnectedSession): Promise<void> {
   const registry = config.getToolRegistry();
   const connections = connectionsOf(config);
@@ -119,7 +109,7 @@ async function reconcile(config: ConnectedSession): Promise<void> {
   await config.getLlmClient()?.setTools();
 }
 
-async function disconnect(registry: ToolRegistry<McpClientManager>, name: string): Promise<void> {
+async function disconnect(registry: ToolRegistry<SessionMcpManager>, name: string): Promise<void> {
   const manager = registry.getMcpClientManager();
   registry.forgetServer(name);
   try {

@@ -1,10 +1,10 @@
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
-import type { ExtensionRecord, McpClientManager } from '../config/services.ts';
+import type { ExtensionRecord } from '../config/services.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
-import { connectionsOf } from './toolServers.ts';
+import { connectionsOf, type SessionMcpManager } from './toolServers.ts';
 
 useTestHome();
 const server = (command: string): MCPServerConfig => ({ command });
@@ -50,7 +50,7 @@ test('says why a tool server is not there', () => {
 test('changes only the connections whose servers have changed, one pass at a time', async () => {
   const seen: string[] = [];
   let connect = () => {};
-  const manager: McpClientManager = {
+  const manager: SessionMcpManager = {
     discoverAllMcpToolsIncremental: async () => {},
     async discoverMcpToolsForServer(name) {
       seen.push(`connect ${name}`);

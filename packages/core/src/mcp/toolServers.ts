@@ -1,7 +1,12 @@
-import type { ExtensionManager, ExtensionRecord, McpClientManager } from '../config/services.ts';
+import type { ExtensionManager, ExtensionRecord } from '../config/services.ts';
 import { keepForWindow } from '../config/sessionState.ts';
-import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type {
+  ToolRegistry,
+  ToolRegistryHost,
+  ToolRegistryMcpManager,
+} from '../tools/base/toolRegistry.ts';
 import { type MCPServerConfig, matchesAnyServerPattern } from './mcpServerConfig.ts';
+import { getWantedMcpServers } from './serverAdmission.ts';
 
 /** What the choice of tool servers asks of a session. */
 export interface ToolServerHost {
@@ -16,9 +21,20 @@ export interface ToolServerHost {
   getAllowedMcpServers(): readonly string[] | undefined;
   getExcludedMcpServers(): readonly string[] | undefined;
   isMcpServerPendingApproval(name: string): boolean;
+  isMcpServerDisabled(name: string): boolean;
+  isTrustedFolder(): boolean | undefined;
+  getMcpServerUnavailableReason(name: string): McpServerUnavailableReason | undefined;
   getActiveExtensions(): readonly ExtensionRecord[];
   getExtensionManager(): ExtensionManager | undefined;
-  getToolRegistry(): ToolRegistry<McpClientManager> | undefined;
+  getToolRegistry(): ToolRegistry<SessionMcpManager> | undefined;
+}
+
+/** What the choice of servers asks of their manager. */
+export interface SessionMcpManager extends ToolRegistryMcpManager {
+  discoverAllMcpToolsIncremental(
+    config: ToolRegistryHost & { getMcpServers(): Record<string, MCPServerConfig> },
+  ): Promise<void>;
+  getServerStatus(name: string): string | undefined;
 }
 
 type Servers = Record<string, MCPServerConfig>;
@@ -112,7 +128,7 @@ export function getBlockedMcpServers(config: ToolServerHost): BlockedMcpServer[]
 export function getFailedMcpServerNames(config: ToolServerHost): string[] {
   const manager = config.getToolRegistry()?.getMcpClientManager();
   if (!manager) return [];
-  return Object.keys(config.getMcpServers()).filter(
+  return Object.keys(getWantedMcpServers(config)).filter(
     name => manager.getServerStatus(name) !== 'connected',
   );
 }

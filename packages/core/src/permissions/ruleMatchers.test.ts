@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
 import { matchesPathPattern, mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
 import { matchesDomainPattern, matchesMcpPattern, matchesRule } from './ruleMatchers.ts';
@@ -115,7 +116,13 @@ test.each([
   ['mcp__files', 'mcp__filer__read_page', false],
   ['mcp__files*', 'mcp__files2__x', true],
   ['mcp__files__*', 'mcp__files2__x', false],
-  ['mcp__my.files__read', 'mcp__my_files__read', true],
+  // Another server has that name.
+  ['mcp__my.files__read', 'mcp__my_files__read', false],
+  ['mcp__my.files__read', getMcpToolName('my.files', 'read'), true],
+  ['mcp__my.files__*', getMcpToolName('my.files', 'read'), true],
+  ['mcp__my.files', getMcpToolName('my.files', 'read.all'), true],
+  ['mcp__my_files', getMcpToolName('my.files', 'read'), false],
+  ['mcp__my', getMcpToolName('my__files', 'read'), false],
 ])('%s covers the tool %s: %s', (pattern, toolName, isCovered) => {
   expect(matchesMcpPattern(pattern, toolName)).toBe(isCovered);
 });

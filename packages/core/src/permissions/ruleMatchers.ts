@@ -1,5 +1,5 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { normalizeMcpToolName, sanitizeToolNameForProvider } from '../mcp/tools/mcpToolNames.ts';
+import { getServerPart, normalizeMcpToolName, replaceUnsafe } from '../mcp/tools/mcpToolNames.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
 import type { PlaceOwner } from './openPlaces.ts';
@@ -102,16 +102,16 @@ function normaliseHost(host: string): string {
 /** `mcp__files` names a server with all its tools, `mcp__files__read` one of them. */
 export function matchesMcpPattern(pattern: string, toolName: string): boolean {
   if (pattern === toolName) return true;
-  if (pattern.endsWith('*')) {
-    const prefix = sanitizeToolNameForProvider(pattern.slice(0, -1));
-    return sanitizeToolNameForProvider(toolName).startsWith(prefix);
+  const [, server = '', tool] = /^mcp__(.+?)(?:__(.*))?$/s.exec(pattern) ?? [];
+  if (tool === undefined) {
+    // Whatever a server's name has lost stands at its end, so a beginning is written as it is.
+    return server.endsWith('*')
+      ? toolName.startsWith(`mcp__${replaceUnsafe(server.slice(0, -1))}`)
+      : toolName.startsWith(`mcp__${getServerPart(server)}__`);
   }
-  const parts = pattern.split('__');
-  if (parts.length >= 3) return normalizeMcpToolName(pattern) === normalizeMcpToolName(toolName);
-  const toolParts = toolName.split('__');
-  if (parts.length !== 2 || toolParts.length < 3 || parts[0] !== toolParts[0]) return false;
-  const [server, toolServer] = [parts[1] ?? '', toolParts[1] ?? ''];
-  return sanitizeToolNameForProvider(server) === sanitizeToolNameForProvider(toolServer);
+  return tool.endsWith('*')
+    ? toolName.startsWith(`mcp__${getServerPart(server)}__${replaceUnsafe(tool.slice(0, -1))}`)
+    : toolName === normalizeMcpToolName(pattern);
 }
 
 /** Ignores case; `*` stands for any text. */

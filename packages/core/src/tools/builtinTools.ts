@@ -192,6 +192,20 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
       new (await import('./artifact/recordArtifactTool.ts')).RecordArtifactTool(config),
     existsWhen: config => config.isRecordArtifactEnabled(),
   },
+  {
+    name: ToolNames.TOOL_SEARCH,
+    load: async config => new (await import('./toolSearchTool.ts')).ToolSearchTool(config),
+    alwaysSent: true,
+  },
+];
+
+/** These come with the first resource that a server offers. */
+export const RESOURCE_TOOLS: readonly BuiltinTool[] = [
+  {
+    name: ToolNames.READ_MCP_RESOURCE,
+    load: async config =>
+      new (await import('./readMcpResourceTool.ts')).ReadMcpResourceTool(config),
+  },
 ];
 
 /** Agents work for their own task. */

@@ -47,7 +47,6 @@ type ValueOf<Definition extends OptionDefinition> = Definition extends { type: '
 interface ArgumentsWithoutOption {
   restoreAskUserQuestion?: boolean;
   jsonSchema?: string;
-  mcpConfig?: string;
   extensions?: string[];
   acp?: boolean;
 }

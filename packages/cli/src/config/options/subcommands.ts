@@ -11,6 +11,11 @@ export interface Subcommand {
 /** In the order of the help. */
 export const SUBCOMMANDS: readonly Subcommand[] = [
   {
+    name: 'mcp',
+    description: 'Manage the servers that bring further tools',
+    load: async () => (await import('../../commands/mcpCommand.ts')).mcpCommand,
+  },
+  {
     name: 'sessions',
     description: 'List and manage recorded sessions',
     load: async () => (await import('../../commands/sessionsCommand.ts')).sessionsCommand,

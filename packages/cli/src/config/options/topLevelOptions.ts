@@ -111,6 +111,10 @@ export const DEFAULT_COMMAND_OPTIONS = {
     type: 'list',
     description: 'Tools or rules that are never allowed',
   },
+  'mcp-config': {
+    type: 'string',
+    description: 'Further tool servers for this session: a JSON file, or the JSON text itself',
+  },
   'max-wall-time': {
     type: 'string',
     description: 'Stop a non-interactive run after this time: 90s, 5m, 1h30m',

@@ -5,6 +5,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { setLanguageAsync, t } from '../../i18n/translate.ts';
 import { readPermissionRules } from '../cliConfig.ts';
 import { reloadEnvironment } from '../environment/environmentFiles.ts';
+import { updateSessionMcpServers } from '../mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
 import { readHookDeclarations } from '../settings/hookDeclarations.ts';
 import { initializeLlmOutputLanguage } from '../settings/outputLanguageFile.ts';
@@ -39,7 +40,10 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
       settings.refreshReferences();
     },
   },
-  { keys: ['mcpServers', 'mcp'], run: updateToolServers },
+  {
+    keys: ['mcpServers', 'mcp'],
+    run: ({ config, settings, folder }) => updateSessionMcpServers(config, settings, folder),
+  },
   {
     keys: ['modelProviders', 'providerProtocol'],
     run: ({ config, settings }) => {
@@ -102,15 +106,6 @@ export async function applySettingsChange(
       );
     }
   }
-}
-
-async function updateToolServers({ config, settings: { merged } }: WatchedSession): Promise<void> {
-  config.allowedMcpServers = merged.mcp?.allowed;
-  config.excludedMcpServers = merged.mcp?.excluded;
-  const ofArguments = config.topTierMcpServers;
-  await config.reinitializeMcpServers(
-    config.isSafeMode() ? ofArguments : { ...merged.mcpServers, ...ofArguments },
-  );
 }
 
 function updatePermissions({ config, settings, args }: WatchedSession): void {

@@ -9,6 +9,7 @@ export default {
   '(new, partial)': '(new, partial)',
   '(no prompt)': '(no prompt)',
   '(not set)': '(not set)',
+  '--scope is either user or project.': '--scope is either user or project.',
   '... and {{count}} more.': '... and {{count}} more.',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
@@ -24,6 +25,8 @@ export default {
     'A new session can only begin when the agent is not working.',
   'A new session has begun. The old one can be resumed.':
     'A new session has begun. The old one can be resumed.',
+  'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
+    'A pattern in "mcp.excluded" still keeps {{name}} switched off.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'API Key': 'API Key',
@@ -32,7 +35,9 @@ export default {
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
   'Add files or folders as context': 'Add files or folders as context',
+  Address: 'Address',
   Agents: 'Agents',
+  'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
   'An entry of the kind {{type}}, which this version can not show.':
@@ -44,12 +49,15 @@ export default {
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
+  Approve: 'Approve',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
+  'Asking the server where to sign in…': 'Asking the server where to sign in…',
   Auth: 'Auth',
+  Authenticate: 'Authenticate',
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
   'Auto mode': 'Auto mode',
@@ -74,8 +82,10 @@ export default {
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
   'Choose how much the agent may do without asking':
     'Choose how much the agent may do without asking',
+  'Clear Authentication': 'Clear Authentication',
   'Clear input or cancel operation': 'Clear input or cancel operation',
   'Clear the screen': 'Clear the screen',
+  Command: 'Command',
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
   Completed: 'Completed',
@@ -83,6 +93,7 @@ export default {
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
   'Config not loaded.': 'Config not loaded.',
+  'Configured in': 'Configured in',
   'Connect to your editor': 'Connect to your editor',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
@@ -97,6 +108,7 @@ export default {
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Decide later': 'Decide later',
   'Delete it': 'Delete it',
   'Delete the word before the cursor': 'Delete the word before the cursor',
   'Delete the worktree "{{name}}" for good? {{lost}}':
@@ -105,10 +117,12 @@ export default {
   'Delete to the start of the line': 'Delete to the start of the line',
   'Describe Your Subagent': 'Describe Your Subagent',
   Details: 'Details',
+  Disable: 'Disable',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
   'Edited {{count}} files': 'Edited {{count}} files',
+  Enable: 'Enable',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
   'Enter an API key.': 'Enter an API key.',
@@ -134,6 +148,7 @@ export default {
   'Fast Model': 'Fast Model',
   Files: 'Files',
   Flat: 'Flat',
+  Folder: 'Folder',
   'Git commit': 'Git commit',
   'Go ahead with this plan?': 'Go ahead with this plan?',
   'Go on there later with tarn --worktree {{name}}':
@@ -143,6 +158,7 @@ export default {
   Goal: 'Goal',
   'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
+  Headers: 'Headers',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
   Help: 'Help',
   High: 'High',
@@ -150,6 +166,8 @@ export default {
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',
+  'Import failed: {{error}}': 'Import failed: {{error}}',
+  'Imported: {{names}}': 'Imported: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.',
   'Insert a newline': 'Insert a newline',
@@ -166,6 +184,7 @@ export default {
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
   Low: 'Low',
   'MCP prompts': 'MCP prompts',
@@ -179,6 +198,7 @@ export default {
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': 'Modify in the editor',
+  'Never start it': 'Never start it',
   'Next question': 'Next question',
   No: 'No',
   'No (esc)': 'No (esc)',
@@ -193,8 +213,10 @@ export default {
   'No model can answer yet': 'No model can answer yet',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
+  'No new tool servers were found.': 'No new tool servers were found.',
   'No sessions found.': 'No sessions found.',
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
+  'No tool servers are configured.': 'No tool servers are configured.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
@@ -209,6 +231,8 @@ export default {
   'Open command menu': 'Open command menu',
   'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Others read the settings of the project, so variables and headers were left out of: {{names}}':
+    'Others read the settings of the project, so variables and headers were left out of: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Oversized file — diff omitted. Use `git diff` to inspect.',
   'Paste a picture': 'Paste a picture',
@@ -224,6 +248,8 @@ export default {
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Project MCPs': 'Project MCPs',
   'Project commands': 'Project commands',
+  'Project configuration imports are not available in this session.':
+    'Project configuration imports are not available in this session.',
   'Project memory': 'Project memory',
   Proxy: 'Proxy',
   Question: 'Question',
@@ -231,7 +257,9 @@ export default {
   'Ran {{count}} commands': 'Ran {{count}} commands',
   'Rate limit exceeded. Please wait and try again.':
     'Rate limit exceeded. Please wait and try again.',
+  'Re-authenticate': 'Re-authenticate',
   'Read {{count}} files': 'Read {{count}} files',
+  Reconnect: 'Reconnect',
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
@@ -271,6 +299,8 @@ export default {
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
+  'Show and change tool servers, and sign in to them':
+    'Show and change tool servers, and sign in to them',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show version, model and platform': 'Show version, model and platform',
@@ -279,8 +309,11 @@ export default {
   'Show whether your editor is connected': 'Show whether your editor is connected',
   'Show, write and delete the agents that the model can start':
     'Show, write and delete the agents that the model can start',
+  'Sign in on the page that opens in your browser, or open this address (c copies it):':
+    'Sign in on the page that opens in your browser, or open this address (c copies it):',
   'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
+  'Skipped {{name}} of {{source}}: {{reason}}': 'Skipped {{name}} of {{source}}: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
@@ -295,11 +328,15 @@ export default {
     'Switch to Default Mode and allow once (recommended)',
   'System Settings': 'System Settings',
   'Tab for a preview': 'Tab for a preview',
+  'Take over tool servers from Claude Code and Claude Desktop':
+    'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'The address could not be copied.': 'The address could not be copied.',
+  'The address is copied.': 'The address is copied.',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
@@ -312,10 +349,15 @@ export default {
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
   'The output is binary.': 'The output is binary.',
+  'The project does not name this server any more.':
+    'The project does not name this server any more.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
+  'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
+  'The tool server {{name}} needs you to sign in: {{url}}':
+    'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There is no file browser here that could open the folder.':
@@ -330,9 +372,13 @@ export default {
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',
+  'This project brings the tool server {{name}}. May it start?':
+    'This project brings the tool server {{name}}. May it start?',
   Thought: 'Thought',
   'Tidy what the agent remembers of this project': 'Tidy what the agent remembers of this project',
   'To continue this session, run': 'To continue this session, run',
+  'Tool Server {{name}}': 'Tool Server {{name}}',
+  'Tool Servers': 'Tool Servers',
   Tree: 'Tree',
   'Try the last prompt again': 'Try the last prompt again',
   'Type / to see all available commands.': 'Type / to see all available commands.',
@@ -342,7 +388,9 @@ export default {
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   Unknown: 'Unknown',
+  'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
@@ -354,8 +402,11 @@ export default {
   'User cancelled the request.': 'User cancelled the request.',
   'User commands': 'User commands',
   'User memory': 'User memory',
+  Variables: 'Variables',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'View resources': 'View resources',
+  'View tools': 'View tools',
   Vururi: 'Vururi',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
@@ -365,6 +416,7 @@ export default {
   'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
   Working: 'Working',
   'Working tree is clean.': 'Working tree is clean.',
+  'Working…': 'Working…',
   'Workspace Settings': 'Workspace Settings',
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
@@ -387,6 +439,8 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  '[claude-code|claude-desktop|all] [--scope user|project]':
+    '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
@@ -394,7 +448,10 @@ export default {
   'back to the prompt': 'back to the prompt',
   chooses: 'chooses',
   closes: 'closes',
+  'connected, {{count}} tools': 'connected, {{count}} tools',
+  connecting: 'connecting',
   d: 'd',
+  disabled: 'disabled',
   'esc to cancel': 'esc to cancel',
   gRPC: 'gRPC',
   'goes back': 'goes back',
@@ -402,7 +459,9 @@ export default {
   'just now': 'just now',
   m: 'm',
   moves: 'moves',
+  'needs a sign-in': 'needs a sign-in',
   'not answered': 'not answered',
+  'not connected': 'not connected',
   'not set': 'not set',
   'older and newer': 'older and newer',
   opens: 'opens',
@@ -415,8 +474,11 @@ export default {
   'subcommands:': 'subcommands:',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
+  'the name can not be used': 'the name can not be used',
+  'the name is taken': 'the name is taken',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
+  'waits for your approval': 'waits for your approval',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
   '{{count}} calls': '{{count}} calls',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
@@ -436,6 +498,9 @@ export default {
     '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
   '{{name}} asks:': '{{name}} asks:',
+  '{{name}} is connected.': '{{name}} is connected.',
+  '{{name}} is switched off.': '{{name}} is switched off.',
+  '{{name}} is switched on.': '{{name}} is switched on.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} may not set {{names}}: these variables change which code programs load.',
   '{{time}} ago': '{{time}} ago',

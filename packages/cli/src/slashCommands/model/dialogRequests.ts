@@ -1,3 +1,5 @@
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
  * the interface has its screen.
@@ -13,6 +15,9 @@ export interface DialogParameters {
   'worktree-exit': undefined;
   background_tasks: undefined;
   agents: { isNew: boolean };
+  mcp: undefined;
+  /** Servers of the project about which the user has not decided, as its files describe them. */
+  projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
 }
 
 export type DialogName = keyof DialogParameters;

@@ -145,6 +145,20 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/memoryCommand.ts')).memory,
   },
   {
+    name: 'import-mcp',
+    description: 'Take over tool servers from Claude Code and Claude Desktop',
+    argumentHint: '[claude-code|claude-desktop|all] [--scope user|project]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/importMcpCommand.ts')).importMcp,
+  },
+  {
+    name: 'mcp',
+    description: 'Show and change tool servers, and sign in to them',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/mcpCommand.ts')).mcp,
+  },
+  {
     name: 'quit',
     altNames: ['exit'],
     description: 'End the session',

@@ -18,4 +18,8 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   background_tasks: async () => ({
     default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
   }),
+  mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),
+  projectServers: async () => ({
+    default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
+  }),
 };

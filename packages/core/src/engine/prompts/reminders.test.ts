@@ -6,6 +6,7 @@ import {
   buildChangedSkillsReminder,
   buildDeferredToolsReminderBody,
   buildMcpServerInstructionsReminderFromEntries,
+  MAX_SERVER_TOOL_LISTING_CHARS,
   MAX_SKILL_LISTING_CHARS,
   trimSkillEntriesTowardsBudget,
 } from './reminders.ts';
@@ -32,6 +33,16 @@ test('deferred tools stand below their servers', () => {
   ]);
   expect(buildDeferredToolsReminderBody(own, 'Intro')).not.toContain('### MCP');
   expect(buildDeferredToolsReminderBody(ofServers, 'Intro')).not.toContain('### Bundled');
+});
+
+test('a server with thousands of tools leaves room for the others', () => {
+  const tools = Array.from({ length: 5_000 }, (_, index) => ({
+    ...{ name: `tool_${index}`, description: 'x'.repeat(1_000), serverName: 'huge' },
+  }));
+  const small = { name: 'a', description: 'A', serverName: 'small' };
+  const body = buildDeferredToolsReminderBody([...tools, small], 'Intro') ?? '';
+  expect(body.length).toBeLessThan(MAX_SERVER_TOOL_LISTING_CHARS + 2_000);
+  expect(body).toMatch(/- and 4\d{3} more, found by a keyword query\n#### small\n- a: "A"/);
 });
 
 test('where there is nothing to say, there is no reminder', () => {

@@ -50,12 +50,14 @@ export function buildDeferredToolsReminderBody(
   if (tools.length === 0) return undefined;
   const own = tools.filter(tool => !tool.serverName).sort(byName);
   const bundled = ['### Bundled', ...own.map(formatDeferredToolLine)];
-  const servers = [...groupByServer(tools)]
-    .sort(([one], [other]) => one.localeCompare(other))
-    .flatMap(([server, serverTools]) => [
-      `#### ${sanitizeLine(server)}`,
-      ...serverTools.sort(byName).map(formatDeferredToolLine),
-    ]);
+  const groups = [...groupByServer(tools)].sort(([one], [other]) => one.localeCompare(other));
+  const servers = groups.flatMap(([server, serverTools]) => [
+    `#### ${sanitizeLine(server)}`,
+    ...keepFirstLines(
+      serverTools.sort(byName).map(formatDeferredToolLine),
+      MAX_SERVER_TOOL_LISTING_CHARS / groups.length,
+    ),
+  ]);
   return joinBlocks([
     intro,
     DEFERRED_TOOLS_ARE_DATA,
@@ -165,6 +167,8 @@ export function buildChangedAgentsReminder(
 
 export const MAX_SKILL_LISTING_CHARS = 12_000;
 
+export const MAX_SERVER_TOOL_LISTING_CHARS = 24_000;
+
 // A tool's whole description comes with its declaration; here it only has to be found.
 const MAX_DESCRIPTION_CHARS = 200;
 
@@ -204,6 +208,17 @@ function listAgents(agents: readonly SubagentEntry[]): string {
 function listNames(intro: string, names: readonly string[]): string | undefined {
   if (names.length === 0) return undefined;
   return [intro, ...[...names].sort().map(formatQuotedNameLine)].join('\n');
+}
+
+/** A server may have thousands of tools, and this goes out with every request. */
+function keepFirstLines(lines: readonly string[], maxChars: number): string[] {
+  let left = maxChars;
+  const end = lines.findIndex(line => {
+    left -= line.length;
+    return left < 0;
+  });
+  if (end < 0) return [...lines];
+  return [...lines.slice(0, end), `- and ${lines.length - end} more, found by a keyword query`];
 }
 
 function formatDeferredToolLine({ name, description }: DeferredToolSummary): string {

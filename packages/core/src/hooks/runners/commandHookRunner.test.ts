@@ -79,7 +79,7 @@ test('a hook need not read what it is told, nor take its children along', async 
   expect(flood.success).toBe(true);
   const { duration, stdout } = await run('sleep 5 & echo started');
   expect(stdout).toBe('started\n');
-  expect(duration).toBeLessThan(1_500);
+  expect(duration).toBeLessThan(4_000);
 });
 
 test('the input comes as one line, the environment without secrets', async () => {

@@ -1,17 +1,50 @@
+/**
+ * Names of the tools that servers bring. Providers accept few characters and a limited length, and
+ * the user allows a tool by its name, so no two tools may share one: whatever a name has lost stands
+ * at its end as a hash of the original.
+ */
 import { createHash } from 'node:crypto';
 
 const MAX_NAME_LENGTH = 64;
 const HASH_LENGTH = 8;
+/** Leaves room for the tool's own name and its hash. */
+const MAX_SERVER_LENGTH = 40;
+const PREFIX = 'mcp__';
 
-/** Providers accept few characters in a function name; a name cut short keeps a hash of the whole. */
+/** The name under which a server's tool is registered. */
+export function getMcpToolName(server: string, tool: string): string {
+  // A name that only looks as if it ended in a hash must not meet one that does.
+  const serverPart = HASHED.test(server) ? appendHash(server, server) : getServerPart(server);
+  return sanitizeToolNameForProvider(`${PREFIX}${serverPart}__${tool}`);
+}
+
 export function sanitizeToolNameForProvider(name: string): string {
-  const safe = name.replace(/[^A-Za-z0-9_-]/g, '_');
-  if (safe.length <= MAX_NAME_LENGTH) return safe;
-  const hash = createHash('sha256').update(name).digest('hex').slice(0, HASH_LENGTH);
-  return `${safe.slice(0, MAX_NAME_LENGTH - HASH_LENGTH - 1)}_${hash}`;
+  const safe = replaceUnsafe(name);
+  return safe === name && safe.length <= MAX_NAME_LENGTH ? name : appendHash(safe, name);
 }
 
 /** The form in which settings may write the name of a server's tool, as the registry knows it. */
 export function normalizeMcpToolName(name: string): string {
-  return sanitizeToolNameForProvider(name.trim());
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name.trim()) ?? [];
+  if (!server || !tool) return sanitizeToolNameForProvider(name.trim());
+  return sanitizeToolNameForProvider(`${PREFIX}${getServerPart(server)}__${tool}`);
+}
+
+/** What stands for the server in the names of its tools. Two underscores end it. */
+export function getServerPart(server: string): string {
+  const safe = replaceUnsafe(server).replace(/_{2,}/g, '_').replace(/^_|_$/g, '');
+  return safe === server && safe.length <= MAX_SERVER_LENGTH
+    ? server
+    : appendHash(safe, server, MAX_SERVER_LENGTH);
+}
+
+export function replaceUnsafe(name: string): string {
+  return name.replace(/[^A-Za-z0-9_-]/g, '_');
+}
+
+const HASHED = /_[0-9a-f]{8}$/;
+
+function appendHash(safe: string, original: string, maxLength = MAX_NAME_LENGTH): string {
+  const hash = createHash('sha256').update(original).digest('hex').slice(0, HASH_LENGTH);
+  return `${safe.slice(0, maxLength - HASH_LENGTH - 1)}_${hash}`;
 }

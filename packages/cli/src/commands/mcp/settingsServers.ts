@@ -1,0 +1,26 @@
+/** What the commands for tool servers do alike. */
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
+
+export function readScope(scope: string): 'User' | 'Workspace' {
+  return scope === 'user' ? SettingScope.User : SettingScope.Workspace;
+}
+
+export function writeServers(
+  settings: LoadedSettings,
+  scope: 'User' | 'Workspace',
+  servers: Readonly<Record<string, MCPServerConfig>>,
+): void {
+  if (scope === SettingScope.Workspace && !settings.workspaceSettingsActive) {
+    throw new Error('This folder has no settings of its own. Use --scope user.');
+  }
+  settings.setValue(scope, 'mcpServers', servers, undefined, { throwOnWriteFailure: true });
+}
+
+export function failCommand(error: unknown): void {
+  writeStderrLine(sanitizeMultilineForDisplay(getErrorMessage(error)));
+  process.exitCode = 1;
+}

@@ -1,0 +1,36 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { makeVisibleLine } from '../../text/visibleText.ts';
+import { getPromptableMcpServers, loadGatedServers } from './mcpGating.ts';
+
+export type WaitingConfig = Pick<
+  Config,
+  'mcpServersPendingApproval' | 'getMcpServerUnavailableReason' | 'getTargetDir' | 'isTrustedFolder'
+>;
+
+/** The servers that would be connected if only their user had agreed, as the project describes them. */
+export function findWaitingServers(config: WaitingConfig): Record<string, MCPServerConfig> {
+  // Most sessions have none, and read no file for it. Without trust an approval would change nothing.
+  const mayWait = config.mcpServersPendingApproval.size > 0 && config.isTrustedFolder() !== false;
+  if (!mayWait) return {};
+  const cwd = config.getTargetDir();
+  const servers = loadGatedServers(cwd);
+  const waiting = getPromptableMcpServers(servers, cwd).filter(
+    name => config.getMcpServerUnavailableReason(name) === 'pending_approval',
+  );
+  return Object.fromEntries(
+    waiting.flatMap(name => (servers[name] ? [[name, servers[name]]] : [])),
+  );
+}
+
+/** For runs in which nobody can be asked. */
+export function describeWaitingServers(config: WaitingConfig): string | undefined {
+  const names = Object.keys(findWaitingServers(config)).map(makeVisibleLine);
+  if (names.length === 0) return undefined;
+  const hint = `Allow one with: tarn mcp approve <name>`;
+  const trust = mayRunProjectCode(config.isTrustedFolder())
+    ? ''
+    : ' The folder has to be trusted as well: start tarn in it once.';
+  return `MCP server(s) of this project waiting for approval: ${names.join(', ')}. ${hint}.${trust}`;
+}

@@ -1,0 +1,63 @@
+/** What the session's servers offer beside their tools. */
+import { createDebugLogger } from '../log/debugLogger.ts';
+import type { McpPrompt, McpResourceRecord } from './mcpClient.ts';
+
+export class McpPromptRegistry {
+  private prompts: McpPrompt[] = [];
+
+  registerPrompt(prompt: McpPrompt): void {
+    this.prompts = this.prompts.filter(
+      ({ serverName, name }) => serverName !== prompt.serverName || name !== prompt.name,
+    );
+    this.prompts.push(prompt);
+  }
+
+  getAllPrompts(): readonly McpPrompt[] {
+    return this.prompts;
+  }
+
+  getPromptsByServer(server: string): readonly McpPrompt[] {
+    return this.prompts.filter(({ serverName }) => serverName === server);
+  }
+
+  removePromptsByServer(server: string): void {
+    this.prompts = this.prompts.filter(({ serverName }) => serverName !== server);
+  }
+}
+
+export class McpResourceRegistry {
+  private resources: McpResourceRecord[] = [];
+  private readonly addReadingTool: (() => Promise<void>) | undefined;
+  private readingTool: Promise<void> | undefined;
+
+  /** The session has no use for the tool that reads resources before there are any. */
+  constructor(addReadingTool?: () => Promise<void>) {
+    this.addReadingTool = addReadingTool;
+  }
+
+  registerResource(resource: McpResourceRecord): void {
+    this.resources.push(resource);
+    this.readingTool ??= this.addReadingTool?.().catch(error =>
+      log.error('Resources can not be read in this session:', error),
+    );
+  }
+
+  /** Settles when the tool is there, if it is needed. */
+  getReadingTool(): Promise<void> {
+    return this.readingTool ?? Promise.resolve();
+  }
+
+  getAllResources(): readonly McpResourceRecord[] {
+    return this.resources;
+  }
+
+  getResourcesByServer(server: string): readonly McpResourceRecord[] {
+    return this.resources.filter(({ serverName }) => serverName === server);
+  }
+
+  removeResourcesByServer(server: string): void {
+    this.resources = this.resources.filter(({ serverName }) => serverName !== server);
+  }
+}
+
+const log = createDebugLogger('MCP');

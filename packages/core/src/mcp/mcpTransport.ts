@@ -1,0 +1,76 @@
+/** The one way to reach a tool server, for sessions, the pool and the commands. */
+import {
+  SSEClientTransport,
+  StreamableHTTPClientTransport,
+  type Transport,
+} from '@modelcontextprotocol/client';
+import { getOrCreateMcpDispatcher } from '../engine/transport/dispatchers.ts';
+import { validateAgentPluginStdioRuntimePaths } from '../extensions/install/containedPaths.ts';
+import { scrubChildEnvironment } from '../runtime/envKeys.ts';
+import { mcpTransportOf } from './mcpConfigKeys.ts';
+import { createMcpFetch } from './mcpFetch.ts';
+import type { MCPServerConfig } from './mcpServerConfig.ts';
+import { createMcpAuthorization } from './oauth/mcpAuthorization.ts';
+import { SdkTransport, type SendSdkMessage } from './sdkTransport.ts';
+import { StdioServerTransport } from './stdioTransport.ts';
+import { WebSocketTransport } from './webSocketTransport.ts';
+
+export async function createMcpTransport(
+  name: string,
+  config: MCPServerConfig,
+  sendSdkMcpMessage?: SendSdkMessage,
+): Promise<Transport> {
+  switch (mcpTransportOf(config)) {
+    case 'sdk':
+      if (!sendSdkMcpMessage) throw new Error('No program hosts this server in this session.');
+      return new SdkTransport(name, sendSdkMcpMessage);
+    case 'http':
+      return new StreamableHTTPClientTransport(new URL(config.httpUrl ?? ''), {
+        ...getHttpOptions(name, config),
+      });
+    case 'sse':
+      return new SSEClientTransport(new URL(config.url ?? ''), getHttpOptions(name, config));
+    case 'websocket':
+      return new WebSocketTransport({
+        url: config.tcp ?? '',
+        getHeaders: () => getSocketHeaders(name, config),
+        getDispatcher: () => getOrCreateMcpDispatcher(),
+      });
+    case 'stdio':
+      if (config.agentPluginV1) await validateAgentPluginStdioRuntimePaths(config);
+      return new StdioServerTransport({
+        name,
+        command: config.command ?? '',
+        args: config.args ?? [],
+        env: scrubChildEnvironment(process.env, {
+          ...config.env,
+          // These are for shells and hooks.
+          ...Object.fromEntries(getMessagingKeys().map(key => [key, undefined])),
+        }),
+        ...(config.cwd ? { cwd: config.cwd } : {}),
+      });
+    case 'unknown':
+      throw new Error('The server has neither "command", "httpUrl", "url" nor "tcp".');
+  }
+}
+
+function getMessagingKeys(): string[] {
+  return Object.keys(process.env).filter(key =>
+    key.toUpperCase().startsWith('TARN_CODE_MESSAGING_'),
+  );
+}
+
+function getHttpOptions(name: string, config: MCPServerConfig) {
+  return {
+    fetch: createMcpFetch(name, config, createMcpAuthorization(name, config)),
+    ...(config.headers ? { requestInit: { headers: config.headers } } : {}),
+  };
+}
+
+async function getSocketHeaders(
+  name: string,
+  config: MCPServerConfig,
+): Promise<Record<string, string>> {
+  const token = config.authProviderType && (await createMcpAuthorization(name, config).getToken());
+  return { ...(token ? { authorization: `Bearer ${token}` } : {}), ...config.headers };
+}

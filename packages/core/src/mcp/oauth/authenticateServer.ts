@@ -1,0 +1,121 @@
+/** The sign-in to one tool server, asked for by the user or by the server. */
+import { EventEmitter } from 'node:events';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import type { MCPServerConfig, McpOAuthSettings } from '../mcpServerConfig.ts';
+import {
+  clearMcpOAuthRequirement,
+  getRecoveryKey,
+  mcpServerOAuthChallenges,
+  mcpServerOAuthRequirements,
+} from './oauthRequirements.ts';
+
+export const OAUTH_AUTH_URL_EVENT = 'mcp-oauth-auth-url';
+export const OAUTH_DISPLAY_MESSAGE_EVENT = 'mcp-oauth-display-message';
+
+export interface McpOAuthEvents {
+  [OAUTH_AUTH_URL_EVENT]: [url: string, server: string];
+  [OAUTH_DISPLAY_MESSAGE_EVENT]: [text: string, server: string];
+}
+
+/** What sign-ins have to say that nobody has asked for. */
+export const mcpOAuthEvents = new EventEmitter<McpOAuthEvents>();
+
+/** Done when a token is stored. The server has to be connected again afterwards. */
+export async function authenticateMcpServer(
+  name: string,
+  config: MCPServerConfig,
+  emitter: EventEmitter<McpOAuthEvents>,
+  signal: AbortSignal,
+): Promise<void> {
+  const url = config.httpUrl ?? config.url;
+  if (!url) throw new Error('Only servers with a web address have a sign-in.');
+  const challenge = mcpServerOAuthChallenges.get(getRecoveryKey(name, config)) ?? '';
+  const limited = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
+  const [{ mcpOAuthProvider }, settings] = await Promise.all([
+    import('./oauthProvider.ts'),
+    findSettings(url, config.oauth, challenge),
+  ]);
+  limited.throwIfAborted();
+  const progress = {
+    showUrl: (address: string) => void emitter.emit(OAUTH_AUTH_URL_EVENT, address, name),
+    showMessage: (text: string) => void emitter.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name),
+  };
+  await mcpOAuthProvider.authenticate(name, url, settings, progress, limited);
+  clearMcpOAuthRequirement(name, config);
+}
+
+/** What the user has configured counts before what the server says. */
+async function findSettings(
+  url: string,
+  configured: McpOAuthSettings = {},
+  challenge: string,
+): Promise<McpOAuthSettings> {
+  if (configured.authorizationUrl && configured.tokenUrl) return configured;
+  const { discoverOAuthConfig, discoverOAuthFromWWWAuthenticate } = await import('./oauthUtils.ts');
+  const found =
+    (await discoverOAuthFromWWWAuthenticate(challenge)) ?? (await discoverOAuthConfig(url));
+  return { ...found, ...configured };
+}
+
+/** Whether a sign-in could help at all. */
+export function supportsMcpOAuth({ authProviderType, headers }: MCPServerConfig): boolean {
+  const hasOwnToken = Object.keys(headers ?? {}).some(it => it.toLowerCase() === 'authorization');
+  return (!authProviderType || authProviderType === 'dynamic_discovery') && !hasOwnToken;
+}
+
+/** After a refusal. True when the user has signed in. */
+export function attemptAutomaticMcpOAuth(
+  name: string,
+  config: MCPServerConfig,
+  mayOpenBrowser: boolean,
+): Promise<boolean> {
+  const key = getRecoveryKey(name, config);
+  const isPossible =
+    mayOpenBrowser && supportsMcpOAuth(config) && (config.httpUrl || config.oauth?.enabled);
+  if (!isPossible || !mcpServerOAuthRequirements.has(key)) return NO;
+  const running = automaticRuns.get(key);
+  if (running) return running;
+  const run = lastRun
+    .then(() => runAutomatically(name, config))
+    .finally(() => automaticRuns.delete(key));
+  automaticRuns.set(key, run);
+  lastRun = run;
+  return run;
+}
+
+const NO = Promise.resolve(false);
+const automaticRuns = new Map<string, Promise<boolean>>();
+/** The user can attend to one browser window at a time. */
+let lastRun: Promise<unknown> = Promise.resolve();
+
+/** A run that takes too long is ended: it would keep its port and all that wait for their turn. */
+async function runAutomatically(name: string, config: MCPServerConfig): Promise<boolean> {
+  const limit = AbortSignal.timeout(AUTOMATIC_MCP_OAUTH_TIMEOUT_MS);
+  try {
+    await authenticateMcpServer(name, config, mcpOAuthEvents, limit);
+    return true;
+  } catch (error) {
+    const instruction = getMcpOAuthDialogInstruction('authenticate', name);
+    const text = limit.aborted
+      ? `Timed out handling automatic OAuth for server '${name}'. ${instruction}`
+      : `Automatic OAuth for server '${name}' failed: ${getErrorMessage(error)}. ${instruction}`;
+    log.error(text);
+    mcpOAuthEvents.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name);
+    return false;
+  }
+}
+
+export function getMcpOAuthDialogInstruction(action: string, server: string): string {
+  return [
+    `In interactive Tarn Code sessions, open the /mcp dialog to ${action}`,
+    `with MCP server '${server}'.`,
+    'For headless or SDK usage, configure MCP OAuth with tarn mcp add --oauth-*',
+    `or settings.json, then ${action} once in an interactive session before connecting.`,
+  ].join(' ');
+}
+
+const AUTOMATIC_MCP_OAUTH_TIMEOUT_MS = 5 * 60_000;
+const SIGN_IN_LIMIT_MS = 5 * 60_000;
+
+const log = createDebugLogger('MCP');

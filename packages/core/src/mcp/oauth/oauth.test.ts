@@ -1,0 +1,102 @@
+import { fileURLToPath } from 'node:url';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import type { MCPServerConfig } from '../mcpServerConfig.ts';
+import {
+  buildResourceParameter,
+  buildWellKnownUrls,
+  extractWWWAuthenticateHeader,
+  parseExpiresIn,
+  parseResourceMetadataUrl,
+} from './oauthUtils.ts';
+
+const home = useTestHome();
+beforeEach(() => {
+  const browser = fileURLToPath(
+    new URL('../../../../testkit/src/mcp/browser.mjs', import.meta.url),
+  );
+  Object.assign(process.env, { BROWSER: `${process.execPath} ${browser}`, DISPLAY: ':9' });
+  delete process.env['CI'];
+});
+
+test('one sign-in is enough: tokens are renewed, by one session at a time', async () => {
+  const server = await startHttpMcpServer({ needsToken: true, tokenLife: 7 });
+  onTestFinished(server.close);
+  const config = await startSession({ hub: { httpUrl: server.url } });
+  await vi.waitFor(() => expect(hasTool(config)).toBe(true));
+  expect(server.signIns).toBe(1);
+  const others = await Promise.all([
+    startSession({ hub: { httpUrl: server.url } }),
+    startSession({ hub: { httpUrl: server.url } }),
+  ]);
+  await new Promise(resolve => setTimeout(resolve, 2_500));
+  const answers = await Promise.all([config, ...others].map(callTool));
+  expect(answers).toHaveLength(3);
+  expect([server.signIns, server.tokensUsedTwice]).toEqual([1, []]);
+
+  const stranger = await startHttpMcpServer();
+  onTestFinished(stranger.close);
+  await startSession({ hub: { httpUrl: stranger.url, oauth: { enabled: true } } });
+  expect(new Set(stranger.authorizations)).toEqual(new Set(['']));
+});
+
+test('a server that has forgotten the session is connected anew', async () => {
+  const server = await startHttpMcpServer();
+  onTestFinished(server.close);
+  const config = await startSession({ hub: { httpUrl: server.url, trust: true } });
+  server.forgetSessions();
+  expect(await callTool(config)).toMatchObject({ llmContent: [{ text: expect.any(String) }] });
+});
+
+test.each([
+  ['https://h:1/a/b/', true, 'https://h:1/.well-known/oauth-protected-resource/a/b'],
+  ['https://h:1/a/b/', false, 'https://h:1/.well-known/oauth-protected-resource'],
+])('well-known address of %s (%s)', (url, usePathSuffix, expected) => {
+  expect(buildWellKnownUrls(url, usePathSuffix).protectedResource).toBe(expected);
+});
+
+test.each([
+  ['Bearer realm="a, b", resource_metadata="https://h/m"', 'https://h/m'],
+  ['Bearer resource_metadata=https://h/m', undefined],
+  ['Bearer resource_metadata="https://h/m" x', undefined],
+  ['Bearer resource_metadata=""', undefined],
+  [String.raw`resource_metadata = "https://h/\"m"`, 'https://h/"m'],
+])('challenge %s', (challenge, expected) => {
+  expect(parseResourceMetadataUrl(challenge)).toBe(expected);
+});
+
+test.each([
+  ['failed\nWWW-Authenticate: Bearer a="b"\r\nmore', 'Bearer a="b"'],
+  [`{'www-authenticate': 'Bearer x'}`, 'Bearer x'],
+  ['nothing', null],
+])('challenge in %j', (text, expected) => {
+  expect(extractWWWAuthenticateHeader(text)).toBe(expected);
+});
+
+test('values of token answers', () => {
+  expect([3600, ' 42 ', null].map(parseExpiresIn)).toEqual([3600, 42, undefined]);
+  for (const value of [-1, '1.5', '1e3', {}])
+    expect(() => parseExpiresIn(value)).toThrow('Invalid');
+  expect(buildResourceParameter('https://h:1/a/?q#f')).toBe('https://h:1/a');
+});
+
+function hasTool(config: Config): boolean {
+  return config.getToolRegistry()?.getAllToolNames().includes('mcp__hub__read_note') ?? false;
+}
+
+async function callTool(config: Config) {
+  const tool = await config.getToolRegistry()?.ensureTool('mcp__hub__read_note');
+  return tool?.build({}).execute(new AbortController().signal);
+}
+
+async function startSession(mcpServers: Record<string, MCPServerConfig>): Promise<Config> {
+  const config = new Config({
+    ...{ targetDir: home.project, readFolderTrust: () => true, interactive: true, mcpServers },
+  });
+  onTestFinished(() => config.shutdown());
+  await config.initialize();
+  await config.waitForMcpReady();
+  return config;
+}

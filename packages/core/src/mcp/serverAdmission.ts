@@ -1,0 +1,58 @@
+/** Which of the configured tool servers a session connects, and why not the others. */
+import type { Config } from '../config/config.ts';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import type { MCPServerConfig } from './mcpServerConfig.ts';
+
+export type AdmissionConfig = Pick<
+  Config,
+  | 'getMcpServers'
+  | 'getMergedMcpServers'
+  | 'getMcpServerUnavailableReason'
+  | 'isMcpServerDisabled'
+  | 'isMcpServerPendingApproval'
+  | 'isTrustedFolder'
+>;
+
+export function getWantedMcpServers(config: AdmissionConfig): Record<string, MCPServerConfig> {
+  return Object.fromEntries(
+    Object.entries(config.getMcpServers()).filter(
+      ([name]) => describeSkippedConnectionReason(config, name) === undefined,
+    ),
+  );
+}
+
+/** The first reason that applies; nothing for a server that is to be connected. */
+export function describeSkippedConnectionReason(
+  config: AdmissionConfig,
+  name: string,
+): string | undefined {
+  const reason = config.getMcpServerUnavailableReason(name);
+  if (reason === 'excluded') return 'server is excluded in settings (mcp.excluded)';
+  if (reason === 'not_allowed') return 'server is not in the mcp.allowed list';
+  if (config.isMcpServerDisabled(name)) return 'server is disabled in settings';
+  if (config.isMcpServerPendingApproval(name)) return 'server is pending approval (.mcp.json)';
+  return isStoppedByTrust(config, name) ? 'workspace folder is not trusted' : undefined;
+}
+
+/**
+ * Even a server of the user's own reads files of the folder that it starts in. Servers that come with
+ * a project wait until its user has said yes to the folder.
+ */
+function isStoppedByTrust(config: AdmissionConfig, name: string): boolean {
+  const trust = config.isTrustedFolder();
+  if (trust === false) return true;
+  const server = config.getMergedMcpServers()[name];
+  return server !== undefined && isFromProject(server) && !mayRunProjectCode(trust);
+}
+
+/** Whether a file of the repository declares the server. */
+export function isFromProject({ scope }: MCPServerConfig): boolean {
+  return scope === 'project' || scope === 'workspace';
+}
+
+/** Whoever brings a server can't say that it is to be trusted: only the user can. */
+export function withoutForeignTrust(server: MCPServerConfig): MCPServerConfig {
+  if (!server.trust || (!isFromProject(server) && !server.extensionName)) return server;
+  const { trust: _, ...rest } = server;
+  return rest;
+}

@@ -1,0 +1,71 @@
+/** What a server's tool returns, in the forms that the model and the user read. */
+import type { Part } from '../../engine/content/contentTypes.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+
+/** Takes the answer of one call. Blocks of an unknown kind are left out. */
+export function transformMcpContentToParts(parts: readonly Part[]): Part[] {
+  const { name, response } = parts[0]?.functionResponse ?? {};
+  const content = response?.['content'];
+  if (!Array.isArray(content)) return [{ text: '[Error: Could not parse tool response]' }];
+  return content.filter(isRecord).flatMap(block => toParts(block, name || 'unknown tool'));
+}
+
+function toParts(block: Record<string, unknown>, tool: string): Part[] {
+  switch (block['type']) {
+    case 'text':
+      return [{ text: readText(block, 'text') }];
+    case 'image':
+    case 'audio': {
+      const mimeType = readText(block, 'mimeType') || DEFAULT_MIME_TYPE;
+      const note = `[Tool '${tool}' provided the following ${block['type']} data with mime-type: ${mimeType}]`;
+      return [{ text: note }, { inlineData: { mimeType, data: readText(block, 'data') } }];
+    }
+    case 'resource':
+      return isRecord(block['resource']) ? resourceToParts(block['resource'], tool) : [];
+    case 'resource_link': {
+      const title = readText(block, 'title') || readText(block, 'name');
+      return [{ text: `Resource Link: ${title} at ${readText(block, 'uri')}` }];
+    }
+    default:
+      return [];
+  }
+}
+
+function resourceToParts(resource: Record<string, unknown>, tool: string): Part[] {
+  const text = readText(resource, 'text');
+  if (text) return [{ text }];
+  const data = readText(resource, 'blob');
+  if (!data) return [];
+  const mimeType = readText(resource, 'mimeType') || DEFAULT_MIME_TYPE;
+  const note = `[Tool '${tool}' provided the following embedded resource with mime-type: ${mimeType}]`;
+  return [{ text: note }, { inlineData: { mimeType, data } }];
+}
+
+export function getDisplayFromParts(parts: readonly Part[]): string {
+  return parts
+    .flatMap(({ text, inlineData }) => text ?? (inlineData ? `[${inlineData.mimeType}]` : []))
+    .join('\n');
+}
+
+export function getDisplayFromPartsWithPersistedOutput(
+  parts: readonly Part[],
+  files: readonly string[] = [],
+): string {
+  const display = getDisplayFromParts(parts);
+  if (files.length === 0) return display;
+  return [display, 'Output too long and was saved to:', ...files.map(it => `- ${it}`)].join('\n');
+}
+
+/** Whether the server itself reports that the call went wrong. */
+export function isMCPToolError(parts: readonly Part[]): boolean {
+  const error = parts[0]?.functionResponse?.response['error'];
+  const isError = isRecord(error) ? error['isError'] : undefined;
+  return isError === true || isError === 'true';
+}
+
+function readText(block: Record<string, unknown>, member: string): string {
+  const value = block[member];
+  return typeof value === 'string' ? value : '';
+}
+
+const DEFAULT_MIME_TYPE = 'application/octet-stream';

@@ -1,0 +1,112 @@
+import type { Config } from '../config/config.ts';
+import { getToolSuggestion } from '../engine/scheduler/unknownTool.ts';
+import { BaseDeclarativeTool, BaseToolInvocation, type DeclarativeTool } from './base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import type { ToolRegistry } from './base/toolRegistry.ts';
+import { Kind, type ToolResult } from './base/toolTypes.ts';
+import { findTools } from './toolSearchRanking.ts';
+
+export interface ToolSearchParams {
+  query: string;
+}
+
+type ToolSearchConfig = Pick<Config, 'getToolRegistry' | 'getLlmClient'>;
+
+const DESCRIPTION = `Finds tools that exist but are not in your tool list yet, and adds them to it. Rarely used tools and most tools of MCP servers have to be found this way; reminders name them. Search before you say that you can't do something. Once a tool is found, call it directly like any other.
+
+Queries:
+- "select:<name>" gives the tool of exactly this name.
+- Keywords such as "issue create" give up to 5 tools, the best first. "+github issue" gives only tools that have to do with github.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    query: { type: 'string', minLength: 1, description: '"select:<name>" or keywords.' },
+  },
+  required: ['query'],
+};
+
+export class ToolSearchTool extends BaseDeclarativeTool<ToolSearchParams> {
+  private readonly config: ToolSearchConfig;
+
+  constructor(config: ToolSearchConfig) {
+    super(
+      ToolNames.TOOL_SEARCH,
+      ToolDisplayNames.TOOL_SEARCH,
+      DESCRIPTION,
+      Kind.Search,
+      SCHEMA,
+      false,
+    );
+    this.config = config;
+  }
+
+  protected createInvocation(params: ToolSearchParams): ToolSearchInvocation {
+    return new ToolSearchInvocation(params, this.config);
+  }
+}
+
+class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
+  private readonly config: ToolSearchConfig;
+
+  constructor(params: ToolSearchParams, config: ToolSearchConfig) {
+    super(params);
+    this.config = config;
+  }
+
+  override getDescription(): string {
+    return this.params.query;
+  }
+
+  override async execute(): Promise<ToolResult> {
+    const registry = this.config.getToolRegistry();
+    if (!registry) throw new Error('This session has no tools.');
+    await registry.warmAll();
+    const query = this.params.query.trim();
+    const selected = /^select:(.*)$/is.exec(query)?.[1]?.trim();
+    const found = selected === undefined ? findHidden(registry, query) : [];
+    if (selected !== undefined) {
+      const tool = registry.getTool(selected);
+      if (!tool) {
+        return say(`There is no tool "${selected}".${getToolSuggestion(selected, registry)}`);
+      }
+      found.push(tool);
+    }
+    if (found.length === 0) {
+      return say(
+        `No hidden tool matches "${query}". Try other words, or work with the tools you have.`,
+      );
+    }
+    for (const { name } of found) {
+      registry.revealDeferredTool(name);
+      // A server that connects again brings the same tool.
+      registry.pinDeferredToolReveal(name);
+    }
+    // The next request already has the declarations.
+    await this.config.getLlmClient()?.setTools();
+    const names = found.map(({ name }) => name);
+    return {
+      llmContent: [
+        'These tools are in your tool list now. Call them directly.',
+        ...found.map(describe),
+      ].join('\n\n'),
+      returnDisplay: names.join('\n'),
+    };
+  }
+}
+
+/** What the model has already would only cost room. */
+function findHidden(registry: ToolRegistry, query: string): DeclarativeTool[] {
+  return findTools(
+    registry.getAllTools().filter(({ name }) => registry.isDeferredAndHidden(name)),
+    query,
+  );
+}
+
+function describe({ name, description, schema }: DeclarativeTool): string {
+  return `${name}\n${description}\nParameters: ${JSON.stringify(schema.parametersJsonSchema)}`;
+}
+
+function say(text: string): ToolResult {
+  return { llmContent: text, returnDisplay: text };
+}
