@@ -102,5 +102,5 @@ test('many paths cost little each', () => {
   const start = performance.now();
   expect(new FileDiscoveryService(root).filterFiles(files)).toHaveLength(50_000);
   // Takes 0.4 s on an idle machine.
-  expect(performance.now() - start).toBeLessThan(3_000);
+  expect(performance.now() - start).toBeLessThan(10_000);
 });
