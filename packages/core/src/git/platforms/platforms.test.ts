@@ -69,9 +69,9 @@ test.each([
   ['git@host.example:team/app.git', 'https://host.example/team/app'],
   ['ssh://git@host.example:2222/team/app.git', 'https://host.example/team/app'],
   ['https://user:secret@host.example:8443/team/app.git/', 'https://host.example:8443/team/app'],
-  ['C:/work/repo', undefined],
-  ['file:///work/repo', undefined],
-  ['/work/repo', undefined],
+  ['C:/code/repo', undefined],
+  ['file:///srv/repo', undefined],
+  ['/srv/repo', undefined],
   ['git://host/team/app', undefined],
 ])('the page of %s is %s', (remote, page) => {
   expect(normalizeRemoteToWebUrl(remote)).toBe(page);
