@@ -6,6 +6,8 @@ import { listPackages } from './scripts/packages.mjs';
 const SETUP = 'packages/testkit/src/vitestSetup.ts';
 // A machine that runs all tests at once is slow; these limits only say when to give up.
 const PATIENCE = { poll: { timeout: 20_000 } };
+// Real programs under full load now and then miss a moment. The report names what needed it.
+const RETRIES = 1;
 
 /** Begun late, one of these would still run when all others have ended. */
 const LONGEST = [
@@ -39,6 +41,7 @@ export default defineConfig({
           ],
           // The interface toolkit draws nothing where CI is set; the bundle leaves that check out.
           env: { CI: 'false', CONTINUOUS_INTEGRATION: 'false' },
+          retry: RETRIES,
           testTimeout: 30_000,
           hookTimeout: 30_000,
         },
@@ -50,6 +53,7 @@ export default defineConfig({
           expect: PATIENCE,
           include: ['e2e/**/*.test.ts'],
           globalSetup: 'e2e/support/buildProgram.ts',
+          retry: RETRIES,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

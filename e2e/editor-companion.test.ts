@@ -40,8 +40,14 @@ afterEach(async () => {
 });
 
 test('what is accepted in the editor is written as it stands there', async () => {
-  await terminal.type('/ide status\n');
-  await terminal.waitForText('✓ Connected to Test Editor');
+  // The connection is made behind the first frame.
+  await expect
+    .poll(async () => {
+      await terminal.type('/ide status\n');
+      await terminal.waitForText(/Connect/);
+      return terminal.screen().lines.join('\n');
+    })
+    .toContain('✓ Connected to Test Editor');
   await terminal.type('write a file\n');
   expect(await companion.waitForDiff(file)).toBe('Proposed.\n');
   await terminal.waitForText('made.txt?');
