@@ -9,6 +9,7 @@ import {
 import type { ConfigParameters } from '@tarn-code/core/config/parameters';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { WorkspaceContext } from '@tarn-code/core/files/workspaceContext';
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
 import { parseRule } from '@tarn-code/core/permissions/ruleParser';
@@ -47,6 +48,8 @@ export interface CliHost {
   parameters?: ConfigParameters;
   env?: NodeJS.ProcessEnv;
   onModelChange?: (change: ModelChange) => void;
+  /** Tool servers that the program which drives the session brings along. */
+  mcpServers?: Record<string, MCPServerConfig>;
 }
 
 /** Makes one `Config` of settings, arguments and environment. Asks no network, starts no program. */
@@ -220,7 +223,7 @@ function readToolServers(
   argv: CliArgs,
   { targetDir, approvalMode, host }: { targetDir: string; approvalMode: string; host: CliHost },
 ): ConfigParameters {
-  const topTierMcpServers = parseMcpConfig(argv.mcpConfig) ?? {};
+  const topTierMcpServers = { ...parseMcpConfig(argv.mcpConfig), ...host.mcpServers };
   const { servers, allowed, excluded, pending } = readSessionMcpServers(settings, {
     cwd: targetDir,
     cliServers: topTierMcpServers,

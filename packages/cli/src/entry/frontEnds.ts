@@ -21,6 +21,16 @@ export interface FrontEnd {
 const FRONT_ENDS: readonly FrontEnd[] = [
   {
     isInteractive: false,
+    fits: args => args.acp === true,
+    load: async () => {
+      const { takeStandardOutput } = await import('../acpAgent/protocolOutput.ts');
+      const output = takeStandardOutput();
+      const { runAcpAgent } = await import('../acpAgent/runAcpAgent.ts');
+      return session => runAcpAgent(session, output);
+    },
+  },
+  {
+    isInteractive: false,
     fits: args => args.inputFormat === 'stream-json',
     load: async args => {
       const [{ runNonInteractiveStreamJson }, { followSettings }] = await Promise.all([

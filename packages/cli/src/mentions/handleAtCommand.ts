@@ -6,7 +6,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { toParts } from '@tarn-code/core/engine/content/parts';
-import { isImagePart } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getAnswerBudget } from '@tarn-code/core/models/answerBudget';
 import { hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
@@ -17,6 +16,7 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
 import type { HistoryItemContent, ToolCallDisplay } from '../ui/history/historyItem.ts';
 import { describeAtCommand } from './atCommandDisplay.ts';
+import { describeImages } from './describeImages.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
 import { matchMcpServerPrefix } from './mentionSources.ts';
 import {
@@ -99,7 +99,7 @@ async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
       else contexts.push(...(await resolveOther(mention, config)));
     }
     const contents = reads.flatMap(read => read.contentParts);
-    const described = await describeImages([...contents, ...contexts], params);
+    const described = await describeImages([...contents, ...contexts], config, query, signal);
     signal.throwIfAborted();
     const recording = createRecording(reads);
     return {
@@ -108,7 +108,10 @@ async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
         shouldProceed: true,
         toolDisplays: recording ? createDisplays(recording, reads) : [],
         filesRead: recording ? [...recording.filesRead] : [],
-        notices: [...reads.flatMap(({ notice }) => notice ?? []), ...described.notices],
+        notices: [
+          ...reads.flatMap(({ notice }) => notice ?? []),
+          ...(described.notice ? [described.notice] : []),
+        ],
       },
       ...(recording && { recording }),
     };
@@ -250,27 +253,6 @@ function describeExtension(target: string, config: Config): string | undefined {
     ...(description ? [description] : []),
     `--- End Extension: ${name} ---`,
   ].join('\n');
-}
-
-// Pictures
-
-/** For a model that takes no pictures another one describes them. */
-async function describeImages(
-  parts: Part[],
-  { config, query, signal }: AtCommandParams,
-): Promise<{ parts: Part[]; notices: string[] }> {
-  const bridge = config.getVisionBridge();
-  const images = parts.filter(isImagePart);
-  if (images.length === 0 || !bridge?.shouldRunVisionBridge(config)) return { parts, notices: [] };
-  const answer = await bridge.runVisionBridge(config, images, signal, query);
-  const first = parts.findIndex(isImagePart);
-  return {
-    parts: parts.flatMap((part, index) => {
-      if (index === first) return answer.parts;
-      return isImagePart(part) ? [] : part;
-    }),
-    notices: [bridge.formatVisionBridgeNotice(answer)].filter(Boolean),
-  };
 }
 
 // For the eyes of the user

@@ -1,7 +1,10 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { findMentions } from '../mentions/mentionSyntax.ts';
 import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
-import type { HeadlessCommandOptions, HeadlessCommandResult } from './slashCommands.ts';
+import type {
+  HeadlessCommandOptions,
+  HeadlessCommandResult,
+} from '../slashCommands/registry/runHeadlessSlashCommand.ts';
 
 /** What the model gets for the text of a prompt, or the answer when the text was a command. */
 export async function buildPromptParts(
@@ -11,7 +14,9 @@ export async function buildPromptParts(
   { isPlainText = false, ...options }: HeadlessCommandOptions & { isPlainText?: boolean },
 ): Promise<HeadlessCommandResult> {
   if (!isPlainText && isSlashCommand(text)) {
-    const { runHeadlessSlashCommand } = await import('./slashCommands.ts');
+    const { runHeadlessSlashCommand } = await import(
+      '../slashCommands/registry/runHeadlessSlashCommand.ts'
+    );
     const result = await runHeadlessSlashCommand(text, config, signal, options);
     // Some texts only look like a command, and come back as they were.
     if (result.kind !== 'prompt' || result.content !== text) return result;

@@ -33,6 +33,10 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import type {
+  HeadlessCommandResult,
+  HeadlessPrompt,
+} from '../slashCommands/registry/runHeadlessSlashCommand.ts';
 import {
   CANCELLED_MESSAGE,
   createTurnLimitError,
@@ -53,7 +57,6 @@ import {
   describeSessionOnce,
   insertAfterFunctionResponses,
 } from './sessionDescription.ts';
-import type { HeadlessCommandResult, HeadlessPrompt } from './slashCommands.ts';
 
 export interface RunOptions {
   adapter: BaseJsonOutputAdapter;

@@ -25,6 +25,13 @@ export interface WriteTextFileRequest {
 export interface FileSystemService {
   readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse>;
   writeTextFile(request: WriteTextFileRequest): Promise<void>;
+  /** Its texts may be newer than the files. */
+  readonly holdsUnsavedText?: boolean;
+  /**
+   * Whether the text is still the one that was read or written last. There where times on the disk
+   * say little, because the text may lie unsaved in an editor. Nothing when that is not known.
+   */
+  isAsLastSeen?(path: string): Promise<boolean | undefined>;
 }
 
 export class StandardFileSystemService implements FileSystemService {

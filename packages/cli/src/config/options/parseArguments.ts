@@ -45,10 +45,8 @@ type ValueOf<Definition extends OptionDefinition> = Definition extends { type: '
 
 /** A session understands these, but no option sets them yet. One that gets an option leaves here. */
 interface ArgumentsWithoutOption {
-  restoreAskUserQuestion?: boolean;
   jsonSchema?: string;
   extensions?: string[];
-  acp?: boolean;
 }
 
 /**

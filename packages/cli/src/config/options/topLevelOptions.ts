@@ -59,6 +59,15 @@ export const DEFAULT_COMMAND_OPTIONS = {
     type: 'string',
     description: 'Answer this prompt without the interactive interface, then exit',
   },
+  acp: {
+    type: 'boolean',
+    description: 'Serve an editor that speaks the Agent Client Protocol, over standard streams',
+  },
+  'restore-ask-user-question': {
+    type: 'boolean',
+    description: 'With --acp, ask a question again that was open when the session ended',
+    hidden: true,
+  },
   'prompt-interactive': {
     alias: 'i',
     type: 'string',

@@ -8,6 +8,7 @@ import {
   advancedSettings,
   artifactSettings,
   experimentalSettings,
+  messageRewriteSettings,
   otherSettings,
 } from './sections/otherSettings.ts';
 import {
@@ -49,6 +50,7 @@ const SETTINGS_SCHEMA = {
   advanced: advancedSettings,
   artifact: artifactSettings,
   experimental: experimentalSettings,
+  messageRewrite: messageRewriteSettings,
   ...otherSettings,
 } as const satisfies SettingsTable;
 

@@ -59,7 +59,7 @@ export async function handleConfirmationResponse(
     await tellTool(question, { outcome, payload }, context.config);
     const message = payload?.cancelMessage;
     // An approval can come too late, and is then none.
-    if (given.outcome !== outcome) return { kind: 'cancel', message };
+    if (given.outcome !== outcome || payload?.isSkipped) return { kind: 'cancel', message };
     return { kind: 'cancel', message: describeRefusal(question, message), reason: message };
   }
   if (outcome === ToolConfirmationOutcome.ModifyWithEditor) {

@@ -33,6 +33,8 @@ export interface ReadTextFileRequest {
   maxScanBytes?: number;
   signal?: AbortSignal;
   stats?: { size: number };
+  /** The model reads it, and may change the file on the ground of what it has seen. */
+  isForModel?: boolean;
 }
 
 export interface ReadTextFileResponse {

@@ -108,10 +108,13 @@ async function readWindow(
     ),
   };
   const service = config.getFileSystemService();
-  if (!service || isHandleBinding || byteOffset !== undefined) {
+  const isBound = isHandleBinding && !service?.holdsUnsavedText;
+  if (!service || isBound || byteOffset !== undefined) {
     return readTextRange({ ...bounds, handle, offset, startByte: byteOffset });
   }
-  const { content, _meta } = await service.readTextFile({ ...bounds, line: offset });
+  const { content, _meta } = await service.readTextFile({
+    ...{ ...bounds, line: offset, isForModel: true },
+  });
   return { truncatedByBytes: false, ..._meta, content };
 }
 

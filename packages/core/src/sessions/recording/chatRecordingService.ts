@@ -75,6 +75,11 @@ interface HeldAppend {
 }
 
 /** Writes down one session while it happens. A session has one recorder, and a transcript one writer. */
+interface RecordedBranchPoint {
+  assistantRecordUuid: string;
+  checkpointUuid: string | null;
+}
+
 export class ChatRecordingService extends RecordWriters {
   protected override readonly session: RecorderConfig;
   private readonly isLeaseRequired: boolean;
@@ -95,6 +100,8 @@ export class ChatRecordingService extends RecordWriters {
   private lastPrompt: string | undefined;
   private answerCount = 0;
   private goalTurnSpend: { turnId: string; tokens: number } | undefined;
+
+  private branchPoint: RecordedBranchPoint | undefined;
 
   constructor(session: RecorderConfig, options: RecorderOptions = {}) {
     super();
@@ -290,6 +297,15 @@ export class ChatRecordingService extends RecordWriters {
     const turn = this.branch.findCompletedTurn();
     if (!turn) return;
     this.recordEvent('branch_checkpoint', { v: 1, ...turn }, 'Error saving branch checkpoint:');
+    const { assistantRecordUuid } = turn;
+    this.branchPoint = { assistantRecordUuid, checkpointUuid: this.getHead() };
+  }
+
+  /** For a client that may fork the session behind the turn that has just ended. */
+  takeBranchPoint(): Readonly<RecordedBranchPoint> | undefined {
+    const { branchPoint } = this;
+    this.branchPoint = undefined;
+    return branchPoint;
   }
 
   override recordSlashCommand(payload: SlashCommandPayload): void {

@@ -109,6 +109,8 @@ export interface ToolConfirmationPayload {
   permissionRules?: string[];
   /** What the user says about a call that is refused. The model reads it. */
   cancelMessage?: string;
+  /** Nobody was asked about the call, because the user had refused one before it. */
+  isSkipped?: boolean;
 }
 
 export type ToolConfirmationHandler = (

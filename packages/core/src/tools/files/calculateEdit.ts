@@ -7,11 +7,11 @@ import { findLinesButForBlanks, showCurrentPlace } from './currentPlace.ts';
 import { applyReplacement, findMatchedSlices, normalizeEditStrings } from './editMatching.ts';
 import {
   type CurrentText,
+  checkModelKnows,
   type FileChangeConfig,
   readCurrentText,
   toWorkingLines,
 } from './fileChange.ts';
-import { checkPriorRead } from './priorRead.ts';
 
 export interface EditParams {
   file_path: string;
@@ -47,9 +47,7 @@ export async function calculateEdit(
   const text = current ? toWorkingLines(current.content, meta) : null;
   const oldString = toWorkingLines(params.old_string, meta);
   const newString = toWorkingLines(params.new_string, meta);
-  const read = config.getFileReadCacheDisabled()
-    ? { ok: true as const }
-    : await checkPriorRead(config.getFileReadCache(), filePath, 'editing');
+  const read = await checkModelKnows(config, filePath, 'editing');
   if (!read.ok) {
     const place = status && text && showCurrentPlace(config, filePath, status, text, oldString);
     return fail(null, place ? `${read.reason} ${place}` : read.rawMessage, read.type);

@@ -25,7 +25,12 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { checkPriorRead, ignoreMissingFile, type PriorReadPurpose } from './priorRead.ts';
+import {
+  checkPriorRead,
+  ignoreMissingFile,
+  type PriorReadPurpose,
+  type PriorReadResult,
+} from './priorRead.ts';
 
 export type FileChangeConfig = Pick<
   Config,
@@ -85,9 +90,19 @@ export async function assertPriorRead(
   filePath: string,
   purpose: PriorReadPurpose,
 ): Promise<void> {
-  if (config.getFileReadCacheDisabled()) return;
-  const check = await checkPriorRead(config.getFileReadCache(), filePath, purpose);
+  const check = await checkModelKnows(config, filePath, purpose);
   if (!check.ok) throw new StructuredToolError(check.rawMessage, check.type);
+}
+
+/** Whether the model has seen the text as it is now, on the disk or in the user's editor. */
+export async function checkModelKnows(
+  config: FileChangeConfig,
+  filePath: string,
+  purpose: PriorReadPurpose,
+): Promise<PriorReadResult> {
+  if (config.getFileReadCacheDisabled()) return { ok: true };
+  const isAsLastSeen = await getFiles(config).isAsLastSeen?.(filePath);
+  return checkPriorRead(config.getFileReadCache(), filePath, purpose, isAsLastSeen);
 }
 
 /** The user has approved the change of one text, and must not get that of another. */

@@ -19,12 +19,17 @@ export async function checkPriorRead(
   cache: FileReadCache,
   filePath: string,
   purpose: PriorReadPurpose,
+  /** What somebody knows who can compare the texts. */
+  isAsLastSeen?: boolean | undefined,
 ): Promise<PriorReadResult> {
   const status = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
   // What is no file is refused for that, by whoever wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);
-  switch (check.state) {
+  const isKnown = check.state === 'fresh' || check.state === 'stale';
+  const state =
+    isKnown && isAsLastSeen !== undefined ? (isAsLastSeen ? 'fresh' : 'stale') : check.state;
+  switch (state) {
     case 'unverifiable':
       return { ok: true };
     case 'unknown':
@@ -38,7 +43,8 @@ export async function checkPriorRead(
         'Read it again, then repeat the change on its current text.',
       );
     case 'fresh':
-      if (purpose === 'editing' || check.entry.wasReadWhole) return { ok: true };
+      if (purpose === 'editing' || ('entry' in check && check.entry.wasReadWhole))
+        return { ok: true };
       return refuse(
         `Only a part of ${filePath} has been read, and writing would replace all of it.`,
         `Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,

@@ -75,6 +75,17 @@ export const artifactSettings = section(
   { undocumented: true },
 );
 
+export const messageRewriteSettings = section(
+  'Rewritten answers',
+  'In an editor, each answer comes once more in the words that you ask for.',
+  {
+    enabled: flag('On', 'Rewrite answers.', { default: false }),
+    prompt: text('Instruction', 'How answers shall be rewritten, like "For a child of ten".'),
+    model: text('Model', "Who rewrites them. The session's own model if not given."),
+  },
+  { workspaceRestricted: true },
+);
+
 export const experimentalSettings = section(
   'Experimental',
   'May change or go away.',

@@ -4,10 +4,11 @@ import { getToolResponseDisplayText } from '@tarn-code/core/engine/content/conte
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
-import type { LoadedSettings } from '../config/settings/settings.ts';
-import { needsInterface, runSlashCommand } from '../slashCommands/registry/runSlashCommand.ts';
-import type { SlashOutcome } from '../slashCommands/registry/slashOutcome.ts';
-import type { HistoryItemContent } from '../ui/history/historyItem.ts';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
+import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import type { CommandExecutionMode } from '../model/slashCommand.ts';
+import { needsInterface, runSlashCommand } from './runSlashCommand.ts';
+import type { SlashOutcome } from './slashOutcome.ts';
 
 export type HeadlessCommandResult =
   /** The run ends with this text and asks no model. */
@@ -27,6 +28,8 @@ export interface HeadlessPrompt {
 export interface HeadlessCommandOptions {
   settings: LoadedSettings;
   conversation: Conversation;
+  /** "non_interactive" if not given. */
+  mode?: Exclude<CommandExecutionMode, 'interactive'>;
 }
 
 /** Runs a text for which `isSlashCommand` is true. */
@@ -34,12 +37,12 @@ export async function runHeadlessSlashCommand(
   text: string,
   config: Config,
   signal: AbortSignal,
-  { settings, conversation }: HeadlessCommandOptions,
+  { settings, conversation, mode = 'non_interactive' }: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
   const items: HistoryItemContent[] = [];
   const outcome = await runSlashCommand(
     text,
-    { config, settings, mode: 'non_interactive', addItem: item => items.push(item) },
+    { config, settings, mode, addItem: item => items.push(item) },
     signal,
   );
   switch (outcome.kind) {

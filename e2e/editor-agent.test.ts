@@ -1,0 +1,273 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type AcpClientOptions, AcpTestClient, type Frame } from '@tarn-code/testkit/acp/acpClient';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let clients: AcpTestClient[] = [];
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  Object.assign(home.env, server.env);
+});
+
+afterEach(async () => {
+  for (const client of clients) {
+    client.child.kill('SIGTERM');
+    await client.ended;
+  }
+  clients = [];
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+async function connect(options: Partial<AcpClientOptions> = {}): Promise<AcpTestClient> {
+  const client = await AcpTestClient.start({ home, ...options });
+  clients.push(client);
+  return client;
+}
+
+const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+const DONE: ModelStep = { text: 'Done.' };
+const write = (name: string, content: string) => ({
+  name: 'write_file',
+  arguments: { file_path: join(home.project, name), content },
+});
+
+test('an editor sees the work, allows one change and refuses another', async () => {
+  const questions: Frame[] = [];
+  const client = await connect({
+    answer: question => {
+      questions.push(question);
+      return questions.length === 1 ? 'proceed_once' : 'cancel';
+    },
+  });
+  const { sessionId, modes, configOptions } = await client.newSession(home.project);
+  expect(modes?.currentModeId).toBe('default');
+  expect(configOptions?.map(({ id }) => id)).toContain('mode');
+
+  server.addSteps(
+    {
+      text: ['I change ', 'two files.'],
+      toolCalls: [write('a.txt', 'A\n'), write('b.txt', 'B\n')],
+    },
+    DONE,
+  );
+  const { stopReason } = await client.prompt(sessionId, 'Write a.txt and b.txt');
+  expect(stopReason).toBe('end_turn');
+  expect(client.text()).toBe('I change two files.Done.');
+  expect(questions.map(({ toolCall }) => toolCall.content[0])).toMatchObject([
+    { type: 'diff', oldText: '', newText: 'A\n' },
+    { type: 'diff', oldText: '', newText: 'B\n' },
+  ]);
+  expect(questions[0]?.['options'].map(({ name }: Frame) => name)).toEqual([
+    ...['Allow', 'Allow All Edits', 'Reject'],
+  ]);
+  expect(readFileSync(join(home.project, 'a.txt'), 'utf8')).toBe('A\n');
+  expect(() => readFileSync(join(home.project, 'b.txt'))).toThrow();
+  const told = JSON.stringify(server.requests[1]?.body);
+  expect(told).toContain('a.txt');
+  expect(told).toContain('The user refused this call');
+});
+
+test('text that is not saved yet counts, and the change lands in it', async () => {
+  const path = join(home.project, 'notes.txt');
+  writeFileSync(path, 'one\n');
+  const buffers = new Map([[path, 'one\nunsaved\n']]);
+  const client = await connect({
+    capabilities: { fs: { readTextFile: true, writeTextFile: true } },
+    handlers: {
+      'fs/read_text_file': params => {
+        const content = buffers.get(params['path']);
+        if (content === undefined) throw new Error('not open');
+        return { content };
+      },
+      'fs/write_text_file': params => {
+        buffers.set(params['path'], params['content']);
+        return {};
+      },
+    },
+  });
+  const { sessionId } = await client.newSession(home.project);
+  const edit = (old_string: string, new_string: string): ModelStep => ({
+    toolCalls: [{ name: 'edit', arguments: { file_path: path, old_string, new_string } }],
+  });
+  server.addSteps(
+    { toolCalls: [{ name: 'read_file', arguments: { file_path: path } }] },
+    edit('unsaved', 'changed'),
+    DONE,
+  );
+  await client.prompt(sessionId, 'Change the word');
+  expect(server.requests[1]?.lastMessage).toContain('unsaved');
+  expect(buffers.get(path)).toBe('one\nchanged\n');
+  expect(readFileSync(path, 'utf8')).toBe('one\n');
+
+  // The user types on: the agent has to look again first.
+  buffers.set(path, 'one\nchanged\ntyped\n');
+  server.addSteps(edit('changed', 'lost'), DONE);
+  await client.prompt(sessionId, 'Once more');
+  expect(server.requests.at(-1)?.lastMessage).toContain('has changed since it was read');
+  expect(buffers.get(path)).toBe('one\nchanged\ntyped\n');
+});
+
+test('a cancelled turn ends at once with its command, and the next prompt runs', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps({
+    toolCalls: [{ name: 'run_shell_command', arguments: { command: 'echo $$ > pid; sleep 60' } }],
+  });
+  const first = client.prompt(sessionId, 'Wait');
+  const readPid = () => {
+    try {
+      return Number(readFileSync(join(home.project, 'pid'), 'utf8'));
+    } catch {
+      return 0;
+    }
+  };
+  await expect.poll(readPid, { timeout: 20_000 }).toBeGreaterThan(0);
+  server.addSteps(DONE);
+  const startedAt = Date.now();
+  await client.cancel(sessionId);
+  const second = client.prompt(sessionId, 'Go on');
+  expect(await first).toEqual({ stopReason: 'cancelled' });
+  expect(Date.now() - startedAt).toBeLessThan(3_000);
+  expect(await second).toMatchObject({ stopReason: 'end_turn' });
+  expect(() => process.kill(readPid(), 0)).toThrow();
+});
+
+test('two sessions ask one after the other, and a cancelled question makes room', async () => {
+  const asked: string[] = [];
+  const client = await connect({
+    answer: ({ sessionId }) => {
+      asked.push(sessionId);
+      return asked.length === 1 ? undefined : 'proceed_once';
+    },
+  });
+  const [one, two] = await Promise.all([
+    client.newSession(home.project),
+    client.newSession(home.project),
+  ]);
+  const run = (command: string, prompt: string): ModelStep => ({
+    when: { lastMessage: prompt },
+    toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
+  });
+  server.addSteps(run('touch one', 'first'), run('touch two', 'second'), DONE);
+  const first = client.prompt(one.sessionId, 'first');
+  await client.waitFor(() => asked.length === 1);
+  const second = client.prompt(two.sessionId, 'second');
+  await client.waitFor(() =>
+    client.updates(two.sessionId).some(({ sessionUpdate }) => sessionUpdate === 'tool_call'),
+  );
+  expect(asked).toEqual([one.sessionId]);
+  await client.cancel(one.sessionId);
+  expect(await first).toMatchObject({ stopReason: 'cancelled' });
+  expect(await second).toMatchObject({ stopReason: 'end_turn' });
+  expect(asked).toEqual([one.sessionId, two.sessionId]);
+});
+
+test('commands answer, failures can be read, and the session lives on', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  await client.waitFor(() =>
+    client.updates().some(({ sessionUpdate }) => sessionUpdate === 'available_commands_update'),
+  );
+  await client.prompt(sessionId, '/about');
+  expect(client.text()).toContain('Tarn Code');
+  await client.prompt(sessionId, '/nonsense');
+  expect(client.text()).toContain('Unknown command: /nonsense');
+
+  server.addSteps({ status: 401, error: { message: 'No such key' } });
+  await expect(client.prompt(sessionId, 'Hello')).rejects.toThrow(/No such key|key/i);
+  server.addSteps(DONE);
+  expect(await client.prompt(sessionId, 'Again')).toMatchObject({ stopReason: 'end_turn' });
+
+  // A mode that the folder must not have leaves the old one.
+  await expect(
+    client.request('session/set_mode', { sessionId, modeId: 'nonsense' }),
+  ).rejects.toMatchObject({ code: -32602 });
+  await expect(
+    client.request('tarn/control/session/close', { sessionId: '../../x' }),
+  ).rejects.toMatchObject({ code: -32602 });
+});
+
+test('without a key the client learns how to sign in', async () => {
+  const keyless = Object.fromEntries(Object.keys(server.env).map(name => [name, '']));
+  const client = await connect({ env: keyless });
+  await expect(client.newSession(home.project)).rejects.toMatchObject({
+    code: -32000,
+    data: { authMethods: expect.arrayContaining([expect.objectContaining({ id: 'openai' })]) },
+  });
+});
+
+test('when the editor dies, nothing of the agent is left', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps({
+    toolCalls: [{ name: 'run_shell_command', arguments: { command: 'echo $$ > pid; sleep 60' } }],
+  });
+  client.prompt(sessionId, 'Wait').catch(() => {});
+  const path = join(home.project, 'pid');
+  await expect.poll(() => existsSync(path) && readFileSync(path, 'utf8').trim()).toBeTruthy();
+  const pid = Number(readFileSync(path, 'utf8'));
+  // What an editor leaves behind is the end of its pipes.
+  client.child.stdin.destroy();
+  client.child.stdout.destroy();
+  expect(await client.ended).toMatchObject({ code: 0 });
+  expect(() => process.kill(pid, 0)).toThrow();
+  server.addSteps(DONE);
+  const { stdout } = await runTarn(['-p', 'again', '--resume', sessionId], { home });
+  expect(stdout).toContain('Done.');
+});
+
+test('a command that ends in the background speaks up by itself, once', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps(
+    {
+      toolCalls: [
+        {
+          name: 'run_shell_command',
+          arguments: { command: 'sleep 1; echo built', is_background: true },
+        },
+      ],
+    },
+    { text: 'It runs.' },
+    { text: 'The build is done.' },
+  );
+  await client.prompt(sessionId, 'Build in the background and tell me');
+  expect(client.text()).toContain('It runs.');
+  await client.waitFor(() => client.frames.some(({ method }) => method === '_tarncode/end_turn'));
+  expect(client.text().split('The build is done.')).toHaveLength(2);
+  expect(server.requests).toHaveLength(3);
+});
+
+test('the client chooses model, mode and effort, and brings a tool server along', async () => {
+  const client = await connect();
+  const { sessionId, configOptions } = await client.newSession(home.project, {
+    mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServer], env: [] }],
+  });
+  const model = configOptions?.find(({ id }) => id === 'model');
+  expect(model).toMatchObject({ type: 'select', category: 'model' });
+  const answer = await client.request('session/set_config_option', {
+    ...{ sessionId, configId: 'mode', value: 'plan' },
+  });
+  expect(answer['configOptions'][0]).toMatchObject({ id: 'mode', currentValue: 'plan' });
+  await client.waitFor(() =>
+    client.frames.some(({ method }) => method === 'tarn/notify/session/mode-update'),
+  );
+  server.addSteps(DONE);
+  await client.prompt(sessionId, 'Hello');
+  expect(JSON.stringify(server.requests[0]?.body)).toContain('mcp__notes__');
+});

@@ -1,0 +1,109 @@
+import type { AuthMethod } from '@agentclientprotocol/sdk';
+import { RequestError } from '@agentclientprotocol/sdk';
+import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import type { Config } from '@tarn-code/core/config/config';
+import { tarnOAuth2Events } from '@tarn-code/core/engine/oauth/deviceFlow';
+import { clearCachedCredentialFile } from '@tarn-code/core/engine/oauth/oauthClient';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { AuthType, isAuthType } from '@tarn-code/core/models/authType';
+import {
+  applyReasoningSelection,
+  clearReasoningRequestOverrides,
+  getConfiguredModelReasoning,
+  isReasoningSelectionSupported,
+  parseReasoningSelection,
+  REASONING_EFFORT_DEFAULT,
+  REASONING_EFFORT_NONE,
+  type ReasoningSelection,
+} from '@tarn-code/core/models/reasoning/reasoningSelection';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { requireAuthType } from '../config/credentialCheck.ts';
+import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
+import type { AcpClient } from './acpClient.ts';
+import { invalidParams } from './requestErrors.ts';
+
+type Signing = { config: Config; settings: LoadedSettings };
+
+/** Signs in at the user's wish, and remembers the way for later sessions. */
+export async function authenticate(
+  methodId: string,
+  { config, settings }: Signing,
+  client: AcpClient,
+): Promise<void> {
+  if (!isAuthType(methodId)) throw invalidParams(`Unknown authentication method: ${methodId}`);
+  const showAddress = ({
+    verification_uri_complete: authUri,
+  }: {
+    verification_uri_complete: string;
+  }) => client.notify(NOTIFY_METHODS.authUpdate, { _meta: { authUri } });
+  const isAccount = methodId === AuthType.TARN_OAUTH;
+  if (isAccount) tarnOAuth2Events.once('auth-uri', showAddress);
+  try {
+    await clearCachedCredentialFile();
+    await refreshAuthWithPersistedReasoning({ config, settings }, methodId);
+    settings.setValue(SettingScope.User, 'security.auth.selectedType', methodId);
+  } finally {
+    if (isAccount) tarnOAuth2Events.off('auth-uri', showAddress);
+  }
+}
+
+/** Signs a new session in with what is stored. Asks nobody. */
+export async function ensureAuthenticated({ config, settings }: Signing): Promise<void> {
+  const authType = config.getAuthType();
+  if (!authType) throw authRequired('Use Tarn Code CLI to authenticate first.');
+  try {
+    requireAuthType(config);
+    await refreshAuthWithPersistedReasoning({ config, settings }, authType, { isInitial: true });
+  } catch (error) {
+    logger.error(`Authentication failed: ${getErrorMessage(error)}`);
+    throw authRequired(`Authentication failed: ${getErrorMessage(error)}`, authType);
+  }
+}
+
+export async function refreshAuthWithPersistedReasoning(
+  { config, settings }: Signing,
+  authType: AuthType,
+  { isInitial = false, selection }: { isInitial?: boolean; selection?: ReasoningSelection } = {},
+): Promise<void> {
+  await config.refreshAuth(authType, isInitial);
+  const wanted = selection ?? parseReasoningSelection(settings.merged.model?.reasoningEffort);
+  if (!wanted || wanted === REASONING_EFFORT_DEFAULT) return;
+  const generator = config.getContentGeneratorConfig();
+  const modelId = generator?.model ?? config.getModel();
+  const configured = getConfiguredModelReasoning(config, modelId);
+  const isMandatory = generator?.thinkingMandatory;
+  if (!isReasoningSelectionSupported(modelId, wanted, isMandatory, configured)) return;
+  if (generator && configured && !configured.toggleOnly) clearReasoningRequestOverrides(generator);
+  if (wanted === REASONING_EFFORT_NONE) applyReasoningSelection(config, wanted);
+}
+
+/** The ways to sign in that a client can offer; only the one in use when that one has failed. */
+export function pickAuthMethodsForAuthRequired(selected?: AuthType): AuthMethod[] {
+  const methods = AUTH_METHODS.filter(({ id }) => !selected || id === selected);
+  return methods.length > 0 ? methods : [...AUTH_METHODS];
+}
+
+export const AUTH_METHODS: readonly AuthMethod[] = [
+  {
+    id: AuthType.TARN_OAUTH,
+    name: 'Sign in with your account',
+    description: 'Opens a page in the browser',
+  },
+  {
+    id: AuthType.OPENAI,
+    name: 'Use an OpenAI API key',
+    description: 'Needs the variable OPENAI_API_KEY, or a key in the settings',
+  },
+  {
+    id: AuthType.ANTHROPIC,
+    name: 'Use an Anthropic API key',
+    description: 'Needs the variable ANTHROPIC_API_KEY, or a key in the settings',
+  },
+];
+
+function authRequired(message: string, selected?: AuthType): RequestError {
+  const { code } = RequestError.authRequired();
+  return new RequestError(code, message, { authMethods: pickAuthMethodsForAuthRequired(selected) });
+}
+
+const logger = createDebugLogger('ACP');

@@ -1,0 +1,38 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+
+/** Changes of one session's history come one after the other; those of others don't wait for them. */
+export class HistoryMutations {
+  private readonly tails = new Map<string, Promise<unknown>>();
+
+  /** With `timeoutMs`, the operation is given up when others take longer. Its place is kept even then. */
+  async run<Result>(
+    sessionId: string,
+    operation: () => Promise<Result>,
+    timeoutMs?: number,
+  ): Promise<Result> {
+    const before = this.tails.get(sessionId) ?? Promise.resolve();
+    const gate = createDeferred<void>();
+    const tail = before.then(() => gate.promise);
+    this.tails.set(sessionId, tail);
+    void tail.then(() => {
+      if (this.tails.get(sessionId) === tail) this.tails.delete(sessionId);
+    });
+    try {
+      await waitAtMost(before, timeoutMs);
+      return await operation();
+    } finally {
+      gate.resolve();
+    }
+  }
+}
+
+async function waitAtMost(work: Promise<unknown>, timeoutMs: number | undefined): Promise<void> {
+  if (timeoutMs === undefined) return void (await work);
+  const timer = new AbortController();
+  const isLate = await Promise.race([
+    work.then(() => false),
+    sleep(timeoutMs, true, { signal: timer.signal }),
+  ]).finally(() => timer.abort());
+  if (isLate) throw new Error(`Session close timed out after ${timeoutMs}ms`);
+}

@@ -1,0 +1,162 @@
+import { createHash } from 'node:crypto';
+import { realpath, stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
+import type {
+  ReadTextFileRequest,
+  ReadTextFileResponse,
+} from '@tarn-code/core/files/content/textEncoding';
+import type {
+  FileSystemService,
+  WriteTextFileRequest,
+} from '@tarn-code/core/files/fileSystemService';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readText } from '@tarn-code/core/utils/json/members';
+import { isSubpath } from '@tarn-code/core/utils/paths/paths';
+import type { AcpClient } from '../acpClient.ts';
+
+export interface AcpFilesOptions {
+  /** Folders of the agent's own, of which the client knows nothing. */
+  localReadRoots: readonly string[];
+}
+
+/**
+ * Reads and writes through the editor, so that text which is not saved yet counts and none of it gets
+ * lost. The editor knows texts only: character set, byte order mark and line ends come from the disk.
+ */
+export class AcpFileSystemService implements FileSystemService {
+  readonly holdsUnsavedText = true;
+  private readonly client: AcpClient;
+  private readonly sessionId: string;
+  private readonly capabilities: FileSystemCapabilities;
+  private readonly local: FileSystemService;
+  private readonly localRoots: readonly string[];
+  /** Of the whole text, as it was seen or written last. */
+  private readonly seen = new Map<string, string>();
+
+  constructor(
+    client: AcpClient,
+    sessionId: string,
+    capabilities: FileSystemCapabilities,
+    local: FileSystemService,
+    { localReadRoots }: AcpFilesOptions,
+  ) {
+    this.client = client;
+    this.sessionId = sessionId;
+    this.capabilities = capabilities;
+    this.local = local;
+    this.localRoots = localReadRoots;
+  }
+
+  async readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse> {
+    const { path, signal } = request;
+    if (!this.capabilities.readTextFile || (await this.isLocal(path))) {
+      return this.local.readTextFile(request);
+    }
+    const size = request.stats?.size ?? (await stat(path)).size;
+    // The editor would have to send all of it for a few lines.
+    if (size > MAX_WHOLE_BYTES) return this.local.readTextFile(request);
+    const text = await this.readFromClient({ path }, signal);
+    if (text === undefined) return this.local.readTextFile(request);
+    if (request.isForModel) this.seen.set(path, fingerprint(text));
+    const { _meta: onDisk } = await this.local.readTextFile({ path, line: 0, limit: 1, signal });
+    return takeWindow(text, onDisk, request);
+  }
+
+  async writeTextFile(request: WriteTextFileRequest): Promise<void> {
+    const { path, content, _meta } = request;
+    if (!this.capabilities.writeTextFile || (await this.isLocal(path))) {
+      return this.local.writeTextFile(request);
+    }
+    const text = _meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content;
+    const { sessionId } = this;
+    await this.client.request('fs/write_text_file', { path, content: text, sessionId });
+    this.seen.set(path, fingerprint(text));
+  }
+
+  async isAsLastSeen(path: string): Promise<boolean | undefined> {
+    const last = this.seen.get(path);
+    if (last === undefined) return undefined;
+    const text = await this.readFromClient({ path });
+    return text === undefined ? undefined : fingerprint(text) === last;
+  }
+
+  /** Nothing for a file that the editor can't give, such as one outside of its project. */
+  private async readFromClient(
+    request: ReadTextFileRequest,
+    signal?: AbortSignal,
+  ): Promise<string | undefined> {
+    try {
+      const params = toAcpReadTextFileRequest(request, this.sessionId);
+      return readText(await this.client.request('fs/read_text_file', params, signal), 'content');
+    } catch (error) {
+      signal?.throwIfAborted();
+      logger.debug(`The client can't give ${request.path}: ${getErrorMessage(error)}`);
+      return undefined;
+    }
+  }
+
+  private async isLocal(path: string): Promise<boolean> {
+    const real = await resolveRealPath(path);
+    if (real === undefined) return false;
+    for (const root of this.localRoots) {
+      const folder = await resolveRealPath(root);
+      if (folder !== undefined && isSubpath(folder, real)) return true;
+    }
+    return false;
+  }
+}
+
+/** The engine counts lines from 0, the protocol from 1. */
+export function toAcpReadTextFileRequest(
+  { path, line, limit }: Pick<ReadTextFileRequest, 'path' | 'line' | 'limit'>,
+  sessionId: string,
+): object {
+  return {
+    ...{ path, sessionId },
+    ...(limit !== undefined && { limit }),
+    ...(line !== undefined && { line: line + 1 }),
+  };
+}
+
+export async function resolveRealPath(value: string): Promise<string | undefined> {
+  if (!value.trim()) return undefined;
+  try {
+    return await realpath(resolve(value));
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) {
+      const message = getErrorMessage(error);
+      logger.warn('realpath failed during ACP local read fallback check', value, message);
+    }
+    return undefined;
+  }
+}
+
+function takeWindow(
+  whole: string,
+  onDisk: ReadTextFileResponse['_meta'],
+  { line = 0, limit = Number.POSITIVE_INFINITY, maxOutputBytes = Infinity }: ReadTextFileRequest,
+): ReadTextFileResponse {
+  const text = onDisk.bom ? whole.replace(/^\ufeff/, '') : whole;
+  const lines = text.split('\n');
+  const wanted = lines.slice(line, line + limit).join('\n');
+  const isCut = Buffer.byteLength(wanted) > maxOutputBytes;
+  return {
+    content: isCut ? Buffer.from(wanted).subarray(0, maxOutputBytes).toString() : wanted,
+    _meta: {
+      ...{ bom: onDisk.bom, encoding: onDisk.encoding },
+      lineEnding: text.includes('\n') ? (text.includes('\r\n') ? 'crlf' : 'lf') : onDisk.lineEnding,
+      ...{ originalLineCount: lines.length, originalLineCountExact: true },
+      ...(isCut && { truncatedByBytes: true }),
+    },
+  };
+}
+
+function fingerprint(text: string): string {
+  return createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('base64url');
+}
+
+const MAX_WHOLE_BYTES = 10 * 1024 * 1024;
+
+const logger = createDebugLogger('ACP');

@@ -1,0 +1,15 @@
+import { tmpdir } from 'node:os';
+import { delimiter, isAbsolute } from 'node:path';
+import { type FolderOwner, getOwnFolders } from '@tarn-code/core/files/ownFolders';
+
+/** Files below these the agent reads itself: an editor knows only those of its project. */
+export function buildAcpLocalReadRoots(config: FolderOwner): string[] {
+  return [...getOwnFolders(config), tmpdir(), ...parseAcpLocalReadRootsEnv()];
+}
+
+/** Absolute folders, separated like those of `PATH`. */
+function parseAcpLocalReadRootsEnv(
+  text = process.env['TARN_ACP_LOCAL_READ_ROOTS'] ?? '',
+): string[] {
+  return text.split(delimiter).filter(isAbsolute);
+}

@@ -1,0 +1,171 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import { ApprovalMode, readApprovalMode } from '@tarn-code/core/config/approvalMode';
+import type { Config } from '@tarn-code/core/config/config';
+import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import {
+  isCompleted,
+  type ToolCall,
+  type WaitingToolCall,
+} from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
+import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import {
+  ToolConfirmationOutcome,
+  type ToolConfirmationPayload,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { makeVisibleLine } from '../../text/visibleText.ts';
+import type { AcpClient } from '../acpClient.ts';
+import { buildPermissionOptions, resolvePermissionOutcome } from './permissionOptions.ts';
+import { buildPermissionRequestContent, type PermissionQueue } from './permissionRequests.ts';
+import { askQuestions } from './userQuestions.ts';
+
+export interface ApprovalHost {
+  config: Config;
+  client: AcpClient;
+  queue: PermissionQueue;
+  context: EmitterContext;
+  /** Hooks may want to call the user. */
+  notify: (message: string, type: string) => void;
+}
+
+/** Has the user of the client answer for the calls that wait, those of agents included. */
+export class CallApprovals {
+  private readonly host: ApprovalHost;
+  private readonly emitter: ToolCallEmitter;
+  /** A call that no longer waits was answered elsewhere: by a hook, or by another mode. */
+  private readonly asked = new Map<string, AbortController>();
+  /** By the first call of each answer. */
+  private readonly batches = new Map<string, Batch>();
+
+  constructor(host: ApprovalHost) {
+    this.host = host;
+    this.emitter = new ToolCallEmitter(host.context);
+  }
+
+  /** All calls of one answer of the model, at every change of one. */
+  take(calls: readonly ToolCall[], signal: AbortSignal, asker?: string): void {
+    const batchId = calls[0]?.request.callId ?? '';
+    for (const call of calls) {
+      const { callId } = call.request;
+      if (call.status !== 'awaiting_approval') {
+        this.asked.get(callId)?.abort(new Error('The call was answered elsewhere.'));
+        this.asked.delete(callId);
+      } else if (!this.asked.has(callId)) {
+        const controller = new AbortController();
+        this.asked.set(callId, controller);
+        const batch = this.batches.get(batchId) ?? { tail: Promise.resolve(), isRejected: false };
+        this.batches.set(batchId, batch);
+        const either = AbortSignal.any([signal, controller.signal]);
+        batch.tail = batch.tail.then(() => this.ask(call, either, batch, asker));
+      }
+    }
+    if (calls.every(isCompleted)) this.batches.delete(batchId);
+  }
+
+  /** Questions of agents, which may work on after the turn that started them. Gives the end of it. */
+  followAgents(signal: AbortSignal): () => void {
+    const source = getApprovalSource(this.host.config);
+    return source.subscribe(() => {
+      for (const { asker, calls } of source.get().values()) this.take(calls, signal, asker);
+    });
+  }
+
+  private async ask(
+    call: WaitingToolCall,
+    signal: AbortSignal,
+    batch: Batch,
+    asker: string | undefined,
+  ): Promise<void> {
+    if (signal.aborted) return;
+    const { onConfirm } = call.confirmationDetails;
+    try {
+      const { outcome, payload } = batch.isRejected
+        ? SKIPPED
+        : await this.putToUser(call, signal, asker);
+      if (outcome === ToolConfirmationOutcome.Cancel && !payload) batch.isRejected = true;
+      await onConfirm(outcome, payload);
+    } catch (error) {
+      // The turn is over, or somebody else has answered.
+      if (signal.aborted) return;
+      logger.warn(`No approval for ${call.request.name}:`, error);
+      const cancelMessage = `The call was not approved: ${getErrorMessage(error)}`;
+      await onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage });
+    }
+  }
+
+  private async putToUser(
+    call: WaitingToolCall,
+    signal: AbortSignal,
+    asker: string | undefined,
+  ): Promise<Answer> {
+    const { config, client, queue, context, notify } = this.host;
+    const { request, invocation, confirmationDetails: details } = call;
+    // A hook may have changed what the model asked for.
+    const args = getRunningArguments(invocation);
+    const metadata = this.emitter.resolveToolMetadata(request.name, args);
+    const title = makeVisibleLine(asker ? `${asker}: ${metadata.title}` : metadata.title);
+    notify(`Tarn Code needs your permission to use ${request.name}`, 'permission_prompt');
+    const toolCall = {
+      ...{ toolCallId: request.callId, status: 'pending', ...metadata, title },
+      ...{ content: buildPermissionRequestContent(details), rawInput: args },
+      _meta: { toolName: request.name },
+    };
+    if (details.type === 'ask_user_question') {
+      return askQuestions(
+        details,
+        { client, queue, sessionId: context.sessionId, toolCall },
+        signal,
+      );
+    }
+    const options = buildPermissionOptions(details, config.isTrustedFolder() ?? 'undecided');
+    const response = await queue.requestPermission(
+      { sessionId: context.sessionId, toolCall, options },
+      signal,
+    );
+    const outcome = resolvePermissionOutcome(response.outcome, options);
+    if (details.type === 'plan' && outcome !== ToolConfirmationOutcome.Cancel) {
+      assertExpectedMode(config, response);
+    }
+    const cancelMessage = readText(response, 'message') ?? readText(response._meta, 'message');
+    const isRefusal = outcome === ToolConfirmationOutcome.Cancel && cancelMessage;
+    return { outcome, ...(isRefusal && { payload: { cancelMessage } }) };
+  }
+}
+
+interface Batch {
+  /** The questions of one answer come one after the other. */
+  tail: Promise<void>;
+  /** The user wants none of what would follow. */
+  isRejected: boolean;
+}
+
+export interface Answer {
+  outcome: ToolConfirmationOutcome;
+  payload?: ToolConfirmationPayload;
+}
+
+const SKIPPED: Answer = {
+  outcome: ToolConfirmationOutcome.Cancel,
+  payload: {
+    ...{ cancelMessage: 'Skipped, because an earlier call of this answer was rejected.' },
+    isSkipped: true,
+  },
+};
+
+/** Somebody may have changed it while the user was still reading the plan. */
+function assertExpectedMode(config: Config, response: unknown): void {
+  const given =
+    readMember(response, 'expectedPlanExecutionMode') ??
+    readMember(readMember(response, '_meta'), 'expectedPlanExecutionMode');
+  if (given === undefined) return;
+  const current = config.getPlanExecutionMode() ?? config.getPrePlanMode() ?? ApprovalMode.DEFAULT;
+  if (readApprovalMode(given) === current) return;
+  throw new Error(
+    `the plan was approved for the mode "${String(given)}", but it would run in "${current}". Ask again.`,
+  );
+}
+
+const logger = createDebugLogger('ACP');

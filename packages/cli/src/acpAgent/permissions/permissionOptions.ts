@@ -1,0 +1,67 @@
+import type { PermissionOption } from '@agentclientprotocol/sdk';
+import {
+  type AnswerCircumstances,
+  describeAlwaysScope,
+  listApprovalAnswers,
+} from '@tarn-code/core/permissions/approvalAnswers';
+import {
+  type ToolCallConfirmationDetails,
+  ToolConfirmationOutcome,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { makeVisibleLine } from '../../text/visibleText.ts';
+
+/** The answers that a call allows, under the names that channels know them by. */
+export function buildPermissionOptions(
+  details: ToolCallConfirmationDetails,
+  isTrusted: AnswerCircumstances['isTrusted'],
+): PermissionOption[] {
+  const what = makeVisibleLine(describeAlwaysScope(details));
+  const scope = what && `: ${what}`;
+  const answers = listApprovalAnswers(details, { hasEditor: false, isTrusted });
+  return answers.flatMap((optionId): PermissionOption | [] => {
+    switch (optionId) {
+      case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
+        return {
+          ...{ optionId, kind: 'allow_once' },
+          name: 'Switch to Default Mode and allow once (recommended)',
+        };
+      case ToolConfirmationOutcome.ProceedOnce:
+        return {
+          ...{ optionId, kind: 'allow_once' },
+          name: details.type === 'plan' ? 'Allow once' : 'Allow',
+        };
+      case ToolConfirmationOutcome.ProceedAlways:
+        return { optionId, name: 'Allow All Edits', kind: 'allow_always' };
+      case ToolConfirmationOutcome.ProceedAlwaysProject:
+        return { optionId, name: `Always Allow in project${scope}`, kind: 'allow_always' };
+      case ToolConfirmationOutcome.ProceedAlwaysUser:
+        return { optionId, name: `Always Allow for user${scope}`, kind: 'allow_always' };
+      case ToolConfirmationOutcome.Cancel:
+        return { optionId, name: 'Reject', kind: 'reject_once' };
+      default:
+        return [];
+    }
+  });
+}
+
+const OUTCOMES: readonly string[] = Object.values(ToolConfirmationOutcome);
+
+/** Only what was offered counts: a client must not give more than its user was shown. */
+export function resolvePermissionOutcome(
+  outcome: { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string },
+  offered: readonly PermissionOption[],
+): ToolConfirmationOutcome {
+  if (outcome.outcome === 'cancelled') return ToolConfirmationOutcome.Cancel;
+  const { optionId } = outcome;
+  if (!offered.some(option => option.optionId === optionId)) {
+    throw new Error(`Permission response selected unoffered option: ${optionId}`);
+  }
+  if (!isOutcome(optionId)) {
+    throw new Error(`Permission response selected invalid option: ${optionId}`);
+  }
+  return optionId;
+}
+
+function isOutcome(text: string): text is ToolConfirmationOutcome {
+  return OUTCOMES.includes(text);
+}

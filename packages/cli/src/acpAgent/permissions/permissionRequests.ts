@@ -1,0 +1,65 @@
+import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
+import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
+import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import type { AcpClient } from '../acpClient.ts';
+
+/** What the user reads before the answer. */
+export function buildPermissionRequestContent(
+  details: ToolCallConfirmationDetails,
+): ToolCallContent[] {
+  const { autoModeFallback, warnings = [] } = details;
+  const hasWarnings = details.type === 'exec' || details.type === 'edit';
+  return [
+    ...(autoModeFallback ? [toTextEntry(autoModeFallback.message)] : []),
+    ...(hasWarnings ? warnings.map(toTextEntry) : []),
+    ...(details.type === 'edit'
+      ? [
+          {
+            ...({ type: 'diff', path: details.filePath || details.fileName } as const),
+            ...{ oldText: details.originalContent ?? '', newText: details.newContent },
+          },
+        ]
+      : []),
+    ...(details.type === 'plan' ? [toTextEntry(details.plan)] : []),
+  ];
+}
+
+/**
+ * Puts one question after the other to the user of a client, whichever session asks. A question that
+ * was given up makes room at once, although the client may still show it.
+ */
+export class PermissionQueue {
+  private readonly client: AcpClient;
+  private tail: Promise<unknown> = Promise.resolve();
+
+  constructor(client: AcpClient) {
+    this.client = client;
+  }
+
+  /** Fails with the reason of `signal` when that is aborted before the answer. */
+  ask<Answer>(method: string, params: object, signal: AbortSignal): Promise<Answer> {
+    const { promise: abandoned, reject } = createDeferred<never>();
+    abandoned.catch(() => {});
+    const abandon = () => reject(signal.reason);
+    if (signal.aborted) abandon();
+    else signal.addEventListener('abort', abandon, { once: true });
+
+    const answer = this.tail.then(() => {
+      signal.throwIfAborted();
+      return this.client.request<Answer>(method, params);
+    });
+    const first = Promise.race([answer, abandoned]);
+    this.tail = first.catch(() => {}).finally(() => signal.removeEventListener('abort', abandon));
+    answer.catch(() => {});
+    return first;
+  }
+
+  requestPermission(
+    params: Omit<RequestPermissionRequest, 'toolCall'> & { toolCall: object },
+    signal: AbortSignal,
+  ): Promise<RequestPermissionResponse> {
+    return this.ask('session/request_permission', params, signal);
+  }
+}

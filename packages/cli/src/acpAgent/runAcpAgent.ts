@@ -1,0 +1,64 @@
+import { Readable } from 'node:stream';
+import { agent, ndJsonStream } from '@agentclientprotocol/sdk';
+import type { Config } from '@tarn-code/core/config/config';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import type { CliArgs } from '../config/options/parseArguments.ts';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { AcpClient } from './acpClient.ts';
+import { SessionEndHooks } from './sessionEndHooks.ts';
+import { TarnAgent } from './tarnAgent.ts';
+import { startEventLoopMonitor } from './upkeep/eventLoopMonitor.ts';
+
+/** Serves one client over the standard streams until it leaves. Gives the exit status. */
+export async function runAcpAgent(
+  start: { config: Config; settings: LoadedSettings; args: CliArgs },
+  output: WritableStream<Uint8Array>,
+): Promise<number> {
+  const monitor = startEventLoopMonitor();
+  const app = agent({ name: 'tarn' });
+  // Handlers need the agent, which needs the connection that the handlers make.
+  const served = createDeferred<TarnAgent>();
+  let tarn: TarnAgent | undefined;
+  app.onConnect(({ client }) => {
+    tarn = new TarnAgent(new AcpClient(client), start);
+    served.resolve(tarn);
+  });
+  TarnAgent.register(app, () => served.promise);
+  const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
+  const connection = app.connect(ndJsonStream(output, input));
+
+  const stopped = createDeferred<void>();
+  const unregister = registerSignalHandler(() => {
+    logger.debug('[ACP] Shutdown signal received, closing streams');
+    stopped.resolve();
+    return true;
+  });
+  await Promise.race([connection.closed, stopped.promise]);
+  try {
+    return tarn ? await shutDown(tarn) : 0;
+  } finally {
+    monitor.dispose();
+    unregister();
+    process.stdin.destroy();
+    connection.close();
+  }
+}
+
+async function shutDown(tarn: TarnAgent): Promise<number> {
+  const { isTrusted } = tarn.parent;
+  const configs = [...tarn.sessions.values()].map(({ config }) => config);
+  const hooks = new SessionEndHooks();
+  try {
+    await hooks.fireOnce(configs, isTrusted);
+    await tarn.disposeSessions();
+    return 0;
+  } catch (error) {
+    logger.error(isTrusted ? '[ACP] Managed shutdown error:' : '[ACP] Shutdown error:', error);
+    await tarn.disposeSessions();
+    return isTrusted ? 1 : 0;
+  }
+}
+
+const logger = createDebugLogger('ACP');

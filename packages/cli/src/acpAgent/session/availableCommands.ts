@@ -1,0 +1,31 @@
+import type { AvailableCommand } from '@agentclientprotocol/sdk';
+import type { Config } from '@tarn-code/core/config/config';
+import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
+import { getAvailableCommands } from '../../slashCommands/registry/commandService.ts';
+
+export interface CommandsSnapshot {
+  availableCommands: AvailableCommand[];
+  availableSkills?: string[];
+}
+
+/** Exactly the commands that run here. */
+export async function buildAvailableCommandsSnapshot(config: Config): Promise<CommandsSnapshot> {
+  const commands = (await getAvailableCommands(config, undefined, 'acp')).filter(
+    ({ hidden, userInvocable }) => !hidden && userInvocable !== false,
+  );
+  const skills = commands.filter(({ kind }) => kind === 'skill').map(({ name }) => name);
+  return {
+    availableCommands: commands.map(toAvailableCommand),
+    ...(skills.length > 0 && { availableSkills: skills }),
+  };
+}
+
+function toAvailableCommand({
+  name,
+  description,
+  argumentHint,
+  subCommands = [],
+}: SlashCommand): AvailableCommand {
+  const hint = argumentHint ?? subCommands.map(command => command.name).join(' | ');
+  return { name, description, ...(hint && { input: { hint } }) };
+}

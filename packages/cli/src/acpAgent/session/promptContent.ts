@@ -1,0 +1,104 @@
+import { isAbsolute, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import type { Config } from '@tarn-code/core/config/config';
+import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { extractTurnPromptText } from '@tarn-code/core/sessions/recording/turnResult';
+import { describeImages } from '../../mentions/describeImages.ts';
+import { handleAtCommand } from '../../mentions/handleAtCommand.ts';
+import { findMentions, formatMention } from '../../mentions/mentionSyntax.ts';
+import type { MessageEmitter } from '../updates/messageEmitter.ts';
+
+export interface PromptContent {
+  parts: Part[];
+  /** As its author would call it. */
+  displayText: string;
+  onAccepted?: () => void;
+}
+
+/** What the model gets for the blocks of a prompt: texts, files that they name, pictures. */
+export async function buildPromptContent(
+  blocks: readonly ContentBlock[],
+  config: Config,
+  messages: MessageEmitter,
+  signal: AbortSignal,
+): Promise<PromptContent> {
+  const displayText = extractTurnPromptText(blocks);
+  const query = blocks.flatMap(block => readTextOf(block, config) ?? []).join('');
+  const pictures = blocks.flatMap(readPicture);
+  const mentioned = await resolveMentions(query, config, signal);
+  for (const notice of mentioned.notices) await messages.emitNotice(notice, 'mention_notice');
+  const described = await describeImages(pictures, config, query, signal);
+  if (described.notice && described.result) {
+    await messages.emitVisionBridgeNotice(described.notice, described.result);
+  }
+  return {
+    parts: [...mentioned.parts, ...described.parts],
+    displayText,
+    ...(mentioned.record && { onAccepted: mentioned.record }),
+  };
+}
+
+/** Links to files are mentions, as if their names had been typed. */
+function readTextOf(block: ContentBlock, config: Config): string | undefined {
+  switch (block.type) {
+    case 'text':
+      return block.text;
+    case 'resource_link': {
+      const path = toPath(block.uri);
+      if (path === undefined) return `[${block.name}](${block.uri})`;
+      const fromHere = relative(config.getTargetDir(), path);
+      return formatMention(fromHere.startsWith('..') || isAbsolute(fromHere) ? path : fromHere);
+    }
+    case 'resource': {
+      const { resource } = block;
+      if (!('text' in resource)) return `\n[${resource.uri} is no text and was left out]\n`;
+      const fence = '`'.repeat(Math.max(3, longestFence(resource.text) + 1));
+      return `\n${resource.uri}\n${fence}\n${resource.text}\n${fence}\n`;
+    }
+    default:
+      return undefined;
+  }
+}
+
+function toPath(uri: string): string | undefined {
+  try {
+    return fileURLToPath(uri.replace(/#.*$/s, ''));
+  } catch {
+    return undefined;
+  }
+}
+
+function longestFence(text: string): number {
+  return Math.max(0, ...Array.from(text.matchAll(/`+/g), ([marks]) => marks.length));
+}
+
+function readPicture(block: ContentBlock): Part[] {
+  if (block.type !== 'image') return [];
+  return [{ inlineData: { mimeType: block.mimeType, data: block.data } }];
+}
+
+interface Mentioned {
+  parts: Part[];
+  notices: readonly string[];
+  record?: () => void;
+}
+
+async function resolveMentions(
+  query: string,
+  config: Config,
+  signal: AbortSignal,
+): Promise<Mentioned> {
+  if (findMentions(query).length === 0)
+    return { parts: query ? [{ text: query }] : [], notices: [] };
+  let problem = '';
+  const { processedQuery, shouldProceed, notices, record } = await handleAtCommand({
+    ...{ query, config, signal, messageId: Date.now() },
+    onDebugMessage: message => {
+      problem = message;
+    },
+  });
+  signal.throwIfAborted();
+  if (!shouldProceed || !processedQuery) throw new Error(problem);
+  return { parts: processedQuery, notices, record };
+}

@@ -1,0 +1,108 @@
+import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
+import { BRANCH_POINT_META_KEY } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { toParts } from '@tarn-code/core/engine/content/parts';
+import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
+import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSlashCommand.ts';
+import { internalError } from '../requestErrors.ts';
+import type { Session } from './acpSession.ts';
+import { buildPromptContent } from './promptContent.ts';
+import { beginTurnRecording } from './turnRecording.ts';
+import { type FinishedTurn, runTurn } from './turnRun.ts';
+
+/** Answers one prompt of the client. */
+export async function runPromptTurn(
+  session: Session,
+  request: PromptRequest,
+  signal: AbortSignal,
+  invocation?: InvocationContext,
+): Promise<PromptResponse> {
+  const { config } = session;
+  const settle = beginTurnRecording(config, request, invocation);
+  try {
+    const turn = signal.aborted ? CANCELLED : await answer(session, request, signal, invocation);
+    const { stopReason, finalText } = turn;
+    settle?.({
+      state: stopReason === 'cancelled' ? 'cancelled' : 'completed',
+      stopReason,
+      finalText,
+    });
+    await config.getChatRecordingService()?.flush();
+    const branchPoint = config.getChatRecordingService()?.takeBranchPoint();
+    return {
+      stopReason,
+      ...(stopReason === 'end_turn' &&
+        branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
+    };
+  } catch (error) {
+    if (signal.aborted) {
+      settle?.({ state: 'cancelled' });
+      return { stopReason: 'cancelled' };
+    }
+    settle?.({ state: 'error', error });
+    throw error;
+  }
+}
+
+const CANCELLED: FinishedTurn = { stopReason: 'cancelled', finalText: '' };
+
+async function answer(
+  session: Session,
+  { prompt }: PromptRequest,
+  signal: AbortSignal,
+  invocation: InvocationContext | undefined,
+): Promise<FinishedTurn> {
+  const { config, messages } = session;
+  const daemonPromptId = invocation?.promptId;
+  const common = { signal, ...(daemonPromptId !== undefined && { daemonPromptId }) };
+  const command = readCommand(prompt);
+  const result = command === undefined ? undefined : await runCommand(session, command, signal);
+  if (result?.kind === 'answer') return { stopReason: 'end_turn', finalText: result.text };
+  if (result && result.content !== command) {
+    const { content, turnKind, modelOverride, onAccepted, onComplete } = result;
+    try {
+      return await runTurn(session, {
+        ...{ ...common, parts: toParts(content), displayText: command },
+        ...(turnKind && { kind: turnKind }),
+        ...(modelOverride && { model: modelOverride }),
+        ...(onAccepted && { onAccepted }),
+      });
+    } finally {
+      await onComplete?.();
+    }
+  }
+  // The prompt may need their tools.
+  await waitForAbortable(config.waitForMcpReady(), signal);
+  const content = await buildPromptContent(prompt, config, messages, signal).catch(error => {
+    signal.throwIfAborted();
+    throw internalError(getErrorMessage(error));
+  });
+  return runTurn(session, { ...common, ...content });
+}
+
+/** Files and pictures beside it make a prompt of anything. */
+function readCommand(prompt: readonly ContentBlock[]): string | undefined {
+  const [block] = prompt;
+  if (prompt.length !== 1 || block?.type !== 'text') return undefined;
+  const text = block.text.trim();
+  return isSlashCommand(text) ? text : undefined;
+}
+
+type CommandResult = { kind: 'answer'; text: string } | HeadlessPrompt;
+
+async function runCommand(
+  { config, settings, conversation, messages }: Session,
+  text: string,
+  signal: AbortSignal,
+): Promise<CommandResult> {
+  const { runHeadlessSlashCommand } = await import(
+    '../../slashCommands/registry/runHeadlessSlashCommand.ts'
+  );
+  const result = await runHeadlessSlashCommand(text, config, signal, {
+    ...{ settings, conversation, mode: 'acp' },
+  });
+  if (result.kind === 'answer' && result.text) await messages.emitSlashCommandOutput(result.text);
+  return result;
+}

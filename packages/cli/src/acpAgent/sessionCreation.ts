@@ -1,0 +1,141 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { McpServer, NewSessionRequest } from '@agentclientprotocol/sdk';
+import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import type { Config } from '@tarn-code/core/config/config';
+import { startSession } from '@tarn-code/core/engine/conversation/startSession';
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
+import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import { loadCliConfig } from '../config/cliConfig.ts';
+import { describeWaitingServers } from '../config/mcpServers/waitingServers.ts';
+import type { CliArgs } from '../config/options/parseArguments.ts';
+import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { loadSettings } from '../config/settings/settingsLoader.ts';
+import { getCliVersion } from '../utils/version.ts';
+import { ensureAuthenticated } from './authentication.ts';
+import { AcpFileSystemService } from './files/acpFileSystemService.ts';
+import { buildAcpLocalReadRoots } from './files/localReadRoots.ts';
+import { invalidParams } from './requestErrors.ts';
+import { Session, type SessionHost } from './session/acpSession.ts';
+
+export interface SessionRequest {
+  sessionId: string;
+  cwd: string;
+  mcpServers: readonly McpServer[];
+  origin: 'new' | 'chosen' | 'resumed';
+  signal?: AbortSignal | undefined;
+}
+
+export interface CreatedSession {
+  session: Session;
+  /** For the user, as soon as the client knows the session. */
+  warnings: string[];
+}
+
+/** Reads the id that the client wants: it becomes the name of files. */
+export function readWantedSessionId({
+  _meta,
+}: Pick<NewSessionRequest, '_meta'>): string | undefined {
+  const given = parseCallerSuppliedSessionId(readMember(_meta, SESSION_META_KEYS.sessionId));
+  if (given.kind === 'invalid') throw invalidParams('A session id has to be a UUID.');
+  return given.kind === 'valid' ? given.sessionId : undefined;
+}
+
+/** Makes a session ready for its first prompt. On a failure nothing of it is left. */
+export async function createSession(
+  request: SessionRequest,
+  args: CliArgs,
+  host: SessionHost,
+): Promise<CreatedSession> {
+  const { sessionId, cwd, signal } = request;
+  await assertFolder(cwd);
+  const settings = loadSettings(cwd);
+  return runInRuntimeFolder(settings.merged, cwd, () =>
+    sessionIdContext.run(sessionId, async () => {
+      const config = await makeConfig(request, args, settings);
+      const session = new Session(sessionId, config, settings, host);
+      const warnings: string[] = [];
+      try {
+        signal?.throwIfAborted();
+        await ensureAuthenticated(session);
+        await startSession(
+          ...([config, session.conversation] as const),
+          {
+            showRecordingFailure: error =>
+              void session.messages.emitNotice(
+                `The rest of this conversation is not saved: ${getErrorMessage(error)}`,
+                'recording_failure',
+              ),
+            showWarning: warning => warnings.push(warning),
+          },
+          signal && { signal },
+        );
+        signal?.throwIfAborted();
+        setupFileSystem(session);
+        session.installRewriter();
+        session.startAutomaticTurns();
+      } catch (error) {
+        session.dispose();
+        await config.shutdown({ shutdownTelemetry: false }).catch(() => {});
+        throw signal?.aborted ? signal.reason : error;
+      }
+      const waiting = describeWaitingServers(config);
+      if (waiting) warnings.push(waiting);
+      return { session, warnings };
+    }),
+  );
+}
+
+async function assertFolder(cwd: string): Promise<void> {
+  const isFolder = await stat(cwd).then(
+    status => status.isDirectory(),
+    () => false,
+  );
+  if (!isAbsolute(cwd) || !isFolder)
+    throw invalidParams(`${cwd} is no folder with an absolute path.`);
+}
+
+function makeConfig(
+  { sessionId, cwd, mcpServers, origin }: SessionRequest,
+  args: CliArgs,
+  settings: LoadedSettings,
+): Promise<Config> {
+  const { resume: _resumed, worktree: _worktree, ...common } = args;
+  return loadCliConfig(
+    settings,
+    { ...common, acp: true, sessionId },
+    {
+      parameters: {
+        ...{ targetDir: cwd, cwd, sessionId, sessionOrigin: origin },
+        ...{ interactive: false, cliVersion: getCliVersion() },
+      },
+      mcpServers: Object.fromEntries(
+        mcpServers.map(server => [server.name, toServerConfig(server)]),
+      ),
+    },
+  );
+}
+
+function toServerConfig(server: McpServer): MCPServerConfig {
+  const toMap = (entries: ReadonlyArray<{ name: string; value: string }> = []) =>
+    Object.fromEntries(entries.map(({ name, value }) => [name, value]));
+  if ('command' in server) {
+    return { command: server.command, args: [...server.args], env: toMap(server.env) };
+  }
+  const { type, url, headers } = server;
+  return type === 'http'
+    ? { httpUrl: url, headers: toMap(headers) }
+    : { url, headers: toMap(headers) };
+}
+
+function setupFileSystem({ id, config, client }: Session): void {
+  const { fs } = client.capabilities;
+  const local = config.getFileSystemService();
+  if (!fs || !local) return;
+  const localReadRoots = buildAcpLocalReadRoots(config);
+  config.setFileSystemService(new AcpFileSystemService(client, id, fs, local, { localReadRoots }));
+}

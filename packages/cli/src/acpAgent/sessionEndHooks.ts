@@ -1,0 +1,32 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+
+/** Runs the hooks for the end of the process, once, and once for each config. */
+export class SessionEndHooks {
+  private hasFired = false;
+
+  /** A parent that manages the agent gives the configs that count, and hears of failures. */
+  async fireOnce(configs: Iterable<Config>, isStrict = false): Promise<void> {
+    if (this.hasFired) return;
+    this.hasFired = true;
+    const failures: unknown[] = [];
+    for (const config of new Set(configs)) {
+      if (config.getDisableAllHooks() || !config.hasHooksForEvent('SessionEnd')) continue;
+      // The end of the session itself would run them again.
+      if (config.sessionEndReported) continue;
+      config.sessionEndReported = true;
+      try {
+        await config.getHookSystem()?.fireSessionEndEvent('other');
+      } catch (error) {
+        logger.warn(`SessionEnd hook failed: ${getErrorMessage(error)}`);
+        failures.push(error);
+      }
+    }
+    if (isStrict && failures.length > 0) {
+      throw new AggregateError(failures, 'SessionEnd hook shutdown failed');
+    }
+  }
+}
+
+const logger = createDebugLogger('ACP');

@@ -1,0 +1,270 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  AgentApp,
+  InitializeRequest,
+  InitializeResponse,
+  NewSessionRequest,
+  NewSessionResponse,
+  PromptRequest,
+  PromptResponse,
+  SetSessionConfigOptionRequest,
+  SetSessionConfigOptionResponse,
+} from '@agentclientprotocol/sdk';
+import { PROTOCOL_VERSION } from '@agentclientprotocol/sdk';
+import { DAEMON_META_KEYS, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import type { Config } from '@tarn-code/core/config/config';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
+import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { CliArgs } from '../config/options/parseArguments.ts';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { getCliVersion } from '../utils/version.ts';
+import type { AcpClient } from './acpClient.ts';
+import { AUTH_METHODS, authenticate } from './authentication.ts';
+import { changeConfigOption } from './configOptions.ts';
+import { callExtMethod } from './extMethods/dispatcher.ts';
+import { HistoryMutations } from './extMethods/historyMutations.ts';
+import { PermissionQueue } from './permissions/permissionRequests.ts';
+import { PrivateParent } from './privateParent.ts';
+import { invalidParams, sessionNotFound, toRequestError } from './requestErrors.ts';
+import type { Session } from './session/acpSession.ts';
+import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
+import { listStoredSessions } from './sessionList.ts';
+import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
+import { endSession } from './sessionRemoval.ts';
+
+/** Serves one client. Its sessions share nothing but the process. */
+export class TarnAgent {
+  readonly client: AcpClient;
+  readonly config: Config;
+  readonly settings: LoadedSettings;
+  readonly args: CliArgs;
+  readonly parent = new PrivateParent();
+  readonly sessions = new Map<string, Session>();
+  readonly historyMutations = new HistoryMutations();
+  readonly permissions: PermissionQueue;
+  /** Of sessions that are on their way. */
+  private readonly startingSessionIds = new Set<string>();
+  isShuttingDown = false;
+
+  constructor(
+    client: AcpClient,
+    { config, settings, args }: { config: Config; settings: LoadedSettings; args: CliArgs },
+  ) {
+    this.client = client;
+    this.config = config;
+    this.settings = settings;
+    this.args = args;
+    this.permissions = new PermissionQueue(client);
+  }
+
+  /** The agent itself comes to be with the connection, which is made of these handlers. */
+  static register(app: AgentApp, getAgent: () => Promise<TarnAgent>): void {
+    app
+      .onRequest('initialize', async ({ params }) => (await getAgent()).initialize(params))
+      .onRequest('authenticate', async ({ params }) =>
+        (await getAgent()).authenticate(params.methodId),
+      )
+      .onRequest('session/new', async ({ params }) => (await getAgent()).newSession(params))
+      .onRequest('session/list', ({ params }) => listStoredSessions(params))
+      .onRequest('session/prompt', async ({ params, signal }) =>
+        (await getAgent()).prompt(params, signal),
+      )
+      .onRequest('session/set_mode', async ({ params }) =>
+        (await getAgent()).setSessionMode(params),
+      )
+      .onRequest('session/set_model', readModelRequest, async ({ params }) =>
+        (await getAgent()).setSessionModel(params),
+      )
+      .onRequest('session/set_config_option', async ({ params }) =>
+        (await getAgent()).setSessionConfigOption(params),
+      )
+      .onNotification('session/cancel', async ({ params }) =>
+        (await getAgent()).cancel(params.sessionId),
+      )
+      .onRequest('*', async ({ method, params }) =>
+        callExtMethod(await getAgent(), method, params),
+      );
+  }
+
+  // The client
+
+  initialize({ clientCapabilities = {}, _meta }: InitializeRequest): InitializeResponse {
+    this.parent.prove(_meta);
+    this.client.capabilities = clientCapabilities;
+    return {
+      protocolVersion: PROTOCOL_VERSION,
+      agentInfo: { name: 'tarn', title: 'Tarn Code', version: getCliVersion() },
+      authMethods: [...AUTH_METHODS],
+      agentCapabilities: {
+        promptCapabilities: { image: true, embeddedContext: true },
+        mcpCapabilities: { http: true, sse: true },
+        sessionCapabilities: { list: {} },
+      },
+    };
+  }
+
+  async authenticate(methodId: string): Promise<void> {
+    await authenticate(methodId, this, this.client);
+  }
+
+  // Sessions
+
+  async newSession(request: NewSessionRequest): Promise<NewSessionResponse> {
+    const wanted = readWantedSessionId(request);
+    const session = await this.startSession(request, {
+      sessionId: wanted ?? randomUUID(),
+      origin: wanted ? 'chosen' : 'new',
+    });
+    return this.describeSession(session);
+  }
+
+  /** For new sessions and for stored ones: only one of an id at a time, and all of it or nothing. */
+  async startSession(
+    { cwd, mcpServers, _meta }: Pick<NewSessionRequest, 'cwd' | 'mcpServers' | '_meta'>,
+    { sessionId, origin }: Pick<SessionRequest, 'sessionId' | 'origin'>,
+  ): Promise<Session> {
+    this.assertAdmission();
+    const release = this.reserveStartingSessionId(sessionId);
+    const key = SESSION_META_KEYS.initializationDeadline;
+    let deadline: ReturnType<PrivateParent['createDeadline']>;
+    try {
+      deadline = this.parent.createDeadline(key, readMember(_meta, key));
+      const { session, warnings } = await createSession(
+        { sessionId, cwd, mcpServers, origin, signal: deadline?.signal },
+        this.args,
+        { client: this.client, permissions: this.permissions },
+      );
+      if (this.isShuttingDown) {
+        await endSession(session);
+        this.assertAdmission();
+      }
+      this.sessions.set(sessionId, session);
+      // The client learns of the session by the answer, and of all else afterwards.
+      setImmediate(() => this.greet(session, warnings));
+      return session;
+    } catch (error) {
+      throw toRequestError(error);
+    } finally {
+      deadline?.dispose();
+      release();
+    }
+  }
+
+  describeSession(session: Session): NewSessionResponse {
+    const { config, reasoningSelection } = session;
+    const models = buildAvailableModels(config);
+    return {
+      sessionId: session.id,
+      modes: buildModesData(config),
+      configOptions: buildConfigOptions(config, reasoningSelection),
+      ...{ models },
+    };
+  }
+
+  /** Fails when there is no such session. */
+  getSession(sessionId: string): Session {
+    const id = normalizeSessionIdForLookup(sessionId);
+    const session = this.sessions.get(id);
+    if (!session) throw sessionNotFound(id);
+    return session;
+  }
+
+  /** Ends every session, whatever becomes of the others. */
+  async disposeSessions(): Promise<void> {
+    this.isShuttingDown = true;
+    const sessions = [...this.sessions.values()];
+    this.sessions.clear();
+    await Promise.all(sessions.map(endSession));
+  }
+
+  private assertAdmission(): void {
+    if (this.isShuttingDown) throw invalidParams('The agent is shutting down');
+    this.parent.assertReady();
+  }
+
+  private reserveStartingSessionId(sessionId: string): () => void {
+    if (this.sessions.has(sessionId) || this.startingSessionIds.has(sessionId)) {
+      throw invalidParams(`Session ${sessionId} is already active or starting.`, {
+        ...{ errorKind: 'session_id_conflict', sessionId },
+      });
+    }
+    this.startingSessionIds.add(sessionId);
+    return () => this.startingSessionIds.delete(sessionId);
+  }
+
+  private greet(session: Session, warnings: readonly string[]): void {
+    const tell = async () => {
+      for (const warning of warnings) await session.messages.emitNotice(warning, 'warning');
+      await session.sendAvailableCommandsUpdate();
+      await session.tellFailedToolServers();
+    };
+    session.run(tell).catch(error => logger.debug('The commands could not be sent:', error));
+  }
+
+  // Turns and choices
+
+  prompt(request: PromptRequest, signal: AbortSignal): Promise<PromptResponse> {
+    const session = this.getSession(request.sessionId);
+    const controller = new AbortController();
+    const cancel = () => controller.abort();
+    signal.addEventListener('abort', cancel, { once: true });
+    return session
+      .run(() => session.prompt(request, controller, this.readInvocation(request)))
+      .catch(error => {
+        throw toRequestError(error);
+      })
+      .finally(() => signal.removeEventListener('abort', cancel));
+  }
+
+  cancel(sessionId: string): void {
+    const session = this.sessions.get(normalizeSessionIdForLookup(sessionId));
+    if (!session) throw new Error(`Session not found: ${sessionId}`);
+    session.run(() => session.cancel());
+  }
+
+  setSessionMode({ sessionId, modeId }: { sessionId: string; modeId: string }): void {
+    const session = this.getSession(sessionId);
+    session.run(() => session.setMode(modeId));
+  }
+
+  async setSessionModel({ sessionId, modelId }: { sessionId: string; modelId: string }) {
+    const session = this.getSession(sessionId);
+    const chosen = await session.run(() => session.setModel(modelId));
+    return { _meta: { tarnModelSwitch: { modelId: chosen } } };
+  }
+
+  async setSessionConfigOption(
+    request: SetSessionConfigOptionRequest,
+  ): Promise<SetSessionConfigOptionResponse> {
+    const session = this.getSession(request.sessionId);
+    const answer = await session.run(() => changeConfigOption(session, request));
+    const { config, reasoningSelection } = session;
+    return { configOptions: buildConfigOptions(config, reasoningSelection), ...answer };
+  }
+
+  /** Only a parent that has proved itself may speak for others. */
+  private readInvocation({ _meta }: PromptRequest): InvocationContext | undefined {
+    const given = readMember(_meta, DAEMON_META_KEYS.invocation);
+    const sessionId = readText(given, 'sessionId');
+    if (!this.parent.isTrusted || sessionId === undefined) return undefined;
+    const promptId = readText(given, 'promptId');
+    const originatorClientId = readText(given, 'originatorClientId');
+    return {
+      sessionId,
+      ...(promptId !== undefined && { promptId }),
+      ...(originatorClientId !== undefined && { originatorClientId }),
+    };
+  }
+}
+
+/** The library has no type for it. */
+function readModelRequest(params: unknown): { sessionId: string; modelId: string } {
+  return {
+    sessionId: readText(params, 'sessionId') ?? '',
+    modelId: readText(params, 'modelId') ?? '',
+  };
+}
+
+const logger = createDebugLogger('ACP');

@@ -1,0 +1,192 @@
+import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type {
+  ConversationEvent,
+  ConversationListener,
+} from '@tarn-code/core/engine/conversation/conversation';
+import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
+import {
+  type CompletedToolCall,
+  isCompleted,
+  type ToolCall,
+} from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
+import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import type { CallApprovals } from '../permissions/callApprovals.ts';
+import { MessageEmitter } from './messageEmitter.ts';
+
+/** Shows the client one turn as it happens, and has it asked about the calls that need a yes. */
+export class TurnUpdates {
+  /** Some events say more about the end that follows them than the end itself. */
+  failure: string | undefined;
+  /** What the model has said since its last call. */
+  finalText = '';
+
+  private readonly context: EmitterContext;
+  private readonly messages: MessageEmitter;
+  private readonly calls: ToolCallEmitter;
+  private readonly approvals: CallApprovals;
+  private readonly signal: AbortSignal;
+  private readonly onResponse: ((text: string) => void) | undefined;
+  /** Announced to the client, but without a result. */
+  private readonly openCalls = new Map<string, ToolCallRequestInfo>();
+  private readonly runningCallIds = new Set<string>();
+  private askedAt = 0;
+
+  constructor(
+    context: EmitterContext,
+    approvals: CallApprovals,
+    signal: AbortSignal,
+    /** Gets what the model has said in one go. */
+    onResponse?: (text: string) => void,
+  ) {
+    this.context = context;
+    this.messages = new MessageEmitter(context);
+    this.calls = new ToolCallEmitter(context);
+    this.approvals = approvals;
+    this.signal = signal;
+    this.onResponse = onResponse;
+  }
+
+  readonly listener: ConversationListener = event => this.take(event);
+
+  private take(event: ConversationEvent): void {
+    switch (event.type) {
+      case 'request':
+        this.askedAt = Date.now();
+        this.finalText = '';
+        this.failure = undefined;
+        return;
+      case 'calls_changed':
+        this.approvals.take(event.calls, this.signal);
+        for (const call of event.calls) this.followCall(call);
+        return;
+      case 'call_output':
+        this.showProgress(event.callId, event.output);
+        return;
+      case 'calls_finished':
+        for (const call of event.calls) this.reportResult(call);
+        return;
+      case 'news':
+        for (const { displayText } of event.entries) {
+          this.send(this.messages.emitMessage(displayText, 'assistant'));
+        }
+        return;
+      default:
+        this.takeAnswer(event);
+    }
+  }
+
+  private takeAnswer(event: TurnEvent): void {
+    const { messages, calls } = this;
+    switch (event.type) {
+      case 'content':
+        this.finalText += event.value;
+        this.send(messages.emitMessage(event.value, 'assistant'));
+        return;
+      case 'thought': {
+        const { subject, description } = event.value;
+        const text = [subject && `**${subject}**`, description].filter(Boolean).join(' ');
+        this.send(messages.emitMessage(text, 'assistant', { thought: true }));
+        return;
+      }
+      case 'tool_call': {
+        const { callId, name, args } = event.value;
+        this.openCalls.set(callId, event.value);
+        this.send(calls.emitStart(callId, name, args));
+        return;
+      }
+      case 'retry':
+        if (!event.isContinuation) this.dropAnswer();
+        return;
+      case 'model_fallback':
+        this.dropAnswer();
+        return;
+      case 'error':
+        this.failure = event.value.error.message;
+        return;
+      case 'loop_stopped': {
+        const labels: Readonly<Record<string, string>> = LOOP_TYPE_LABELS;
+        const what = labels[event.value] ?? event.value;
+        this.send(
+          messages.emitNotice(
+            `The turn was stopped, because the model went in circles: ${what}.`,
+            'loop_stopped',
+          ),
+        );
+        return;
+      }
+      case 'turn_end':
+        if (event.usage) {
+          this.send(messages.emitUsageMetadata(event.usage, Date.now() - this.askedAt));
+        }
+        this.onResponse?.(this.finalText);
+    }
+  }
+
+  /** What was said so far can't be taken back, but nobody must take it for one text with the rest. */
+  private dropAnswer(): void {
+    for (const { callId, name } of this.openCalls.values()) {
+      this.send(this.calls.emitPreparationDiscarded(callId, name));
+    }
+    this.openCalls.clear();
+    if (!this.finalText) return;
+    this.finalText = '';
+    this.send(this.messages.emitNotice('(The answer was cut off and begins again.)', 'retry'));
+  }
+
+  private followCall(call: ToolCall): void {
+    const { callId, name } = call.request;
+    if (isCompleted(call)) {
+      this.reportResult(call);
+      return;
+    }
+    if (call.status !== 'executing' || this.runningCallIds.has(callId)) return;
+    this.runningCallIds.add(callId);
+    if (this.calls.isTodoWriteTool(name)) return;
+    this.updateCall(callId, { status: 'in_progress', _meta: { toolName: name } });
+  }
+
+  private showProgress(callId: string, output: ToolResultDisplay): void {
+    const toolName = this.openCalls.get(callId)?.name;
+    if (!toolName) return;
+    if (isShellProgressData(output)) {
+      this.updateCall(callId, {
+        ...{ status: 'in_progress', _meta: { toolName, shellProgress: output } },
+      });
+    } else if (readMember(output, 'subagentSessionReady') === true) {
+      this.updateCall(callId, { _meta: { toolName, subagentSessionReady: true } });
+    }
+  }
+
+  private updateCall(toolCallId: string, fields: object): void {
+    // Leaves out what stays as it is, which the type of a whole update does not know.
+    const update = { sessionUpdate: 'tool_call_update', toolCallId, ...fields };
+    this.send(this.context.sendUpdate(update as Parameters<EmitterContext['sendUpdate']>[0]));
+  }
+
+  /** Once for each call, as soon as its result is there. */
+  private reportResult({ request, status, response }: CompletedToolCall): void {
+    const { callId, name, args } = request;
+    if (!this.openCalls.delete(callId)) return;
+    const { responseParts, resultDisplay, error, artifacts } = response;
+    this.send(
+      this.calls.emitResult({
+        ...{ toolName: name, callId, success: status === 'success', args },
+        ...{ message: responseParts, resultDisplay },
+        ...(error && { errorMessage: error.message }),
+        ...(artifacts && { artifacts }),
+      }),
+    );
+  }
+
+  /** The work never waits for the client. */
+  private send(sent: Promise<void>): void {
+    sent.catch(error => logger.debug('An update could not be sent:', error));
+  }
+}
+
+const logger = createDebugLogger('ACP');
