@@ -271,3 +271,48 @@ test('the client chooses model, mode and effort, and brings a tool server along'
   await client.prompt(sessionId, 'Hello');
   expect(JSON.stringify(server.requests[0]?.body)).toContain('mcp__notes__');
 });
+
+test('a session comes back in the editor as it was, also while it is live', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps(
+    { thoughts: 'Hm.', text: 'I write it.', toolCalls: [write('a.txt', 'A\n')] },
+    DONE,
+    { text: 'Still here.' },
+  );
+  await client.prompt(sessionId, 'Write a.txt');
+  const seen = (frames: AcpTestClient) =>
+    frames
+      .updates(sessionId)
+      .filter(({ sessionUpdate }) => /_chunk|tool_call/.test(sessionUpdate))
+      .filter(({ _meta }) => !_meta?.usage)
+      .map(({ sessionUpdate, content, status, title }) => [
+        sessionUpdate,
+        content?.text,
+        status,
+        title,
+      ]);
+  const live = seen(client).filter(([, , status]) => status !== 'in_progress');
+  client.child.kill('SIGKILL');
+  await client.ended;
+
+  const later = await connect();
+  await later.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
+  expect(seen(later)).toEqual([
+    ['user_message_chunk', 'Write a.txt', undefined, undefined],
+    ...live,
+  ]);
+  expect(await later.prompt(sessionId, 'Still there?')).toMatchObject({ stopReason: 'end_turn' });
+
+  const before = later.updates(sessionId).length;
+  await later.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
+  expect(later.updates(sessionId).length).toBeGreaterThan(before + live.length);
+  await expect(
+    later.request('session/load', { sessionId, cwd: home.home, mcpServers: [] }),
+  ).rejects.toMatchObject({ message: 'The live session belongs to another workspace.' });
+
+  const { sessions } = await later.request('session/list', { cwd: home.project });
+  expect(sessions).toMatchObject([{ sessionId, title: 'Write a.txt' }]);
+  await later.request('session/close', { sessionId });
+  await later.request('session/resume', { sessionId, cwd: home.project });
+});

@@ -20,6 +20,7 @@ import { ensureAuthenticated } from './authentication.ts';
 import { AcpFileSystemService } from './files/acpFileSystemService.ts';
 import { buildAcpLocalReadRoots } from './files/localReadRoots.ts';
 import { invalidParams } from './requestErrors.ts';
+import type { ReplayedHistory } from './restore/replayHistory.ts';
 import { Session, type SessionHost } from './session/acpSession.ts';
 
 export interface SessionRequest {
@@ -28,6 +29,8 @@ export interface SessionRequest {
   mcpServers: readonly McpServer[];
   origin: 'new' | 'chosen' | 'resumed';
   signal?: AbortSignal | undefined;
+  /** Shows the client what was said before, while nothing in the session acts by itself yet. */
+  show?: ((session: Session, history: ReplayedHistory) => Promise<void>) | undefined;
 }
 
 export interface CreatedSession {
@@ -51,7 +54,7 @@ export async function createSession(
   args: CliArgs,
   host: SessionHost,
 ): Promise<CreatedSession> {
-  const { sessionId, cwd, signal } = request;
+  const { sessionId, cwd, signal, show } = request;
   await assertFolder(cwd);
   const settings = loadSettings(cwd);
   return runInRuntimeFolder(settings.merged, cwd, () =>
@@ -71,6 +74,8 @@ export async function createSession(
                 'recording_failure',
               ),
             showWarning: warning => warnings.push(warning),
+            showResumed: ({ conversation, historyGaps: gaps }) =>
+              show?.(session, { records: conversation.messages, gaps }),
           },
           signal && { signal },
         );

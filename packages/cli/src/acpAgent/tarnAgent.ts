@@ -28,11 +28,12 @@ import { HistoryMutations } from './extMethods/historyMutations.ts';
 import { PermissionQueue } from './permissions/permissionRequests.ts';
 import { PrivateParent } from './privateParent.ts';
 import { invalidParams, sessionNotFound, toRequestError } from './requestErrors.ts';
+import { loadSession, resumeSession } from './restore/restoreSession.ts';
 import type { Session } from './session/acpSession.ts';
 import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
 import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
-import { endSession } from './sessionRemoval.ts';
+import { closeSession, endSession } from './sessionRemoval.ts';
 
 /** Serves one client. Its sessions share nothing but the process. */
 export class TarnAgent {
@@ -67,6 +68,9 @@ export class TarnAgent {
         (await getAgent()).authenticate(params.methodId),
       )
       .onRequest('session/new', async ({ params }) => (await getAgent()).newSession(params))
+      .onRequest('session/load', async ({ params }) => loadSession(await getAgent(), params))
+      .onRequest('session/resume', async ({ params }) => resumeSession(await getAgent(), params))
+      .onRequest('session/close', async ({ params }) => closeSession(await getAgent(), params))
       .onRequest('session/list', ({ params }) => listStoredSessions(params))
       .onRequest('session/prompt', async ({ params, signal }) =>
         (await getAgent()).prompt(params, signal),
@@ -100,7 +104,8 @@ export class TarnAgent {
       agentCapabilities: {
         promptCapabilities: { image: true, embeddedContext: true },
         mcpCapabilities: { http: true, sse: true },
-        sessionCapabilities: { list: {} },
+        loadSession: true,
+        sessionCapabilities: { list: {}, resume: {}, close: {} },
       },
     };
   }
@@ -123,7 +128,7 @@ export class TarnAgent {
   /** For new sessions and for stored ones: only one of an id at a time, and all of it or nothing. */
   async startSession(
     { cwd, mcpServers, _meta }: Pick<NewSessionRequest, 'cwd' | 'mcpServers' | '_meta'>,
-    { sessionId, origin }: Pick<SessionRequest, 'sessionId' | 'origin'>,
+    { sessionId, origin, show }: Pick<SessionRequest, 'sessionId' | 'origin' | 'show'>,
   ): Promise<Session> {
     this.assertAdmission();
     const release = this.reserveStartingSessionId(sessionId);
@@ -132,7 +137,7 @@ export class TarnAgent {
     try {
       deadline = this.parent.createDeadline(key, readMember(_meta, key));
       const { session, warnings } = await createSession(
-        { sessionId, cwd, mcpServers, origin, signal: deadline?.signal },
+        { sessionId, cwd, mcpServers, origin, show, signal: deadline?.signal },
         this.args,
         { client: this.client, permissions: this.permissions },
       );

@@ -8,7 +8,7 @@ import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/s
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
-import { endSession } from '../sessionRemoval.ts';
+import { closeSession } from '../sessionRemoval.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 
 export type ExtParams = Readonly<Record<string, unknown>>;
@@ -53,15 +53,4 @@ function readParams(given: unknown): ExtParams {
   return sessionId === undefined
     ? params
     : { ...params, sessionId: normalizeSessionIdForLookup(sessionId) };
-}
-
-/** A second close of the same session is no failure. */
-async function closeSession(agent: TarnAgent, params: ExtParams): Promise<object> {
-  const sessionId = readText(params, 'sessionId') ?? '';
-  const session = agent.sessions.get(sessionId);
-  if (!session) return {};
-  session.gates.beginClose();
-  await endSession(session);
-  agent.sessions.delete(sessionId);
-  return {};
 }

@@ -1,0 +1,41 @@
+import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pendingQuestions';
+import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
+import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
+import type { ReplayPresentation } from '@tarn-code/core/sessions/replay/replayMachine';
+import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import type { Session } from '../session/acpSession.ts';
+
+export interface ReplayedHistory {
+  records: readonly ChatRecord[];
+  gaps?: readonly HistoryGap[] | undefined;
+}
+
+/** The updates that the client would have got if it had been there. */
+export function* replayUpdates(
+  session: Session,
+  { records, gaps = [] }: ReplayedHistory,
+): Generator<SessionUpdate, void, void> {
+  const kept = getOpenQuestionIds(session);
+  const replay = replayTranscript(records, {
+    ...{ gaps, presentation: createPresentation(session) },
+    ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
+  });
+  for (const { update } of replay) yield update;
+}
+
+/** A question can be asked again only when the client was started for that. */
+export function getOpenQuestionIds({ config }: Session): string[] {
+  if (!config.getRestoreAskUserQuestion()) return [];
+  const last = config.getLlmClient()?.getHistoryShallow().at(-1);
+  return (findRestorableAskUserQuestion(last) ?? []).flatMap(({ id }) => id ?? []);
+}
+
+function createPresentation({ context }: Session): ReplayPresentation {
+  const emitter = new ToolCallEmitter(context);
+  return {
+    resolveToolMetadata: (name, args) =>
+      emitter.resolveToolMetadata(name, args as Record<string, unknown> | undefined),
+    formatHistoryGap: () => undefined,
+  };
+}
