@@ -23,7 +23,7 @@ export interface LogEntry {
 type LoggerStorage = Pick<Storage, 'getProjectTempDir' | 'getProjectTempCheckpointsDir'>;
 
 export class Logger {
-  private readonly sessionId: string;
+  private sessionId: string;
   private readonly storage: LoggerStorage;
   private readonly logPath: string;
   private entries: LogEntry[] = [];
@@ -53,6 +53,13 @@ export class Logger {
     } catch (error) {
       logger.error('Failed to initialize logger:', error);
     }
+  }
+
+  /** For a window that goes on with another session. */
+  setSession(sessionId: string): void {
+    this.sessionId = sessionId;
+    this.nextMessageId = this.getNextMessageId(this.entries);
+    this.lastUserEntry = undefined;
   }
 
   /** Of all sessions, the newest first. */

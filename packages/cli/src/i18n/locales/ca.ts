@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} en {{count}} fitxer)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} en {{count}} fitxers)',
   '(binary)': '(binari)',
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
   '(deleted)': '(suprimit)',
+  '(empty prompt)': '(petició buida)',
   '(new)': '(nou)',
   '(new, partial)': '(nou, parcial)',
   '(no prompt)': '(sense petició)',
@@ -21,8 +26,6 @@ export default {
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    "Només es pot començar una sessió nova quan l'agent no treballa.",
   'A new session has begun. The old one can be resumed.':
     "Ha començat una sessió nova. L'anterior es pot reprendre.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -63,6 +66,8 @@ export default {
   Auto: 'Automàtic',
   'Auto (follow user input)': "Automàtic (segueix l'usuari)",
   'Auto mode': 'Mode automàtic',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Per generar un títol cal un model ràpid. Configureu-ne un amb `/model --fast <model>` o doneu un nom: `/rename <name>`.',
   'Automatic memory is off in this session.':
     'La memòria automàtica està desactivada en aquesta sessió.',
   'Automatically approve all tools': 'Aprova automàticament totes les eines',
@@ -95,11 +100,16 @@ export default {
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
     "Amb aquesta mida d'historial, comprimir no ha servit de res.",
+  'Config is not available.': 'La configuració no està disponible.',
   'Config not loaded.': "La configuració no s'ha carregat.",
   'Configured in': 'Configurat a',
   'Connect to your editor': "Connecta amb l'editor",
+  'Copied: {{what}}': 'Copiat: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Copia una resposta, o un bloc de codi o una fórmula',
   'Could not compress chat history due to a token counting error.':
     "No s'ha pogut comprimir l'historial perquè ha fallat el recompte de tokens.",
+  'Could not generate a title.': "No s'ha pogut generar cap títol.",
   'Create a new agent': 'Crea un agent nou',
   'Ctrl+B for all branches': 'Ctrl+B per a totes les branques',
   'Ctrl+B for this branch': 'Ctrl+B per a aquesta branca',
@@ -153,9 +163,14 @@ export default {
   Flat: 'Pla',
   Folder: 'Carpeta',
   'Git commit': 'Commit de Git',
+  'Give a name, or let one be found, but not both.':
+    "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
+  'Give this session a name': 'Dona un nom a aquesta sessió',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
+  'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
   'Go on there later with tarn --worktree {{name}}':
     'Continueu-hi més tard amb tarn --worktree {{name}}',
+  'Go on with another session': 'Continua amb una altra sessió',
   'Go to the end of the line': 'Ves al final de la línia',
   'Go to the start of the line': "Ves a l'inici de la línia",
   Goal: 'Objectiu',
@@ -201,11 +216,14 @@ export default {
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': "Modifica-ho a l'editor",
+  'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
   'Next question': 'Pregunta següent',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
+  'No conversation to title yet — send at least one message first.':
+    'Encara no hi ha cap conversa — envieu primer almenys un missatge.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'No hi ha cap diferència disponible. O bé això no és un repositori git, o falta HEAD, o hi ha un merge/rebase/cherry-pick/revert en curs.',
   'No diff content available for this file.':
@@ -219,6 +237,9 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No hi ha cap model configurat. Definiu ANTHROPIC_API_KEY o OPENAI_API_KEY. Per a qualsevol altre servidor que parli el protocol d’OpenAI, definiu també OPENAI_BASE_URL i OPENAI_MODEL.',
   'No new tool servers were found.': "No s'han trobat servidors d'eines nous.",
+  'No session found with ID "{{id}}".': 'No s\'ha trobat cap sessió amb l\'identificador "{{id}}".',
+  'No session found with title "{{title}}".':
+    'No s\'ha trobat cap sessió amb el títol "{{title}}".',
   'No sessions found.': 'No s’ha trobat cap sessió.',
   'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
   'No tool servers are configured.': "No hi ha cap servidor d'eines configurat.",
@@ -272,9 +293,14 @@ export default {
   'Remove it and leave': 'Suprimeix-lo i surt',
   'Require approval for file edits or shell commands':
     'Demana aprovació per a canvis de fitxers i ordres',
+  'Restore code and conversation': 'Restaura el codi i la conversa',
+  'Restore code only': 'Restaura només el codi',
+  'Restore conversation only': 'Restaura només la conversa',
+  'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   'Resume a session': 'Reprèn una sessió',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
+  Rewind: 'Torna enrere',
   'Run shell commands': "Executa ordres de l'intèrpret",
   'Run this command in the background?': 'Voleu executar aquesta ordre en segon pla?',
   'Run this command in {{folder}}, in the background?':
@@ -300,6 +326,8 @@ export default {
     'Voleu enviar la vostra clau a un servidor que indica aquest projecte?',
   Session: 'Sessió',
   'Session ID': 'ID de la sessió',
+  'Session is still initializing — try again in a moment.':
+    "La sessió encara s'està iniciant — torneu-ho a provar d'aquí a un moment.",
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Fitxer de configuració: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -335,6 +363,8 @@ export default {
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
   'System Settings': 'Configuració del sistema',
   'Tab for a preview': 'Tab per a una previsualització',
+  'Take files and conversation back to before an earlier prompt':
+    "Torna els fitxers i la conversa a abans d'una petició anterior",
   'Take over tool servers from Claude Code and Claude Desktop':
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
@@ -346,19 +376,28 @@ export default {
   'The address is copied.': "S'ha copiat l'adreça.",
   'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
+  'The answer has no such part, so nothing was copied.':
+    "La resposta no té aquesta part, així que no s'ha copiat res.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    'El model ràpid no ha pogut generar cap títol (límit, autenticació, xarxa o format inesperat). Mireu el registre de depuració o torneu-ho a provar.',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    'El model ràpid no ha donat cap títol útil. Poseu-ne un amb `/rename <name>`.',
   'The folder can only be changed when the agent is not working.':
     'La carpeta només es pot canviar quan l’agent no treballa.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "El model no accepta imatges d'aquest tipus i s'ometen: {{types}}",
   'The model writes the agent...': "El model escriu l'agent...",
   "The model's own": 'El propi del model',
+  'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
@@ -367,23 +406,33 @@ export default {
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   'There are no commands of your own yet.': 'Encara no hi ha cap ordre pròpia.',
+  'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
   'There is no file browser here that could open the folder.':
     'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is no such answer.': 'No hi ha cap resposta així.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
   'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
+  'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
   'This machine': 'Aquesta màquina',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
+  'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
+  'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
   Thought: 'Pensament',
   'Tidy what the agent remembers of this project':
     "Endreça el que l'agent recorda d'aquest projecte",
+  'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
@@ -399,6 +448,7 @@ export default {
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
+  'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   Usage: 'Ús',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
@@ -456,6 +506,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [carpeta]',
+  '[id | name]': '[id | nom]',
+  '[name | --auto]': '[nom | --auto]',
+  '[name]': '[nom]',
+  '[number] [language | code | latex] [number]': '[número] [llenguatge | code | latex] [número]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'accepta els canvis',
   'back to the prompt': 'torna a l’entrada',
@@ -489,6 +543,7 @@ export default {
     'tarn --resume mostra les sessions anteriors per continuar-les.',
   'the name can not be used': 'el nom no es pot fer servir',
   'the name is taken': 'el nom ja existeix',
+  'the whole answer': 'tota la resposta',
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
   'waits for your approval': 'espera la teva aprovació',

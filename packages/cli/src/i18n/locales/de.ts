@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} in {{count}} Datei)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} in {{count}} Dateien)',
   '(binary)': '(binär)',
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
   '(deleted)': '(gelöscht)',
+  '(empty prompt)': '(leere Eingabe)',
   '(new)': '(neu)',
   '(new, partial)': '(neu, unvollständig)',
   '(no prompt)': '(keine Eingabe)',
@@ -21,8 +26,6 @@ export default {
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    'Eine neue Sitzung kann nur beginnen, wenn der Agent nicht arbeitet.',
   'A new session has begun. The old one can be resumed.':
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -62,6 +65,8 @@ export default {
   Auto: 'Automatisch',
   'Auto (follow user input)': 'Automatisch (wie die Eingabe)',
   'Auto mode': 'Automatikmodus',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Für einen automatischen Titel braucht es ein schnelles Modell. Legen Sie eines mit `/model --fast <model>` fest, oder geben Sie einen Namen: `/rename <name>`.',
   'Automatic memory is off in this session.':
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
@@ -95,11 +100,16 @@ export default {
   'Compressing chat history': 'Verlauf wird verdichtet',
   'Compression was not beneficial for this history size.':
     'Bei einem so kurzen Verlauf lohnt sich das Verdichten nicht.',
+  'Config is not available.': 'Die Konfiguration ist nicht verfügbar.',
   'Config not loaded.': 'Die Konfiguration ist noch nicht geladen.',
   'Configured in': 'Eingerichtet in',
   'Connect to your editor': 'Mit dem Editor verbinden',
+  'Copied: {{what}}': 'Kopiert: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
   'Could not compress chat history due to a token counting error.':
     'Der Verlauf konnte nicht verdichtet werden, weil das Zählen der Token fehlschlug.',
+  'Could not generate a title.': 'Es konnte kein Titel gefunden werden.',
   'Create a new agent': 'Einen neuen Agenten anlegen',
   'Ctrl+B for all branches': 'Strg+B für alle Branches',
   'Ctrl+B for this branch': 'Strg+B für diesen Branch',
@@ -153,9 +163,14 @@ export default {
   Flat: 'Flach',
   Folder: 'Ordner',
   'Git commit': 'Git-Commit',
+  'Give a name, or let one be found, but not both.':
+    'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
+  'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
+  'Go on in a copy of this session': 'In einer Kopie dieser Sitzung weitermachen',
   'Go on there later with tarn --worktree {{name}}':
     'Dort geht es später weiter mit tarn --worktree {{name}}',
+  'Go on with another session': 'Mit einer anderen Sitzung weitermachen',
   'Go to the end of the line': 'Zum Zeilenende',
   'Go to the start of the line': 'Zum Zeilenanfang',
   Goal: 'Ziel',
@@ -202,11 +217,14 @@ export default {
   Model: 'Modell',
   'Model:': 'Modell:',
   'Modify in the editor': 'Im Editor ändern',
+  'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'Next question': 'Nächste Frage',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
+  'No conversation to title yet — send at least one message first.':
+    'Es gibt noch kein Gespräch — senden Sie zuerst mindestens eine Nachricht.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
@@ -219,6 +237,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
   'No new tool servers were found.': 'Keine neuen Werkzeugserver gefunden.',
+  'No session found with ID "{{id}}".': 'Es gibt keine Sitzung mit der Kennung "{{id}}".',
+  'No session found with title "{{title}}".': 'Es gibt keine Sitzung mit dem Titel "{{title}}".',
   'No sessions found.': 'Keine Sitzungen gefunden.',
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
@@ -272,9 +292,14 @@ export default {
   'Remove it and leave': 'Löschen und gehen',
   'Require approval for file edits or shell commands':
     'Vor Änderungen an Dateien und vor Befehlen fragen',
+  'Restore code and conversation': 'Code und Gespräch wiederherstellen',
+  'Restore code only': 'Nur den Code wiederherstellen',
+  'Restore conversation only': 'Nur das Gespräch wiederherstellen',
+  'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
   'Resume a session': 'Eine Sitzung fortsetzen',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
+  Rewind: 'Zurückgehen',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -300,6 +325,8 @@ export default {
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
   'Session ID': 'Sitzungs-ID',
+  'Session is still initializing — try again in a moment.':
+    'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -335,6 +362,8 @@ export default {
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
   'System Settings': 'Systemeinstellungen',
   'Tab for a preview': 'Tab für eine Vorschau',
+  'Take files and conversation back to before an earlier prompt':
+    'Dateien und Gespräch auf den Stand vor einer früheren Eingabe bringen',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
@@ -346,19 +375,28 @@ export default {
   'The address is copied.': 'Die Adresse ist kopiert.',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
+  'The answer has no such part, so nothing was copied.':
+    'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    'Das schnelle Modell gab keinen brauchbaren Titel. Geben Sie selbst einen: `/rename <name>`.',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
+  'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
@@ -367,23 +405,35 @@ export default {
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
+  'There is no earlier prompt to go back to.':
+    'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
   'There is no file browser here that could open the folder.':
     'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no such answer.': 'Es gibt keine solche Antwort.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
   'There is nothing here yet.': 'Hier ist noch nichts.',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
+  'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
   'This machine': 'Dieser Rechner',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
+  'This session is not saved, so it has no name.':
+    'Diese Sitzung wird nicht gespeichert und hat deshalb keinen Namen.',
+  'This session is now called: {{title}}': 'Diese Sitzung heißt jetzt: {{title}}',
   Thought: 'Gedanke',
   'Tidy what the agent remembers of this project':
     'Aufräumen, was der Agent von diesem Projekt behalten hat',
+  'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
@@ -398,6 +448,7 @@ export default {
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
+  'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
   Usage: 'Aufruf',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
@@ -455,6 +506,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
+  '[id | name]': '[Kennung | Name]',
+  '[name | --auto]': '[Name | --auto]',
+  '[name]': '[Name]',
+  '[number] [language | code | latex] [number]': '[Nummer] [Sprache | code | latex] [Nummer]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'Änderungen annehmen',
   'back to the prompt': 'zurück zur Eingabe',
@@ -488,6 +543,7 @@ export default {
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   'the name can not be used': 'der Name ist nicht erlaubt',
   'the name is taken': 'den Namen gibt es schon',
+  'the whole answer': 'die ganze Antwort',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
   'waits for your approval': 'wartet auf deine Erlaubnis',

@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} in {{count}} file)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} in {{count}} files)',
   '(binary)': '(binary)',
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
   '(built-in)': '(built-in)',
   '(deleted)': '(deleted)',
+  '(empty prompt)': '(empty prompt)',
   '(new)': '(new)',
   '(new, partial)': '(new, partial)',
   '(no prompt)': '(no prompt)',
@@ -21,8 +26,6 @@ export default {
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    'A new session can only begin when the agent is not working.',
   'A new session has begun. The old one can be resumed.':
     'A new session has begun. The old one can be resumed.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -61,6 +64,8 @@ export default {
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
   'Auto mode': 'Auto mode',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.',
   'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
@@ -92,11 +97,16 @@ export default {
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
+  'Config is not available.': 'Config is not available.',
   'Config not loaded.': 'Config not loaded.',
   'Configured in': 'Configured in',
   'Connect to your editor': 'Connect to your editor',
+  'Copied: {{what}}': 'Copied: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Copy an answer, or a code block or formula of it',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
+  'Could not generate a title.': 'Could not generate a title.',
   'Create a new agent': 'Create a new agent',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
@@ -150,9 +160,14 @@ export default {
   Flat: 'Flat',
   Folder: 'Folder',
   'Git commit': 'Git commit',
+  'Give a name, or let one be found, but not both.':
+    'Give a name, or let one be found, but not both.',
+  'Give this session a name': 'Give this session a name',
   'Go ahead with this plan?': 'Go ahead with this plan?',
+  'Go on in a copy of this session': 'Go on in a copy of this session',
   'Go on there later with tarn --worktree {{name}}':
     'Go on there later with tarn --worktree {{name}}',
+  'Go on with another session': 'Go on with another session',
   'Go to the end of the line': 'Go to the end of the line',
   'Go to the start of the line': 'Go to the start of the line',
   Goal: 'Goal',
@@ -198,11 +213,14 @@ export default {
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': 'Modify in the editor',
+  'Never mind': 'Never mind',
   'Never start it': 'Never start it',
   'Next question': 'Next question',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No conversation to title yet — send at least one message first.':
+    'No conversation to title yet — send at least one message first.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
   'No diff content available for this file.': 'No diff content available for this file.',
@@ -214,6 +232,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No new tool servers were found.': 'No new tool servers were found.',
+  'No session found with ID "{{id}}".': 'No session found with ID "{{id}}".',
+  'No session found with title "{{title}}".': 'No session found with title "{{title}}".',
   'No sessions found.': 'No sessions found.',
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No tool servers are configured.': 'No tool servers are configured.',
@@ -267,9 +287,14 @@ export default {
   'Remove it and leave': 'Remove it and leave',
   'Require approval for file edits or shell commands':
     'Require approval for file edits or shell commands',
+  'Restore code and conversation': 'Restore code and conversation',
+  'Restore code only': 'Restore code only',
+  'Restore conversation only': 'Restore conversation only',
+  'Restored files: {{count}}': 'Restored files: {{count}}',
   'Resume a session': 'Resume a session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
+  Rewind: 'Rewind',
   'Run shell commands': 'Run shell commands',
   'Run this command in the background?': 'Run this command in the background?',
   'Run this command in {{folder}}, in the background?':
@@ -294,6 +319,8 @@ export default {
     'Send your key to a server that this project names?',
   Session: 'Session',
   'Session ID': 'Session ID',
+  'Session is still initializing — try again in a moment.':
+    'Session is still initializing — try again in a moment.',
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Settings file: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -328,6 +355,8 @@ export default {
     'Switch to Default Mode and allow once (recommended)',
   'System Settings': 'System Settings',
   'Tab for a preview': 'Tab for a preview',
+  'Take files and conversation back to before an earlier prompt':
+    'Take files and conversation back to before an earlier prompt',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
@@ -339,20 +368,29 @@ export default {
   'The address is copied.': 'The address is copied.',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
+  'The answer has no such part, so nothing was copied.':
+    'The answer has no such part, so nothing was copied.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The export failed: {{message}}': 'The export failed: {{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    'The fast model returned no usable title. Try `/rename <name>` to set one yourself.',
   'The folder can only be changed when the agent is not working.':
     'The folder can only be changed when the agent is not working.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
+  'The name could not be saved.': 'The name could not be saved.',
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    'The session can only be changed when the agent is not working.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
@@ -360,22 +398,32 @@ export default {
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
+  'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
   'There is no file browser here that could open the folder.':
     'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no such answer.': 'There is no such answer.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
   'There is nothing here yet.': 'There is nothing here yet.',
   'There is nothing to export yet.': 'There is nothing to export yet.',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    'These files could not be restored, so the conversation stays as it is: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
+  'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    'This is too long for the clipboard of the terminal, so nothing was copied.',
   'This machine': 'This machine',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
+  'This session is not saved, so it has no name.': 'This session is not saved, so it has no name.',
+  'This session is now called: {{title}}': 'This session is now called: {{title}}',
   Thought: 'Thought',
   'Tidy what the agent remembers of this project': 'Tidy what the agent remembers of this project',
+  'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
@@ -390,6 +438,7 @@ export default {
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
   Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
@@ -443,6 +492,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
+  '[id | name]': '[id | name]',
+  '[name | --auto]': '[name | --auto]',
+  '[name]': '[name]',
+  '[number] [language | code | latex] [number]': '[number] [language | code | latex] [number]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'auto-accept edits',
   'back to the prompt': 'back to the prompt',
@@ -476,6 +529,7 @@ export default {
     'tarn --resume lists earlier sessions to go on with.',
   'the name can not be used': 'the name can not be used',
   'the name is taken': 'the name is taken',
+  'the whole answer': 'the whole answer',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   'waits for your approval': 'waits for your approval',

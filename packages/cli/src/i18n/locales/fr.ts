@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} dans {{count}} fichier)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} dans {{count}} fichiers)',
   '(binary)': '(binaire)',
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
   '(deleted)': '(supprimé)',
+  '(empty prompt)': '(invite vide)',
   '(new)': '(nouveau)',
   '(new, partial)': '(nouveau, partiel)',
   '(no prompt)': '(aucune demande)',
@@ -22,8 +27,6 @@ export default {
     'Un changement de dossier prend fin avec sa commande.',
   'A hook did not let the prompt pass: {{reason}}':
     "Un hook n'a pas laissé passer la demande : {{reason}}",
-  'A new session can only begin when the agent is not working.':
-    "Une nouvelle session ne peut commencer que lorsque l'agent ne travaille pas.",
   'A new session has begun. The old one can be resumed.':
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -64,6 +67,8 @@ export default {
   Auto: 'Automatique',
   'Auto (follow user input)': "Automatique (selon l'utilisateur)",
   'Auto mode': 'Mode automatique',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Un titre automatique demande un modèle rapide. Choisissez-en un avec `/model --fast <model>`, ou donnez un nom : `/rename <name>`.',
   'Automatic memory is off in this session.':
     'La mémoire automatique est désactivée dans cette session.',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
@@ -97,11 +102,16 @@ export default {
   'Compressing chat history': "Compression de l'historique",
   'Compression was not beneficial for this history size.':
     "La compression n'apporte rien pour un historique de cette taille.",
+  'Config is not available.': "La configuration n'est pas disponible.",
   'Config not loaded.': "La configuration n'est pas chargée.",
   'Configured in': 'Configuré dans',
   'Connect to your editor': 'Se connecter à votre éditeur',
+  'Copied: {{what}}': 'Copié : {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Copier une réponse, ou un bloc de code ou une formule',
   'Could not compress chat history due to a token counting error.':
     "Impossible de compresser l'historique : le comptage des jetons a échoué.",
+  'Could not generate a title.': "Aucun titre n'a pu être trouvé.",
   'Create a new agent': 'Créer un nouvel agent',
   'Ctrl+B for all branches': 'Ctrl+B pour toutes les branches',
   'Ctrl+B for this branch': 'Ctrl+B pour cette branche',
@@ -155,9 +165,14 @@ export default {
   Flat: 'À plat',
   Folder: 'Dossier',
   'Git commit': 'Commit Git',
+  'Give a name, or let one be found, but not both.':
+    'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
+  'Give this session a name': 'Donner un nom à cette session',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
+  'Go on in a copy of this session': 'Continuer dans une copie de cette session',
   'Go on there later with tarn --worktree {{name}}':
     'Reprenez-y plus tard avec tarn --worktree {{name}}',
+  'Go on with another session': 'Continuer avec une autre session',
   'Go to the end of the line': 'Aller à la fin de la ligne',
   'Go to the start of the line': 'Aller au début de la ligne',
   Goal: 'Objectif',
@@ -203,11 +218,14 @@ export default {
   Model: 'Modèle',
   'Model:': 'Modèle :',
   'Modify in the editor': "Modifier dans l'éditeur",
+  'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'Next question': 'Question suivante',
   No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
+  'No conversation to title yet — send at least one message first.':
+    "Pas encore de conversation — envoyez d'abord au moins un message.",
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Aucune différence disponible. Soit ce n’est pas un dépôt git, soit HEAD est absent, soit un merge/rebase/cherry-pick/revert est en cours.',
   'No diff content available for this file.': 'Aucune différence disponible pour ce fichier.',
@@ -220,6 +238,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
   'No new tool servers were found.': "Aucun nouveau serveur d'outils trouvé.",
+  'No session found with ID "{{id}}".': 'Aucune session avec l\'identifiant "{{id}}".',
+  'No session found with title "{{title}}".': 'Aucune session avec le titre "{{title}}".',
   'No sessions found.': 'Aucune session trouvée.',
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
@@ -272,9 +292,14 @@ export default {
   'Remove it and leave': 'Le supprimer et quitter',
   'Require approval for file edits or shell commands':
     "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
+  'Restore code and conversation': 'Restaurer le code et la conversation',
+  'Restore code only': 'Restaurer seulement le code',
+  'Restore conversation only': 'Restaurer seulement la conversation',
+  'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
   'Resume a session': 'Reprendre une session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
+  Rewind: 'Revenir en arrière',
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -299,6 +324,8 @@ export default {
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
   'Session ID': 'ID de session',
+  'Session is still initializing — try again in a moment.':
+    'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -335,6 +362,8 @@ export default {
     'Passer en mode par défaut et autoriser une fois (recommandé)',
   'System Settings': 'Paramètres système',
   'Tab for a preview': 'Tab pour un aperçu',
+  'Take files and conversation back to before an earlier prompt':
+    'Ramener les fichiers et la conversation avant une invite antérieure',
   'Take over tool servers from Claude Code and Claude Desktop':
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
@@ -346,19 +375,28 @@ export default {
   'The address is copied.': "L'adresse est copiée.",
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
+  'The answer has no such part, so nothing was copied.':
+    "La réponse n'a pas cette partie, rien n'a donc été copié.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    "Le modèle rapide n'a donné aucun titre utilisable. Donnez-en un avec `/rename <name>`.",
   'The folder can only be changed when the agent is not working.':
     'Le dossier ne peut être changé que lorsque l’agent ne travaille pas.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
+  'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The session can only be changed when the agent is not working.':
+    "On ne peut changer de session que lorsque l'agent ne travaille pas.",
   'The session has no model yet.': "La session n'a pas encore de modèle.",
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
@@ -367,23 +405,35 @@ export default {
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
+  'There is no earlier prompt to go back to.':
+    "Il n'y a aucune invite antérieure à laquelle revenir.",
   'There is no file browser here that could open the folder.':
     "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no such answer.': "Il n'y a pas de telle réponse.",
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
   'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
+  'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
   'This machine': 'Cette machine',
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
+  'This session is not saved, so it has no name.':
+    "Cette session n'est pas enregistrée, elle n'a donc pas de nom.",
+  'This session is now called: {{title}}': "Cette session s'appelle maintenant : {{title}}",
   Thought: 'Réflexion',
   'Tidy what the agent remembers of this project':
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
+  'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
@@ -399,6 +449,7 @@ export default {
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
+  'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
   Usage: 'Utilisation',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
@@ -456,6 +507,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
+  '[id | name]': '[id | nom]',
+  '[name | --auto]': '[nom | --auto]',
+  '[name]': '[nom]',
+  '[number] [language | code | latex] [number]': '[numéro] [langage | code | latex] [numéro]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'accepter les modifications',
   'back to the prompt': 'revenir à la saisie',
@@ -489,6 +544,7 @@ export default {
     'tarn --resume liste les sessions précédentes à poursuivre.',
   'the name can not be used': 'le nom ne peut pas être utilisé',
   'the name is taken': 'le nom est déjà pris',
+  'the whole answer': 'toute la réponse',
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
   'waits for your approval': 'attend votre approbation',

@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '「常に許可」の対象: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '({{count}} 個のファイルで +{{insertions}} -{{deletions}})',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '({{count}} 個のファイルで +{{insertions}} -{{deletions}})',
   '(binary)': '(バイナリ)',
   '(binary, deleted)': '(バイナリ、削除)',
   '(binary, new)': '(バイナリ、新規)',
   '(built-in)': '(組み込み)',
   '(deleted)': '(削除)',
+  '(empty prompt)': '(空の入力)',
   '(new)': '(新規)',
   '(new, partial)': '(新規、一部)',
   '(no prompt)': '（プロンプトなし）',
@@ -20,8 +25,6 @@ export default {
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'フォルダーの移動はそのコマンドの間だけ有効です。',
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    '新しいセッションは、エージェントが作業していないときにだけ始められます。',
   'A new session has begun. The old one can be resumed.':
     '新しいセッションを始めました。前のセッションは再開できます。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -61,6 +64,8 @@ export default {
   Auto: '自動',
   'Auto (follow user input)': '自動 (入力に合わせる)',
   'Auto mode': '自動モード',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'タイトルの自動生成には高速モデルが必要です。`/model --fast <model>` で設定するか、名前を指定してください: `/rename <name>`。',
   'Automatic memory is off in this session.': 'このセッションでは自動メモリがオフです。',
   'Automatically approve all tools': 'すべてのツールを自動的に承認する',
   'Automatically approve file edits': 'ファイルの編集を自動的に承認する',
@@ -92,11 +97,16 @@ export default {
   'Compressing chat history': '会話履歴を圧縮しています',
   'Compression was not beneficial for this history size.':
     'この長さの履歴では圧縮の効果がありませんでした。',
+  'Config is not available.': '設定を利用できません。',
   'Config not loaded.': '設定が読み込まれていません。',
   'Configured in': '設定元',
   'Connect to your editor': 'エディターに接続する',
+  'Copied: {{what}}': 'コピーしました: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    '回答、またはその中のコードや数式をコピーする',
   'Could not compress chat history due to a token counting error.':
     'トークン数を数えられず、会話履歴を圧縮できませんでした。',
+  'Could not generate a title.': 'タイトルを生成できませんでした。',
   'Create a new agent': '新しいエージェントを作る',
   'Ctrl+B for all branches': 'Ctrl+B ですべてのブランチ',
   'Ctrl+B for this branch': 'Ctrl+B でこのブランチのみ',
@@ -150,8 +160,13 @@ export default {
   Flat: 'フラット',
   Folder: 'フォルダー',
   'Git commit': 'Git コミット',
+  'Give a name, or let one be found, but not both.':
+    '名前を指定するか自動で付けるか、どちらか一方にしてください。',
+  'Give this session a name': 'このセッションに名前を付ける',
   'Go ahead with this plan?': 'この計画で進めますか？',
+  'Go on in a copy of this session': 'このセッションのコピーで続ける',
   'Go on there later with tarn --worktree {{name}}': '後で tarn --worktree {{name}} で続けられます',
+  'Go on with another session': '別のセッションを続ける',
   'Go to the end of the line': '行末へ移動',
   'Go to the start of the line': '行頭へ移動',
   Goal: '目標',
@@ -197,11 +212,14 @@ export default {
   Model: 'モデル',
   'Model:': 'モデル:',
   'Modify in the editor': 'エディターで修正する',
+  'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
   'Next question': '次の質問',
   No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
+  'No conversation to title yet — send at least one message first.':
+    'まだ会話がありません。先に少なくとも1つメッセージを送ってください。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     '差分はありません。git リポジトリではないか、HEAD がないか、merge/rebase/cherry-pick/revert の途中です。',
   'No diff content available for this file.': 'このファイルの差分はありません。',
@@ -214,6 +232,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'モデルが設定されていません。ANTHROPIC_API_KEY または OPENAI_API_KEY を設定してください。OpenAI プロトコルに対応するほかのサーバーを使う場合は、OPENAI_BASE_URL と OPENAI_MODEL も設定してください。',
   'No new tool servers were found.': '新しいツールサーバーは見つかりませんでした。',
+  'No session found with ID "{{id}}".': 'ID "{{id}}" のセッションはありません。',
+  'No session found with title "{{title}}".': 'タイトル "{{title}}" のセッションはありません。',
   'No sessions found.': 'セッションが見つかりません。',
   'No tool has shown anything yet.': 'まだ表示されたものはありません。',
   'No tool servers are configured.': 'ツールサーバーは設定されていません。',
@@ -266,9 +286,14 @@ export default {
   'Remove it and leave': '削除して終了',
   'Require approval for file edits or shell commands':
     'ファイルの編集とコマンドの実行に承認を求める',
+  'Restore code and conversation': 'コードと会話を元に戻す',
+  'Restore code only': 'コードだけを元に戻す',
+  'Restore conversation only': '会話だけを元に戻す',
+  'Restored files: {{count}}': '元に戻したファイル: {{count}}',
   'Resume a session': 'セッションを再開',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後に再試行します… ({{attempt}}/{{maxRetries}} 回目)',
+  Rewind: '巻き戻し',
   'Run shell commands': 'シェルコマンドを実行',
   'Run this command in the background?': 'このコマンドをバックグラウンドで実行しますか？',
   'Run this command in {{folder}}, in the background?':
@@ -294,6 +319,8 @@ export default {
     'このプロジェクトが指定するサーバーにあなたのキーを送りますか？',
   Session: 'セッション',
   'Session ID': 'セッション ID',
+  'Session is still initializing — try again in a moment.':
+    'セッションを準備中です。少し待ってからもう一度お試しください。',
   Sessions: 'セッション',
   'Settings file: {{path}}': '設定ファイル: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -327,6 +354,8 @@ export default {
     '既定のモードに切り替えて一度だけ許可する (推奨)',
   'System Settings': 'システム設定',
   'Tab for a preview': 'Tab でプレビュー',
+  'Take files and conversation back to before an earlier prompt':
+    'ファイルと会話を以前の入力の前に戻す',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Claude Code と Claude Desktop のツールサーバーを取り込む',
   'Take something out of the memory': 'メモリから項目を取り除く',
@@ -338,19 +367,28 @@ export default {
   'The address is copied.': 'アドレスをコピーしました。',
   'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
+  'The answer has no such part, so nothing was copied.':
+    '回答にその部分はないため、何もコピーしていません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    '高速モデルがタイトルを生成できませんでした (制限、認証、ネットワーク、または予期しない形式)。デバッグログを確認するか、もう一度お試しください。',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    '高速モデルから使えるタイトルが返りませんでした。`/rename <name>` で付けてください。',
   'The folder can only be changed when the agent is not working.':
     'フォルダーはエージェントの作業中には変更できません。',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'モデルはこの形式の画像を受け付けないため、省略しました: {{types}}',
   'The model writes the agent...': 'モデルがエージェントを書いています...',
   "The model's own": 'モデルの既定値',
+  'The name could not be saved.': '名前を保存できませんでした。',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    'セッションはエージェントが作業していないときだけ変更できます。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
@@ -359,22 +397,33 @@ export default {
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
   'There are no commands of your own yet.': 'カスタムコマンドはまだありません。',
+  'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
   'There is no file browser here that could open the folder.':
     'フォルダーを開けるファイルブラウザーがここにはありません。',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
+  'There is no such answer.': 'そのような回答はありません。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
   'There is nothing here yet.': 'まだ何もありません。',
   'There is nothing to export yet.': 'まだ書き出すものがありません。',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。',
+  'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    '端末のクリップボードには長すぎるため、何もコピーしていません。',
   'This machine': 'このマシン',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
+  'This session is not saved, so it has no name.':
+    'このセッションは保存されないため、名前がありません。',
+  'This session is now called: {{title}}': 'このセッションの名前: {{title}}',
   Thought: '思考',
   'Tidy what the agent remembers of this project': 'このプロジェクトについての記憶を整理する',
+  'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
@@ -389,6 +438,7 @@ export default {
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
+  'Unknown option: {{flag}}': '不明なオプション: {{flag}}',
   Usage: '使い方',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
   'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
@@ -444,6 +494,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [フォルダー]',
+  '[id | name]': '[ID | 名前]',
+  '[name | --auto]': '[名前 | --auto]',
+  '[name]': '[名前]',
+  '[number] [language | code | latex] [number]': '[番号] [言語 | code | latex] [番号]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': '編集を自動承認',
   'back to the prompt': '入力に戻る',
@@ -477,6 +531,7 @@ export default {
     'tarn --resume で続きから始められるセッションを一覧表示します。',
   'the name can not be used': 'この名前は使えません',
   'the name is taken': 'この名前は使用済みです',
+  'the whole answer': '回答全体',
   'turns the page': 'ページ切替',
   'type to search': '入力して検索',
   'waits for your approval': '承認待ち',

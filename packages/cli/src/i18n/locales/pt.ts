@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} em {{count}} arquivo)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} em {{count}} arquivos)',
   '(binary)': '(binário)',
   '(binary, deleted)': '(binário, excluído)',
   '(binary, new)': '(binário, novo)',
   '(built-in)': '(embutido)',
   '(deleted)': '(excluído)',
+  '(empty prompt)': '(pedido vazio)',
   '(new)': '(novo)',
   '(new, partial)': '(novo, parcial)',
   '(no prompt)': '(sem pedido)',
@@ -21,8 +26,6 @@ export default {
   'A change of folder ends with its command.': 'Uma mudança de pasta termina com o seu comando.',
   'A hook did not let the prompt pass: {{reason}}':
     'Um hook não deixou passar o pedido: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    'Uma nova sessão só pode começar quando o agente não está trabalhando.',
   'A new session has begun. The old one can be resumed.':
     'Uma nova sessão começou. A anterior pode ser retomada.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -62,6 +65,8 @@ export default {
   Auto: 'Automático',
   'Auto (follow user input)': 'Automático (conforme o usuário)',
   'Auto mode': 'Modo automático',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Para gerar um título é preciso um modelo rápido. Configure um com `/model --fast <model>` ou dê um nome: `/rename <name>`.',
   'Automatic memory is off in this session.': 'A memória automática está desligada nesta sessão.',
   'Automatically approve all tools': 'Aprovar todas as ferramentas automaticamente',
   'Automatically approve file edits': 'Aprovar edições de arquivos automaticamente',
@@ -94,11 +99,16 @@ export default {
   'Compressing chat history': 'A comprimir o histórico',
   'Compression was not beneficial for this history size.':
     'A compressão não compensa para um histórico deste tamanho.',
+  'Config is not available.': 'A configuração não está disponível.',
   'Config not loaded.': 'A configuração não foi carregada.',
   'Configured in': 'Configurado em',
   'Connect to your editor': 'Ligar ao seu editor',
+  'Copied: {{what}}': 'Copiado: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Copiar uma resposta, um bloco de código ou uma fórmula',
   'Could not compress chat history due to a token counting error.':
     'Não foi possível comprimir o histórico devido a um erro na contagem de tokens.',
+  'Could not generate a title.': 'Não foi possível gerar um título.',
   'Create a new agent': 'Criar um novo agente',
   'Ctrl+B for all branches': 'Ctrl+B para todos os branches',
   'Ctrl+B for this branch': 'Ctrl+B para este branch',
@@ -152,9 +162,14 @@ export default {
   Flat: 'Plano',
   Folder: 'Pasta',
   'Git commit': 'Commit do Git',
+  'Give a name, or let one be found, but not both.':
+    'Dê um nome ou deixe que um seja encontrado, mas não ambos.',
+  'Give this session a name': 'Dar um nome a esta sessão',
   'Go ahead with this plan?': 'Avançar com este plano?',
+  'Go on in a copy of this session': 'Continuar numa cópia desta sessão',
   'Go on there later with tarn --worktree {{name}}':
     'Continue lá mais tarde com tarn --worktree {{name}}',
+  'Go on with another session': 'Continuar com outra sessão',
   'Go to the end of the line': 'Ir para o fim da linha',
   'Go to the start of the line': 'Ir para o início da linha',
   Goal: 'Objetivo',
@@ -201,11 +216,14 @@ export default {
   Model: 'Modelo',
   'Model:': 'Modelo:',
   'Modify in the editor': 'Modificar no editor',
+  'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
   'Next question': 'Pergunta seguinte',
   No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
+  'No conversation to title yet — send at least one message first.':
+    'Ainda não há conversa — envie primeiro pelo menos uma mensagem.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Não há diferenças disponíveis. Ou isto não é um repositório git, ou falta HEAD, ou está em curso um merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Não há diferenças disponíveis para este ficheiro.',
@@ -218,6 +236,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Nenhum modelo está configurado. Defina ANTHROPIC_API_KEY ou OPENAI_API_KEY. Para qualquer outro servidor que fale o protocolo da OpenAI, defina também OPENAI_BASE_URL e OPENAI_MODEL.',
   'No new tool servers were found.': 'Nenhum novo servidor de ferramentas encontrado.',
+  'No session found with ID "{{id}}".': 'Nenhuma sessão com o ID "{{id}}".',
+  'No session found with title "{{title}}".': 'Nenhuma sessão com o título "{{title}}".',
   'No sessions found.': 'Nenhuma sessão encontrada.',
   'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
   'No tool servers are configured.': 'Nenhum servidor de ferramentas configurado.',
@@ -271,9 +291,14 @@ export default {
   'Remove it and leave': 'Remover e sair',
   'Require approval for file edits or shell commands':
     'Pedir aprovação para editar arquivos ou executar comandos',
+  'Restore code and conversation': 'Restaurar o código e a conversa',
+  'Restore code only': 'Restaurar só o código',
+  'Restore conversation only': 'Restaurar só a conversa',
+  'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
   'Resume a session': 'Retomar uma sessão',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
+  Rewind: 'Voltar atrás',
   'Run shell commands': 'Executar comandos do shell',
   'Run this command in the background?': 'Executar este comando em segundo plano?',
   'Run this command in {{folder}}, in the background?':
@@ -298,6 +323,8 @@ export default {
     'Enviar a sua chave para um servidor indicado por este projeto?',
   Session: 'Sessão',
   'Session ID': 'ID da sessão',
+  'Session is still initializing — try again in a moment.':
+    'A sessão ainda está a iniciar — tente de novo daqui a pouco.',
   Sessions: 'Sessões',
   'Settings file: {{path}}': 'Arquivo de configurações: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -333,6 +360,8 @@ export default {
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
   'System Settings': 'Configurações do sistema',
   'Tab for a preview': 'Tab para pré-visualizar',
+  'Take files and conversation back to before an earlier prompt':
+    'Levar os arquivos e a conversa de volta a antes de um pedido anterior',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
@@ -344,19 +373,28 @@ export default {
   'The address is copied.': 'O endereço foi copiado.',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
+  'The answer has no such part, so nothing was copied.':
+    'A resposta não tem essa parte, por isso nada foi copiado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    'O modelo rápido não conseguiu gerar um título (limite, autenticação, rede ou formato inesperado). Veja o registo de depuração ou tente de novo.',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    'O modelo rápido não deu um título útil. Dê um com `/rename <name>`.',
   'The folder can only be changed when the agent is not working.':
     'A pasta só pode ser trocada quando o agente não está trabalhando.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'O modelo não aceita imagens deste tipo, por isso foram omitidas: {{types}}',
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
   "The model's own": 'O padrão do modelo',
+  'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    'Só é possível mudar de sessão quando o agente não está a trabalhar.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
@@ -365,22 +403,33 @@ export default {
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
   'There are no commands of your own yet.': 'Ainda não há comandos personalizados.',
+  'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no file browser here that could open the folder.':
     'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no such answer.': 'Não existe essa resposta.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
   'There is nothing here yet.': 'Ainda não há nada aqui.',
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
+  'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
   'This machine': 'Esta máquina',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
+  'This session is not saved, so it has no name.':
+    'Esta sessão não é guardada, por isso não tem nome.',
+  'This session is now called: {{title}}': 'Esta sessão chama-se agora: {{title}}',
   Thought: 'Pensamento',
   'Tidy what the agent remembers of this project': 'Arrumar o que o agente recorda deste projeto',
+  'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
@@ -396,6 +445,7 @@ export default {
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
+  'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',
   Usage: 'Uso',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
@@ -452,6 +502,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [pasta]',
+  '[id | name]': '[id | nome]',
+  '[name | --auto]': '[nome | --auto]',
+  '[name]': '[nome]',
+  '[number] [language | code | latex] [number]': '[número] [linguagem | code | latex] [número]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'aceitar edições',
   'back to the prompt': 'voltar à entrada',
@@ -485,6 +539,7 @@ export default {
     'tarn --resume lista sessões anteriores para continuar.',
   'the name can not be used': 'o nome não pode ser usado',
   'the name is taken': 'o nome já existe',
+  'the whole answer': 'toda a resposta',
   'turns the page': 'vira a página',
   'type to search': 'escreva para pesquisar',
   'waits for your approval': 'aguarda sua aprovação',

@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Всегда разрешать» означает: {{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '(+{{insertions}} -{{deletions}} в {{count}} файле)',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '(+{{insertions}} -{{deletions}} в файлах: {{count}})',
   '(binary)': '(двоичный)',
   '(binary, deleted)': '(двоичный, удалён)',
   '(binary, new)': '(двоичный, новый)',
   '(built-in)': '(встроенный)',
   '(deleted)': '(удалён)',
+  '(empty prompt)': '(пустой запрос)',
   '(new)': '(новый)',
   '(new, partial)': '(новый, не полностью)',
   '(no prompt)': '(без запроса)',
@@ -20,8 +25,6 @@ export default {
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'Смена папки действует только на время команды.',
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
-  'A new session can only begin when the agent is not working.':
-    'Новый сеанс можно начать, только когда агент не работает.',
   'A new session has begun. The old one can be resumed.':
     'Начат новый сеанс. Прежний можно продолжить.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -61,6 +64,8 @@ export default {
   Auto: 'Автоматически',
   'Auto (follow user input)': 'Автоматически (как у пользователя)',
   'Auto mode': 'Автоматический режим',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    'Для автоматического названия нужна быстрая модель. Выберите её командой `/model --fast <model>` или задайте имя: `/rename <name>`.',
   'Automatic memory is off in this session.': 'В этом сеансе автоматическая память выключена.',
   'Automatically approve all tools': 'Автоматически одобрять все инструменты',
   'Automatically approve file edits': 'Автоматически одобрять правки файлов',
@@ -91,11 +96,16 @@ export default {
   'Compressing chat history': 'Сжатие истории',
   'Compression was not beneficial for this history size.':
     'Для истории такого размера сжатие не дало выигрыша.',
+  'Config is not available.': 'Конфигурация недоступна.',
   'Config not loaded.': 'Конфигурация не загружена.',
   'Configured in': 'Настроен в',
   'Connect to your editor': 'Подключиться к редактору',
+  'Copied: {{what}}': 'Скопировано: {{what}}',
+  'Copy an answer, or a code block or formula of it':
+    'Скопировать ответ либо блок кода или формулу из него',
   'Could not compress chat history due to a token counting error.':
     'Не удалось сжать историю: ошибка при подсчёте токенов.',
+  'Could not generate a title.': 'Не удалось придумать название.',
   'Create a new agent': 'Создать нового агента',
   'Ctrl+B for all branches': 'Ctrl+B — все ветки',
   'Ctrl+B for this branch': 'Ctrl+B — только эта ветка',
@@ -149,9 +159,14 @@ export default {
   Flat: 'Плоско',
   Folder: 'Папка',
   'Git commit': 'Коммит Git',
+  'Give a name, or let one be found, but not both.':
+    'Задайте имя или позвольте его придумать, но не то и другое сразу.',
+  'Give this session a name': 'Дать этой сессии имя',
   'Go ahead with this plan?': 'Выполнить этот план?',
+  'Go on in a copy of this session': 'Продолжить в копии этой сессии',
   'Go on there later with tarn --worktree {{name}}':
     'Продолжить там позже: tarn --worktree {{name}}',
+  'Go on with another session': 'Продолжить другую сессию',
   'Go to the end of the line': 'В конец строки',
   'Go to the start of the line': 'В начало строки',
   Goal: 'Цель',
@@ -197,11 +212,14 @@ export default {
   Model: 'Модель',
   'Model:': 'Модель:',
   'Modify in the editor': 'Изменить в редакторе',
+  'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'Next question': 'Следующий вопрос',
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
+  'No conversation to title yet — send at least one message first.':
+    'Разговора ещё нет — сначала отправьте хотя бы одно сообщение.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Различия недоступны. Либо это не репозиторий git, либо нет HEAD, либо идёт merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Для этого файла различий нет.',
@@ -213,6 +231,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Модель не настроена. Задайте ANTHROPIC_API_KEY или OPENAI_API_KEY. Для любого другого сервера, который поддерживает протокол OpenAI, задайте также OPENAI_BASE_URL и OPENAI_MODEL.',
   'No new tool servers were found.': 'Новых серверов инструментов не найдено.',
+  'No session found with ID "{{id}}".': 'Нет сессии с идентификатором "{{id}}".',
+  'No session found with title "{{title}}".': 'Нет сессии с названием "{{title}}".',
   'No sessions found.': 'Сеансы не найдены.',
   'No tool has shown anything yet.': 'Инструменты пока ничего не показали.',
   'No tool servers are configured.': 'Серверы инструментов не настроены.',
@@ -265,9 +285,14 @@ export default {
   'Remove it and leave': 'Удалить и выйти',
   'Require approval for file edits or shell commands':
     'Запрашивать одобрение правок файлов и команд',
+  'Restore code and conversation': 'Вернуть код и разговор',
+  'Restore code only': 'Вернуть только код',
+  'Restore conversation only': 'Вернуть только разговор',
+  'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
   'Resume a session': 'Продолжить сеанс',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Повтор через {{seconds}} с… (попытка {{attempt}}/{{maxRetries}})',
+  Rewind: 'Вернуться назад',
   'Run shell commands': 'Выполнить команды оболочки',
   'Run this command in the background?': 'Выполнить эту команду в фоне?',
   'Run this command in {{folder}}, in the background?':
@@ -292,6 +317,8 @@ export default {
     'Отправить ваш ключ на сервер, который указан в этом проекте?',
   Session: 'Сеанс',
   'Session ID': 'ID сеанса',
+  'Session is still initializing — try again in a moment.':
+    'Сессия ещё запускается — попробуйте чуть позже.',
   Sessions: 'Сеансы',
   'Settings file: {{path}}': 'Файл настроек: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -326,6 +353,8 @@ export default {
     'Перейти в обычный режим и разрешить один раз (рекомендуется)',
   'System Settings': 'Системные настройки',
   'Tab for a preview': 'Tab — предпросмотр',
+  'Take files and conversation back to before an earlier prompt':
+    'Вернуть файлы и разговор к состоянию до прежнего запроса',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Взять серверы инструментов из Claude Code и Claude Desktop',
   'Take something out of the memory': 'Убрать что-то из памяти',
@@ -337,19 +366,28 @@ export default {
   'The address is copied.': 'Адрес скопирован.',
   'The agent {{name}} is saved.': 'Агент {{name}} сохранён.',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
+  'The answer has no such part, so nothing was copied.':
+    'В ответе нет такой части, поэтому ничего не скопировано.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    'Быстрая модель не смогла придумать название (лимит, вход, сеть или неожиданный ответ). Посмотрите журнал отладки или попробуйте ещё раз.',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    'Быстрая модель не дала подходящего названия. Задайте его сами: `/rename <name>`.',
   'The folder can only be changed when the agent is not working.':
     'Сменить папку можно, только когда агент не работает.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Модель не принимает изображения этого типа, они пропущены: {{types}}',
   'The model writes the agent...': 'Модель пишет агента...',
   "The model's own": 'Как задано моделью',
+  'The name could not be saved.': 'Имя не удалось сохранить.',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
+  'The session can only be changed when the agent is not working.':
+    'Сменить сессию можно, только когда агент не работает.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
@@ -358,23 +396,34 @@ export default {
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
   'There are no commands of your own yet.': 'Своих команд пока нет.',
+  'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
   'There is no file browser here that could open the folder.':
     'Здесь нет файлового менеджера, который мог бы открыть папку.',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
+  'There is no such answer.': 'Такого ответа нет.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
   'There is nothing here yet.': 'Здесь пока ничего нет.',
   'There is nothing to export yet.': 'Пока нечего экспортировать.',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
+  'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
   'This machine': 'Этот компьютер',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
+  'This session is not saved, so it has no name.':
+    'Эта сессия не сохраняется, поэтому у неё нет имени.',
+  'This session is now called: {{title}}': 'Теперь эта сессия называется: {{title}}',
   Thought: 'Мысль',
   'Tidy what the agent remembers of this project':
     'Привести в порядок то, что агент помнит об этом проекте',
+  'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
@@ -389,6 +438,7 @@ export default {
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',
   'Unknown command: {{command}}': 'Неизвестная команда: {{command}}',
+  'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',
   Usage: 'Использование',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
   'Use /tasks to inspect them, then retry.': 'Посмотрите их через /tasks и повторите.',
@@ -445,6 +495,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [папка]',
+  '[id | name]': '[id | имя]',
+  '[name | --auto]': '[имя | --auto]',
+  '[name]': '[имя]',
+  '[number] [language | code | latex] [number]': '[номер] [язык | code | latex] [номер]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': 'принимать правки',
   'back to the prompt': 'вернуться к вводу',
@@ -478,6 +532,7 @@ export default {
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
   'the name can not be used': 'это имя использовать нельзя',
   'the name is taken': 'имя уже занято',
+  'the whole answer': 'весь ответ',
   'turns the page': 'перелистнуть',
   'type to search': 'печатайте для поиска',
   'waits for your approval': 'ждёт вашего одобрения',

@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '「一律允許」的範圍：{{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '({{count}} 個檔案中 +{{insertions}} -{{deletions}})',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '({{count}} 個檔案中 +{{insertions}} -{{deletions}})',
   '(binary)': '(二進位)',
   '(binary, deleted)': '(二進位，已刪除)',
   '(binary, new)': '(二進位，新增)',
   '(built-in)': '(內建)',
   '(deleted)': '(已刪除)',
+  '(empty prompt)': '(空提示)',
   '(new)': '(新增)',
   '(new, partial)': '(新增，部分)',
   '(no prompt)': '（無提示詞）',
@@ -20,8 +25,6 @@ export default {
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
   'A change of folder ends with its command.': '切換資料夾只在該指令內有效。',
   'A hook did not let the prompt pass: {{reason}}': '掛鉤攔截了此提示：{{reason}}',
-  'A new session can only begin when the agent is not working.':
-    '只有在代理程式閒置時才能開始新工作階段。',
   'A new session has begun. The old one can be resumed.': '新工作階段已開始。舊的可以繼續。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 處於停用狀態。',
@@ -59,6 +62,8 @@ export default {
   Auto: '自動',
   'Auto (follow user input)': '自動（依使用者輸入）',
   'Auto mode': '自動模式',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    '自動產生標題需要快速模型。請用 `/model --fast <model>` 設定，或直接給出名稱：`/rename <name>`。',
   'Automatic memory is off in this session.': '此工作階段中自動記憶已關閉。',
   'Automatically approve all tools': '自動核准所有工具',
   'Automatically approve file edits': '自動核准檔案編輯',
@@ -87,11 +92,15 @@ export default {
   Completed: '已完成',
   'Compressing chat history': '正在壓縮聊天記錄',
   'Compression was not beneficial for this history size.': '對於這種長度的記錄，壓縮沒有益處。',
+  'Config is not available.': '設定無法使用。',
   'Config not loaded.': '設定尚未載入。',
   'Configured in': '設定位置',
   'Connect to your editor': '連線到編輯器',
+  'Copied: {{what}}': '已複製：{{what}}',
+  'Copy an answer, or a code block or formula of it': '複製回答，或其中的程式碼區塊或公式',
   'Could not compress chat history due to a token counting error.':
     '由於 token 計數出錯，無法壓縮聊天記錄。',
+  'Could not generate a title.': '無法產生標題。',
   'Create a new agent': '建立新的代理程式',
   'Ctrl+B for all branches': 'Ctrl+B 顯示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 僅顯示此分支',
@@ -141,8 +150,12 @@ export default {
   Flat: '平鋪',
   Folder: '資料夾',
   'Git commit': 'Git 提交',
+  'Give a name, or let one be found, but not both.': '請給出名稱或讓系統產生，兩者不能同時使用。',
+  'Give this session a name': '為此工作階段命名',
   'Go ahead with this plan?': '要依此計畫執行嗎？',
+  'Go on in a copy of this session': '在此工作階段的副本中繼續',
   'Go on there later with tarn --worktree {{name}}': '以後可用 tarn --worktree {{name}} 繼續',
+  'Go on with another session': '繼續另一個工作階段',
   'Go to the end of the line': '移到行尾',
   'Go to the start of the line': '移到行首',
   Goal: '目標',
@@ -187,11 +200,14 @@ export default {
   Model: '模型',
   'Model:': '模型：',
   'Modify in the editor': '在編輯器中修改',
+  'Never mind': '算了',
   'Never start it': '永不啟動',
   'Next question': '下一個問題',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',
+  'No conversation to title yet — send at least one message first.':
+    '還沒有可命名的對話，請先傳送至少一則訊息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     '沒有可用的差異。這裡不是 git 儲存庫，或缺少 HEAD，或正在進行 merge/rebase/cherry-pick/revert。',
   'No diff content available for this file.': '此檔案沒有可用的差異內容。',
@@ -202,6 +218,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     '尚未設定模型。請設定 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支援 OpenAI 協定的伺服器，請一併設定 OPENAI_BASE_URL 和 OPENAI_MODEL。',
   'No new tool servers were found.': '找不到新的工具伺服器。',
+  'No session found with ID "{{id}}".': '沒有 ID 為 "{{id}}" 的工作階段。',
+  'No session found with title "{{title}}".': '沒有標題為 "{{title}}" 的工作階段。',
   'No sessions found.': '找不到工作階段。',
   'No tool has shown anything yet.': '還沒有工具顯示任何內容。',
   'No tool servers are configured.': '未設定工具伺服器。',
@@ -250,9 +268,14 @@ export default {
   'Remembered: {{names}}': '已記住：{{names}}',
   'Remove it and leave': '刪除並離開',
   'Require approval for file edits or shell commands': '編輯檔案或執行命令前需要核准',
+  'Restore code and conversation': '還原程式碼和對話',
+  'Restore code only': '僅還原程式碼',
+  'Restore conversation only': '僅還原對話',
+  'Restored files: {{count}}': '已還原的檔案：{{count}}',
   'Resume a session': '繼續工作階段',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後重試…（第 {{attempt}}/{{maxRetries}} 次）',
+  Rewind: '回溯',
   'Run shell commands': '執行 shell 命令',
   'Run this command in the background?': '要在背景執行此命令嗎？',
   'Run this command in {{folder}}, in the background?': '要在 {{folder}} 中於背景執行此命令嗎？',
@@ -275,6 +298,7 @@ export default {
   'Send your key to a server that this project names?': '要把您的金鑰傳送到此專案指定的伺服器嗎？',
   Session: '工作階段',
   'Session ID': '工作階段 ID',
+  'Session is still initializing — try again in a moment.': '工作階段仍在初始化，請稍後再試。',
   Sessions: '工作階段',
   'Settings file: {{path}}': '設定檔：{{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -307,6 +331,8 @@ export default {
   'Switch to Default Mode and allow once (recommended)': '切換到預設模式並允許一次（建議）',
   'System Settings': '系統設定',
   'Tab for a preview': 'Tab 預覽',
+  'Take files and conversation back to before an earlier prompt':
+    '將檔案和對話還原到較早的提示之前',
   'Take over tool servers from Claude Code and Claude Desktop':
     '匯入 Claude Code 和 Claude Desktop 的工具伺服器',
   'Take something out of the memory': '從記憶中移除內容',
@@ -318,19 +344,27 @@ export default {
   'The address is copied.': '位址已複製。',
   'The agent {{name}} is saved.': '代理程式 {{name}} 已儲存。',
   'The answer broke off and begins anew.': '回答中斷，正在重新開始。',
+  'The answer has no such part, so nothing was copied.': '回答中沒有該部分，未複製任何內容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '變更後的設定「{{keys}}」尚未生效：{{message}}',
   'The export failed: {{message}}': '匯出失敗：{{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    '快速模型無法產生標題（限流、認證、網路或回應格式異常）。請查看除錯記錄或重試。',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    '快速模型沒有給出可用的標題。請用 `/rename <name>` 自行設定。',
   'The folder can only be changed when the agent is not working.':
     '只有在代理程式不工作時才能變更資料夾。',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     '模型不支援此類型的圖片，已略去：{{types}}',
   'The model writes the agent...': '模型正在撰寫代理程式...',
   "The model's own": '模型預設',
+  'The name could not be saved.': '無法儲存名稱。',
   'The output is binary.': '輸出是二進位資料。',
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
+  'The session can only be changed when the agent is not working.':
+    '只有在代理閒置時才能切換工作階段。',
   'The session has no model yet.': '工作階段還沒有模型。',
   'The session is still starting.': '工作階段仍在啟動。',
   'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
@@ -339,22 +373,32 @@ export default {
     '工具伺服器 {{name}} 需要您登入:{{url}}',
   'The working folder does not exist any more.': '工作資料夾已不存在。',
   'There are no commands of your own yet.': '還沒有自訂命令。',
+  'There is no earlier prompt to go back to.': '沒有可以回溯到的較早提示。',
   'There is no file browser here that could open the folder.':
     '這裡沒有可以開啟該資料夾的檔案瀏覽器。',
   'There is no folder {{folder}}': '沒有資料夾 {{folder}}',
+  'There is no such answer.': '沒有這樣的回答。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
   'There is nothing here yet.': '這裡還沒有內容。',
   'There is nothing to export yet.': '還沒有可匯出的內容。',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    '以下檔案無法還原，因此對話保持不變：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     '此資料夾不受信任，因此每次變更前都會詢問。',
+  'This is a copy of the session: {{title}}': '這是工作階段的副本：{{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    '內容超出終端機剪貼簿的長度，未複製任何內容。',
   'This machine': '本機',
   'This project brings the tool server {{name}}. May it start?':
     '此專案帶有工具伺服器 {{name}}。可以啟動嗎?',
+  'This session is not saved, so it has no name.': '此工作階段未儲存，因此沒有名稱。',
+  'This session is now called: {{title}}': '此工作階段現名為：{{title}}',
   Thought: '思考',
   'Tidy what the agent remembers of this project': '整理代理對此專案的記憶',
+  'Title generation was cancelled.': '已取消產生標題。',
   'To continue this session, run': '要繼續此工作階段，請執行',
   'Tool Server {{name}}': '工具伺服器 {{name}}',
   'Tool Servers': '工具伺服器',
@@ -369,6 +413,7 @@ export default {
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知引數:{{word}}',
   'Unknown command: {{command}}': '未知命令：{{command}}',
+  'Unknown option: {{flag}}': '未知選項：{{flag}}',
   Usage: '用法',
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘記的內容>',
   'Use /tasks to inspect them, then retry.': '用 /tasks 查看,然後重試。',
@@ -419,6 +464,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [資料夾]',
+  '[id | name]': '[ID | 名稱]',
+  '[name | --auto]': '[名稱 | --auto]',
+  '[name]': '[名稱]',
+  '[number] [language | code | latex] [number]': '[編號] [語言 | code | latex] [編號]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': '自動接受編輯',
   'back to the prompt': '返回輸入框',
@@ -451,6 +500,7 @@ export default {
   'tarn --resume lists earlier sessions to go on with.': 'tarn --resume 列出可繼續的先前工作階段。',
   'the name can not be used': '無法使用此名稱',
   'the name is taken': '名稱已被使用',
+  'the whole answer': '整個回答',
   'turns the page': '翻頁',
   'type to search': '輸入以搜尋',
   'waits for your approval': '等待您的核准',

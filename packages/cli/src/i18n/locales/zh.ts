@@ -1,10 +1,15 @@
 export default {
   '"Always allow" stands for: {{what}}': '“始终允许”的范围：{{what}}',
+  '(+{{insertions}} -{{deletions}} in {{count}} file)':
+    '({{count}} 个文件中 +{{insertions}} -{{deletions}})',
+  '(+{{insertions}} -{{deletions}} in {{count}} files)':
+    '({{count}} 个文件中 +{{insertions}} -{{deletions}})',
   '(binary)': '(二进制)',
   '(binary, deleted)': '(二进制，已删除)',
   '(binary, new)': '(二进制，新增)',
   '(built-in)': '(内置)',
   '(deleted)': '(已删除)',
+  '(empty prompt)': '(空提示)',
   '(new)': '(新增)',
   '(new, partial)': '(新增，部分)',
   '(no prompt)': '（无提示词）',
@@ -20,7 +25,6 @@ export default {
   '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
   'A change of folder ends with its command.': '切换文件夹只在该命令内有效。',
   'A hook did not let the prompt pass: {{reason}}': '钩子拦截了该提示：{{reason}}',
-  'A new session can only begin when the agent is not working.': '只有在代理空闲时才能开始新会话。',
   'A new session has begun. The old one can be resumed.': '新会话已开始。旧会话可以恢复。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 处于停用状态。',
@@ -58,6 +62,8 @@ export default {
   Auto: '自动',
   'Auto (follow user input)': '自动（跟随用户输入）',
   'Auto mode': '自动模式',
+  'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
+    '自动生成标题需要快速模型。请用 `/model --fast <model>` 设置，或直接给出名称：`/rename <name>`。',
   'Automatic memory is off in this session.': '此会话中自动记忆已关闭。',
   'Automatically approve all tools': '自动批准所有工具',
   'Automatically approve file edits': '自动批准文件编辑',
@@ -86,11 +92,15 @@ export default {
   Completed: '已完成',
   'Compressing chat history': '正在压缩聊天记录',
   'Compression was not beneficial for this history size.': '对于这种长度的记录，压缩没有益处。',
+  'Config is not available.': '配置不可用。',
   'Config not loaded.': '配置尚未加载。',
   'Configured in': '配置位置',
   'Connect to your editor': '连接到编辑器',
+  'Copied: {{what}}': '已复制：{{what}}',
+  'Copy an answer, or a code block or formula of it': '复制回答，或其中的代码块或公式',
   'Could not compress chat history due to a token counting error.':
     '由于 token 计数出错，无法压缩聊天记录。',
+  'Could not generate a title.': '无法生成标题。',
   'Create a new agent': '创建新代理',
   'Ctrl+B for all branches': 'Ctrl+B 显示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 仅显示此分支',
@@ -140,8 +150,12 @@ export default {
   Flat: '平铺',
   Folder: '文件夹',
   'Git commit': 'Git 提交',
+  'Give a name, or let one be found, but not both.': '请给出名称或让系统生成，两者不能同时使用。',
+  'Give this session a name': '为此会话命名',
   'Go ahead with this plan?': '按此计划执行？',
+  'Go on in a copy of this session': '在此会话的副本中继续',
   'Go on there later with tarn --worktree {{name}}': '以后可用 tarn --worktree {{name}} 继续',
+  'Go on with another session': '继续另一个会话',
   'Go to the end of the line': '移到行尾',
   'Go to the start of the line': '移到行首',
   Goal: '目标',
@@ -186,11 +200,14 @@ export default {
   Model: '模型',
   'Model:': '模型：',
   'Modify in the editor': '在编辑器中修改',
+  'Never mind': '算了',
   'Never start it': '永不启动',
   'Next question': '下一个问题',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',
+  'No conversation to title yet — send at least one message first.':
+    '还没有可命名的对话，请先发送至少一条消息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     '没有可用的差异。这里不是 git 仓库，或缺少 HEAD，或正在进行 merge/rebase/cherry-pick/revert。',
   'No diff content available for this file.': '此文件没有可用的差异内容。',
@@ -201,6 +218,8 @@ export default {
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     '尚未设置模型。请设置 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支持 OpenAI 协议的服务器，请同时设置 OPENAI_BASE_URL 和 OPENAI_MODEL。',
   'No new tool servers were found.': '未找到新的工具服务器。',
+  'No session found with ID "{{id}}".': '没有 ID 为 "{{id}}" 的会话。',
+  'No session found with title "{{title}}".': '没有标题为 "{{title}}" 的会话。',
   'No sessions found.': '未找到会话。',
   'No tool has shown anything yet.': '还没有工具显示任何内容。',
   'No tool servers are configured.': '未配置工具服务器。',
@@ -248,9 +267,14 @@ export default {
   'Remembered: {{names}}': '已记住：{{names}}',
   'Remove it and leave': '删除并退出',
   'Require approval for file edits or shell commands': '编辑文件或执行命令前需要批准',
+  'Restore code and conversation': '恢复代码和对话',
+  'Restore code only': '仅恢复代码',
+  'Restore conversation only': '仅恢复对话',
+  'Restored files: {{count}}': '已恢复的文件：{{count}}',
   'Resume a session': '恢复会话',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒后重试…（第 {{attempt}}/{{maxRetries}} 次）',
+  Rewind: '回退',
   'Run shell commands': '运行 shell 命令',
   'Run this command in the background?': '在后台运行此命令？',
   'Run this command in {{folder}}, in the background?': '在 {{folder}} 中后台运行此命令？',
@@ -273,6 +297,7 @@ export default {
   'Send your key to a server that this project names?': '要把您的密钥发送到此项目指定的服务器吗？',
   Session: '会话',
   'Session ID': '会话 ID',
+  'Session is still initializing — try again in a moment.': '会话仍在初始化，请稍后再试。',
   Sessions: '会话',
   'Settings file: {{path}}': '设置文件：{{path}}',
   'Shift+Tab changes what may be done without asking you.':
@@ -305,6 +330,8 @@ export default {
   'Switch to Default Mode and allow once (recommended)': '切换到默认模式并允许一次（推荐）',
   'System Settings': '系统设置',
   'Tab for a preview': 'Tab 预览',
+  'Take files and conversation back to before an earlier prompt':
+    '将文件和对话恢复到较早的提示之前',
   'Take over tool servers from Claude Code and Claude Desktop':
     '导入 Claude Code 和 Claude Desktop 的工具服务器',
   'Take something out of the memory': '从记忆中移除内容',
@@ -316,19 +343,27 @@ export default {
   'The address is copied.': '地址已复制。',
   'The agent {{name}} is saved.': '代理 {{name}} 已保存。',
   'The answer broke off and begins anew.': '回答中断，正在重新开始。',
+  'The answer has no such part, so nothing was copied.': '回答中没有该部分，未复制任何内容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '更改后的设置“{{keys}}”尚未生效：{{message}}',
   'The export failed: {{message}}': '导出失败：{{message}}',
+  'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
+    '快速模型无法生成标题（限流、认证、网络或响应格式异常）。请查看调试日志或重试。',
+  'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
+    '快速模型没有给出可用的标题。请用 `/rename <name>` 自行设置。',
   'The folder can only be changed when the agent is not working.':
     '只有在代理不工作时才能更改文件夹。',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     '模型不支持此类型的图片，已略去：{{types}}',
   'The model writes the agent...': '模型正在编写代理...',
   "The model's own": '模型默认',
+  'The name could not be saved.': '无法保存名称。',
   'The output is binary.': '输出是二进制数据。',
   'The project does not name this server any more.': '项目中已不再有此服务器。',
   'The rest of this conversation is not saved: {{message}}':
     '此对话的其余部分不会保存：{{message}}',
+  'The session can only be changed when the agent is not working.':
+    '只有在代理空闲时才能切换会话。',
   'The session has no model yet.': '会话还没有模型。',
   'The session is still starting.': '会话仍在启动。',
   'The session was exported to {{path}}': '会话已导出到 {{path}}',
@@ -337,22 +372,32 @@ export default {
     '工具服务器 {{name}} 需要您登录:{{url}}',
   'The working folder does not exist any more.': '工作文件夹已不存在。',
   'There are no commands of your own yet.': '还没有自定义命令。',
+  'There is no earlier prompt to go back to.': '没有可以回退到的较早提示。',
   'There is no file browser here that could open the folder.':
     '这里没有可以打开该文件夹的文件浏览器。',
   'There is no folder {{folder}}': '没有文件夹 {{folder}}',
+  'There is no such answer.': '没有这样的回答。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
   'There is nothing here yet.': '这里还没有内容。',
   'There is nothing to export yet.': '还没有可导出的内容。',
+  'These files could not be restored, so the conversation stays as it is: {{files}}':
+    '以下文件无法恢复，因此对话保持不变：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
   'This folder is not trusted, so you are asked before each change.':
     '此文件夹不受信任，因此每次更改前都会询问。',
+  'This is a copy of the session: {{title}}': '这是会话的副本：{{title}}',
+  'This is too long for the clipboard of the terminal, so nothing was copied.':
+    '内容超出终端剪贴板的长度，未复制任何内容。',
   'This machine': '本机',
   'This project brings the tool server {{name}}. May it start?':
     '此项目带有工具服务器 {{name}}。可以启动吗?',
+  'This session is not saved, so it has no name.': '此会话未保存，因此没有名称。',
+  'This session is now called: {{title}}': '此会话现名为：{{title}}',
   Thought: '思考',
   'Tidy what the agent remembers of this project': '整理代理对此项目的记忆',
+  'Title generation was cancelled.': '已取消生成标题。',
   'To continue this session, run': '要继续此会话，请运行',
   'Tool Server {{name}}': '工具服务器 {{name}}',
   'Tool Servers': '工具服务器',
@@ -367,6 +412,7 @@ export default {
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知参数:{{word}}',
   'Unknown command: {{command}}': '未知命令：{{command}}',
+  'Unknown option: {{flag}}': '未知选项：{{flag}}',
   Usage: '用法',
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘记的内容>',
   'Use /tasks to inspect them, then retry.': '用 /tasks 查看,然后重试。',
@@ -417,6 +463,10 @@ export default {
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [文件夹]',
+  '[id | name]': '[ID | 名称]',
+  '[name | --auto]': '[名称 | --auto]',
+  '[name]': '[名称]',
+  '[number] [language | code | latex] [number]': '[编号] [语言 | code | latex] [编号]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   'auto-accept edits': '自动接受编辑',
   'back to the prompt': '返回输入框',
@@ -449,6 +499,7 @@ export default {
   'tarn --resume lists earlier sessions to go on with.': 'tarn --resume 列出可继续的早期会话。',
   'the name can not be used': '该名称不可用',
   'the name is taken': '名称已被占用',
+  'the whole answer': '整个回答',
   'turns the page': '翻页',
   'type to search': '输入以搜索',
   'waits for your approval': '等待您的批准',

@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -15,6 +16,8 @@ export interface DialogParameters {
   'worktree-exit': undefined;
   background_tasks: undefined;
   agents: { isNew: boolean };
+  resume: { matchedSessions?: readonly SessionListItem[] };
+  rewind: undefined;
   mcp: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };

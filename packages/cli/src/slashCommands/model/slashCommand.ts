@@ -75,10 +75,18 @@ export interface CommandUi {
   reloadCommands: () => Promise<void>;
   pendingItem: HistoryItemContent | null;
   setPendingItem: (item: HistoryItemContent | null) => void;
-  /** Where there is a screen: shows nothing of what was said before. */
-  clearItems?: () => void;
+  /** Only where there is one. */
+  screen?: CommandScreen;
   /** `current` is true while no turn runs. */
   isIdleRef: { readonly current: boolean };
+}
+
+/** What a command can do in front of a user. */
+export interface CommandScreen {
+  /** Goes on with a saved session, or with a new one. Fails, and leaves all as it is, if it can't. */
+  changeSession(sessionId?: string): Promise<void>;
+  /** Puts a text into the clipboard. False when the terminal does not take it. */
+  copyText(text: string): boolean;
 }
 
 export interface CommandExecutionPolicy {

@@ -49,6 +49,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../settings/approvalModeCommand.ts')).approvalMode,
   },
   {
+    name: 'branch',
+    description: 'Go on in a copy of this session',
+    argumentHint: '[name]',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../session/branchCommand.ts')).branch,
+  },
+  {
     name: 'cd',
     description: 'Work in another folder',
     argumentHint: '<folder>',
@@ -61,6 +68,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: 'Begin a new session; the old one can be resumed',
     supportedModes: ['interactive'],
     load: async () => (await import('../work/clearCommand.ts')).clear,
+  },
+  {
+    name: 'copy',
+    description: 'Copy an answer, or a code block or formula of it',
+    argumentHint: '[number] [language | code | latex] [number]',
+    supportedModes: ['interactive'],
+    canRunDuringStreaming: true,
+    load: async () => (await import('../session/copyCommand.ts')).copy,
   },
   {
     name: 'diff',
@@ -172,6 +187,26 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../work/tasksCommand.ts')).tasks,
+  },
+  {
+    name: 'rename',
+    description: 'Give this session a name',
+    argumentHint: '[name | --auto]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../session/renameCommand.ts')).rename,
+  },
+  {
+    name: 'resume',
+    description: 'Go on with another session',
+    argumentHint: '[id | name]',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../session/resumeCommand.ts')).resume,
+  },
+  {
+    name: 'rewind',
+    description: 'Take files and conversation back to before an earlier prompt',
+    supportedModes: ['interactive'],
+    load: async () => async () => ({ type: 'dialog', dialog: 'rewind' }),
   },
   {
     name: 'recap',

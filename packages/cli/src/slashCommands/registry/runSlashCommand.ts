@@ -15,6 +15,7 @@ import type {
   CommandContext,
   CommandExecutionMode,
   CommandExecutionPolicy,
+  CommandScreen,
   SlashCommand,
   SlashCommandResult,
 } from '../model/slashCommand.ts';
@@ -32,7 +33,7 @@ export interface SlashCommandHost {
   /** The entry that shows how far a running command has got. */
   pendingItem?: HistoryItemContent | null;
   setPendingItem?: (item: HistoryItemContent | null) => void;
-  clearItems?: () => void;
+  screen?: CommandScreen;
   /** Nothing means that no turn can run beside a command. */
   isIdleRef?: { readonly current: boolean };
   /** Whether the typed line stays out of the history. */
@@ -157,7 +158,7 @@ function createContext(
     ui: {
       addItem: (item, timestamp) => output.add(item, timestamp),
       setPendingItem: item => output.setPending(item),
-      ...(host.clearItems && { clearItems: host.clearItems }),
+      ...(host.screen && { screen: host.screen }),
       pendingItem: host.pendingItem ?? null,
       isIdleRef: host.isIdleRef ?? { current: true },
       reloadCommands: async () => (await getCommandService(config)).reload(),

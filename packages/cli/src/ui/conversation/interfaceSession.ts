@@ -12,6 +12,7 @@ import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/historyStore.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
 import type { StartingSession } from '../startupSequence.ts';
+import { writeOsc52 } from '../terminal/clipboardCopy.ts';
 import { CommandList } from './commandList.ts';
 import { InterfaceRequests } from './interfaceRequests.ts';
 import { PromptSubmitter } from './promptSubmitter.ts';
@@ -71,7 +72,10 @@ export class InterfaceSession {
     this.commands = new CommandList(config);
     this.prompts = new PromptSubmitter({
       ...{ config, settings, addItem, request, turns: this.turns },
-      clearItems: this.history.clearItems,
+      screen: {
+        changeSession: sessionId => this.changeSession(sessionId),
+        copyText: writeOsc52,
+      },
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),
       isReady: () => this.start.isReady(),
@@ -130,6 +134,27 @@ export class InterfaceSession {
     await prompts.submit(text, options);
     // A command may have changed it while calls wait for an answer.
     if (config.getApprovalMode() !== mode) void this.autoApproveOnModeChange();
+  };
+
+  /**
+   * Goes on with a saved session in this window, or with a new one. Fails, and leaves everything as it
+   * is, when that can't be opened.
+   */
+  readonly changeSession = async (sessionId?: string): Promise<void> => {
+    const { config } = this.starting;
+    const { goOnWithSession, startNewSession } = await import(
+      '@tarn-code/core/engine/conversation/switchSession'
+    );
+    this.returnQueue();
+    const host = this.start.createHost();
+    if (sessionId === undefined) {
+      await startNewSession(config, this.conversation, host);
+      this.history.clearItems();
+    } else {
+      await goOnWithSession(config, this.conversation, sessionId, host);
+    }
+    this.messageLog.setSession(config.getSessionId());
+    this.start.tellUnanswered();
   };
 
   /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */

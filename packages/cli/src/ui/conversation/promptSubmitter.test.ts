@@ -84,7 +84,7 @@ test('a prompt stays in sight on its way from the input to the model', async () 
   expect(submitter.state.get().pendingItem).toEqual(prompt);
   await sent;
   expect(submitter.state.get().pendingItem).toBeNull();
-  expect(turns.screen.state.get().pendingItems).toContainEqual(prompt);
+  expect(turns.screen.state.get().pendingItems).toContainEqual(expect.objectContaining(prompt));
   await waitForRequests(1);
 });
 

@@ -9,6 +9,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import type { CommandScreen } from '../../slashCommands/model/slashCommand.ts';
 import type { SlashCommandHost } from '../../slashCommands/registry/runSlashCommand.ts';
 import type { SlashOutcome } from '../../slashCommands/registry/slashOutcome.ts';
 import { StateStore } from '../../utils/stateStore.ts';
@@ -25,7 +26,7 @@ export interface PromptSubmitterOptions {
   settings: LoadedSettings;
   turns: Pick<TurnRunner, 'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool'>;
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
-  clearItems?: () => void;
+  screen?: CommandScreen;
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
@@ -168,7 +169,7 @@ export class PromptSubmitter {
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, clearItems, turns } = this.options;
+    const { config, settings, addItem, screen, turns } = this.options;
     const isIdleRef = {
       get current() {
         return turns.isIdle();
@@ -177,7 +178,7 @@ export class PromptSubmitter {
     return {
       ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
-      ...(clearItems && { clearItems }),
+      ...(screen && { screen }),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
     };

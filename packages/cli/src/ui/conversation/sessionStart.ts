@@ -2,7 +2,10 @@
 import { existsSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
-import { startSession } from '@tarn-code/core/engine/conversation/startSession';
+import {
+  type SessionStartHost,
+  startSession,
+} from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import type { Logger } from '@tarn-code/core/sessions/messageLog';
@@ -73,23 +76,37 @@ export class SessionStart {
     return problem === undefined;
   }
 
+  /** Also for sessions with which the window goes on. */
+  createHost(): SessionStartHost {
+    const { addItem } = this.options;
+    return {
+      showRecordingFailure: error =>
+        addItem({
+          type: 'warning',
+          text: t('The rest of this conversation is not saved: {{message}}', {
+            message: getErrorMessage(error),
+          }),
+        }),
+      showResumed: resumed => this.showResumed(resumed),
+      showWarning: text => addItem({ type: 'warning', text }),
+    };
+  }
+
+  /** A prompt that was sent before the session was left can be sent again. */
+  tellUnanswered(): void {
+    const { session, addItem } = this.options;
+    if (session.config.getLlmClient()?.hasUnansweredInput()) {
+      addItem({ type: 'info', text: t('Press Ctrl+Y to retry') });
+    }
+  }
+
   private async start(): Promise<void> {
     const { session, conversation, addItem, returnQueue } = this.options;
     const { config } = session;
     const problem = await findCredentialsProblem(config);
     profileCheckpoint('config_initialize_start');
     try {
-      await startSession(config, conversation, {
-        showRecordingFailure: error =>
-          addItem({
-            type: 'warning',
-            text: t('The rest of this conversation is not saved: {{message}}', {
-              message: getErrorMessage(error),
-            }),
-          }),
-        showResumed: resumed => this.showResumed(resumed),
-        showWarning: text => addItem({ type: 'warning', text }),
-      });
+      await startSession(config, conversation, this.createHost());
     } catch (error) {
       logger.error('The session could not be started:', error);
       const { describeSessionRefusal } = await import('../../diagnostics/sessionRefusal.ts');
@@ -103,9 +120,7 @@ export class SessionStart {
     }
     profileCheckpoint('config_initialize_end');
     finalizeStartupProfile(config.getSessionId());
-    if (config.getLlmClient()?.hasUnansweredInput()) {
-      addItem({ type: 'info', text: t('Press Ctrl+Y to retry') });
-    }
+    this.tellUnanswered();
     if (problem !== undefined) {
       this.change({ credentialsProblem: problem });
       this.openCredentials();

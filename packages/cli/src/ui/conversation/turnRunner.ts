@@ -41,6 +41,7 @@ export interface TurnRunnerOptions {
 }
 
 interface RunningTurn extends TurnContext {
+  promptId?: string;
   abortController: AbortController;
   submission: TurnSubmission;
   /** There once the conversation works on it. */
@@ -84,16 +85,20 @@ export class TurnRunner {
       () => {
         this.screen.commitRetry();
         const turn = this.startTurn(submission);
+        turn.promptId = this.options.conversation.nextPromptId();
         const { unsupportedMimeTypes } = checkImageFormatsSupport(given);
         this.screen.showPrompt(
-          [...getPromptItems(given, submission), ...warnAboutImages(unsupportedMimeTypes)],
+          [
+            ...getPromptItems(given, submission).map(item => markPrompt(item, turn.promptId)),
+            ...warnAboutImages(unsupportedMimeTypes),
+          ],
           turn.promptTime,
         );
         return turn;
       },
       turn =>
         this.converse(turn, {
-          parts: given,
+          ...{ parts: given, promptId: turn.promptId },
           kind: type === 'prompt' ? 'prompt' : 'automatic',
           ...(submittedPrompt !== undefined &&
             submittedPrompt !== partToString(given) && { displayText: submittedPrompt }),
@@ -329,6 +334,10 @@ export class TurnRunner {
       ?.removeLastUserMessage()
       .catch(error => logger.warn('A prompt could not be taken out of the log:', error));
   }
+}
+
+function markPrompt(item: HistoryItemContent, promptId: string | undefined): HistoryItemContent {
+  return item.type === 'user' && promptId ? { ...item, promptId } : item;
 }
 
 function getPromptItems(

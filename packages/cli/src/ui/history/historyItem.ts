@@ -15,6 +15,8 @@ export type HistoryItemContent = HistoryItemExtras &
         text: string;
         /** False for what only the interface has read, such as a slash command. */
         sentToModel?: boolean;
+        /** Of the turn that it has opened. */
+        promptId?: string;
       }
     /** The model's answer, and what goes on with it after a part was drawn for good. */
     | { type: 'vururi' | 'vururi_content'; text: string }

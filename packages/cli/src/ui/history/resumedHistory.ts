@@ -103,7 +103,8 @@ class Conversion {
         : readPrompt(record);
     if (text?.trim()) {
       const typed = stripGeneratedAttachmentTokens(text, systemPayload);
-      this.add({ type: 'user', text: typed }, record);
+      const { promptId } = record;
+      this.add({ type: 'user', text: typed, ...(promptId && { promptId }) }, record);
     }
     this.#showMentions();
   }

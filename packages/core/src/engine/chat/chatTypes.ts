@@ -30,6 +30,8 @@ export interface GoalContext {
 
 export interface PromptRecord extends PromptPayload {
   daemonPromptId?: string;
+  /** By it the turn can be found again. */
+  promptId?: string | undefined;
 }
 
 /** What a reader of the transcript shows in place of the text that the model got. */
@@ -53,6 +55,7 @@ export interface ChatRecorder {
     goalContext?: GoalContext,
     payload?: PromptPayload,
     daemonPromptId?: string,
+    promptId?: string,
   ): void;
   recordAssistantTurn(turn: AssistantTurnRecord): void;
   /** Resuming begins at the last one. */

@@ -333,7 +333,7 @@ export class LlmChat {
     // Only now: before, the calls whose results just arrive would be answered twice.
     repairOrphanedToolUseTurns(this.history);
     if (!promptRecord) return;
-    const { daemonPromptId, ...payload } = promptRecord;
+    const { daemonPromptId, promptId, ...payload } = promptRecord;
     const hasPayload = Object.values(payload).some(value => value !== undefined);
     this.record(recorder =>
       recorder.recordUserMessage?.(
@@ -341,6 +341,7 @@ export class LlmChat {
         goalContext,
         hasPayload ? payload : undefined,
         daemonPromptId,
+        promptId,
       ),
     );
     this.record(() => void recordDaemonSessionModelFromConfig(this.config));

@@ -90,8 +90,13 @@ export class LlmClient {
       // The model still works with what the tools of this turn have found.
       if (this.chat && !this.isTurnRunning()) await this.tryCompressChatFast();
     });
+    await this.beginSession('startup');
+  }
+
+  /** With what was said before, if the session is resumed. */
+  private async beginSession(source: SessionStartSource): Promise<void> {
     const resumed = this.config.getResumedSessionData();
-    if (!resumed) return this.begin([], 'startup');
+    if (!resumed) return this.begin([], source);
     const { history, tokenCounts, countedLength, pendingQuestions, outcome } =
       readResumedConversation(this.config, resumed);
     this.pendingQuestions = pendingQuestions;
@@ -141,7 +146,7 @@ export class LlmClient {
     this.forgetWhatHistoryHeld('resetChat');
     uiTelemetryService.setLastPromptTokenCount(0);
     this.config.getMemoryPressureMonitor()?.resetForNewSession();
-    await this.begin([], source);
+    await this.beginSession(source);
   }
 
   getChat(): LlmChat {

@@ -197,10 +197,10 @@ class Turn {
   }
 
   private describePrompt(): PromptRecord | undefined {
-    const { kind, displayText, attachmentReferences, daemonPromptId } = this.options;
+    const { kind, displayText, attachmentReferences, daemonPromptId, promptId } = this.options;
     if (kind !== 'prompt') return undefined;
     const hookContext = this.client.lastHookContext?.context;
-    return { displayText, hookContext, attachmentReferences, daemonPromptId };
+    return { displayText, hookContext, attachmentReferences, daemonPromptId, promptId };
   }
 
   private hasReachedLimit(): boolean {

@@ -7,7 +7,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
-import { findApiRewindCutPoint, isApiUserPrompt } from '../../sessions/resume/turnInterruption.ts';
+import { isApiUserPrompt } from '../../sessions/resume/turnInterruption.ts';
 import { LlmChat } from '../chat/llmChat.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
@@ -76,7 +76,6 @@ test.each(RESTORED)('the first real prompt is found behind %o', async restored =
   const history = chat.getHistory();
   const start = getStartupContextLength(history, { includeCompressed: true });
   expect(start).toBe(plan || tasks || file || picture ? 4 : 3);
-  expect(findApiRewindCutPoint(history, 0)).toBe(start);
   expect(history.slice(start).filter(entry => isApiUserPrompt(entry))).toEqual([next]);
   // A prompt that failed is taken back alone.
   expect(chat.stripOrphanedUserEntriesFromHistory()).toEqual([next]);

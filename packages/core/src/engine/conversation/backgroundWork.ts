@@ -9,12 +9,14 @@ export function followBackgroundWork(
   >,
   inbox: Inbox,
 ): void {
+  // A window that goes on with another session has followed the work of the last one.
+  for (const release of following.get(inbox) ?? []) release();
   const agents = config.getBackgroundTaskRegistry();
   agents?.setNotificationCallback((displayText, modelText, taskId) =>
     inbox.add({ kind: 'agent', taskId, displayText, modelText }),
   );
   agents?.subscribe(() => inbox.tell());
-  inbox.addSource({
+  const releaseAgents = inbox.addSource({
     kind: 'agent',
     take: () => undefined,
     hasPending: () => agents?.hasUnfinalizedTasks() ?? false,
@@ -32,9 +34,12 @@ export function followBackgroundWork(
     }),
   );
   monitors?.onStatusChange(() => inbox.tell());
-  inbox.addSource({
+  const releaseMonitors = inbox.addSource({
     kind: 'monitor',
     take: () => undefined,
     hasPending: () => (monitors?.getRunning().length ?? 0) > 0,
   });
+  following.set(inbox, [releaseAgents, releaseMonitors]);
 }
+
+const following = new WeakMap<Inbox, Array<() => void>>();

@@ -28,12 +28,6 @@ export async function startSession(
   const worktreeNotice = await enterWorktree(config);
   await config.initialize(options);
   if (worktreeNotice) tellModel(config, worktreeNotice);
-  const resumed = config.getResumedSessionData();
-  if (resumed) {
-    config.hydrateSessionRestoreFileHistory();
-    await host.showResumed?.(resumed);
-  }
-  followBackgroundWork(config, conversation.inbox);
   addTurnStep(config, {
     name: 'attribution',
     afterPrompt() {
@@ -41,6 +35,21 @@ export async function startSession(
       if (snapshot) config.getChatRecordingService()?.recordAttributionSnapshot(snapshot);
     },
   });
+  await takeUpSession(config, conversation, host);
+}
+
+/** The second half of a start, also for a window that goes on with another session. */
+export async function takeUpSession(
+  config: Config,
+  conversation: Conversation,
+  host: SessionStartHost,
+): Promise<void> {
+  const resumed = config.getResumedSessionData();
+  if (resumed) {
+    config.hydrateSessionRestoreFileHistory();
+    await host.showResumed?.(resumed);
+  }
+  followBackgroundWork(config, conversation.inbox);
   // Before its runtime goes on by itself, which needs somebody who runs its turns.
   if (config.getGoalRuntime()) await goOnWithGoal(config);
   config.finalizeSessionRestore();

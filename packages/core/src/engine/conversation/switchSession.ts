@@ -1,20 +1,67 @@
 import { randomUUID } from 'node:crypto';
 import type { Config } from '../../config/config.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
-import { followBackgroundWork } from './backgroundWork.ts';
-import { getInbox } from './inbox.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import type { Conversation } from './conversation.ts';
+import { type SessionStartHost, takeUpSession } from './startSession.ts';
 
 /**
  * Leaves the session, which can be resumed, and begins a new one in the same window. Model and approval
  * mode stay. Whoever calls it has made sure that nothing is at work any more.
  */
-export async function startNewSession(config: Config): Promise<void> {
+export async function startNewSession(
+  config: Config,
+  conversation: Conversation,
+  host: SessionStartHost,
+): Promise<void> {
   await config.getHookSystem()?.fireSessionEndEvent('clear');
-  const inbox = getInbox(config);
-  await config.changeSession(randomUUID(), 'new');
+  await changeTo(config, conversation, { sessionId: randomUUID(), origin: 'new' });
+  await takeUpSession(config, conversation, host);
+}
+
+/**
+ * Leaves the session and goes on with one that was saved, as a start that resumes it. One that is open
+ * elsewhere, damaged or gone leaves everything as it is.
+ */
+export async function goOnWithSession(
+  config: Config,
+  conversation: Conversation,
+  sessionId: string,
+  host: SessionStartHost,
+): Promise<void> {
+  const service = config.getSessionService();
+  const lastId = config.getSessionId();
+  if (sessionId === lastId) throw new Error('This session is open already.');
+  if (!(await service?.loadSession(sessionId))) {
+    throw new Error(`There is no saved session ${sessionId} in this folder.`);
+  }
+  // Somebody may have it open. The session takes the lock anew as soon as it begins.
+  const lease = await service?.acquireSessionWriterLease(sessionId);
+  await lease?.release();
+
+  const hasLast = (await service?.sessionExists(lastId)) ?? false;
+  await config.getHookSystem()?.fireSessionEndEvent('resume');
+  try {
+    await changeTo(config, conversation, { sessionId, origin: 'resumed' });
+  } catch (error) {
+    await changeTo(config, conversation, {
+      sessionId: lastId,
+      origin: hasLast ? 'resumed' : 'new',
+    });
+    await takeUpSession(config, conversation, host);
+    throw new Error(`The session could not be opened: ${getErrorMessage(error)}`, { cause: error });
+  }
+  await takeUpSession(config, conversation, host);
+}
+
+async function changeTo(
+  config: Config,
+  { inbox }: Conversation,
+  { sessionId, origin }: { sessionId: string; origin: 'new' | 'resumed' },
+): Promise<void> {
+  await config.changeSession(sessionId, origin);
   // What the old session still had to say is nothing to the new one.
   inbox.takeForResults(true);
   uiTelemetryService.reset();
-  followBackgroundWork(config, inbox);
-  await config.getLlmClient()?.resetChat('clear');
+  await config.getLlmClient()?.resetChat(origin === 'new' ? 'clear' : 'resume');
 }

@@ -320,9 +320,10 @@ export class ChatRecordingService extends RecordWriters {
     goalContext?: GoalContext,
     payload?: PromptPayload,
     daemonPromptId?: string,
+    promptId?: string,
   ): void {
     this.lastPrompt = payload?.displayText ?? this.lastPrompt;
-    super.recordUserMessage(message, goalContext, payload, daemonPromptId);
+    super.recordUserMessage(message, goalContext, payload, daemonPromptId, promptId);
   }
 
   override recordAssistantTurn(turn: AssistantTurnRecord): void {

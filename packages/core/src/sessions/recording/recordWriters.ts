@@ -69,11 +69,13 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     goalContext?: GoalContext,
     payload?: PromptPayload,
     daemonPromptId?: string,
+    promptId?: string,
   ): void {
     this.tryTo('Error saving user message:', () =>
       this.appendRecord(
         this.createRecord('user', {
           daemonPromptId,
+          ...(promptId !== undefined && { promptId }),
           ...copyGoalContext(goalContext),
           message: toContent('user', message),
           systemPayload: payload,

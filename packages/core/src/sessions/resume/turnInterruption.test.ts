@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
-import {
-  buildVisibleNotice,
-  detectTurnInterruption,
-  findApiRewindCutPoint,
-} from './turnInterruption.ts';
+import { buildVisibleNotice, detectTurnInterruption, isApiUserPrompt } from './turnInterruption.ts';
 
 const user = (...parts: Part[]): Content => ({ role: 'user', parts });
 const model = (...parts: Part[]): Content => ({ role: 'model', parts });
@@ -46,12 +42,13 @@ test('the user hears of what was lost', () => {
   expect(buildVisibleNotice('interrupted_turn', [], [])).toMatch(/tool execution\.$/);
 });
 
-test('a turn is found in the history by its prompt', () => {
+test('prompts are told from notices and results', () => {
   const ack = model({ text: 'ok' });
   const history = [
     ...[reminder, user({ text: 'one' }), model(call('1')), user(result), ack],
     ...[user({ text: '<notice>' }), ack, user({ text: 'two' }), ack],
   ];
   const options = { excludeTextPart: (text: string) => text.startsWith('<notice>') };
-  expect([0, 1, 2].map(turn => findApiRewindCutPoint(history, turn, options))).toEqual([1, 7, -1]);
+  const prompts = history.filter(entry => isApiUserPrompt(entry, options));
+  expect(prompts).toEqual([user({ text: 'one' }), user({ text: 'two' })]);
 });

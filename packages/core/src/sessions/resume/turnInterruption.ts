@@ -1,6 +1,5 @@
 import { isClearedMediaPlaceholder } from '../../engine/compression/toolResultClearing.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
-import { getStartupContextLength } from '../../engine/content/startupEntries.ts';
 import { isSystemReminderContent } from '../../engine/content/systemReminderTags.ts';
 
 /** What a session was in the middle of when it ended. */
@@ -75,24 +74,4 @@ export function isApiUserPrompt(
   const texts = parts.flatMap(part => part.text || []);
   if (excludeTextPart && texts.some(excludeTextPart)) return false;
   return texts.some(text => !excludeClearedMediaPlaceholders || !isClearedMediaPlaceholder(text));
-}
-
-/**
- * Where to cut the model's history so that a turn, counted from 0, and all after it are gone; -1 when
- * there are not so many.
- */
-export function findApiRewindCutPoint(
-  history: readonly Content[],
-  turnIndex: number,
-  options?: ApiPromptOptions,
-): number {
-  const start = getStartupContextLength(history, { includeCompressed: true });
-  if (turnIndex <= 0) return start;
-  let prompts = 0;
-  for (let index = start; index < history.length; index++) {
-    if (!isApiUserPrompt(history[index]!, options)) continue;
-    if (prompts === turnIndex) return index;
-    prompts++;
-  }
-  return -1;
 }

@@ -1,0 +1,120 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  Object.assign(home.env, server.env);
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const write = (name: string, content: string): ModelStep => ({
+  toolCalls: [{ name: 'write_file', arguments: { file_path: join(home.project, name), content } }],
+});
+
+async function start(...programArguments: string[]) {
+  const terminal = startTarn(['--approval-mode', 'auto-edit', ...programArguments], {
+    ...{ home, env: server.env, columns: 100, rows: 40 },
+  });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+}
+
+test('a rewind takes files and conversation back, for the next start too', async () => {
+  const terminal = await start();
+  server.addSteps(write('one.txt', '1'), { text: 'First.' }, write('two.txt', '2'), {
+    text: 'Second.',
+  });
+  await terminal.type('write one\n');
+  await terminal.waitForText('First.');
+  await terminal.type('write two\n');
+  await terminal.waitForText('Second.');
+
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#2 write two');
+  await terminal.type('\r');
+  await terminal.waitForText('Restore code and conversation');
+  await terminal.type('\r');
+  await expect.poll(() => existsSync(join(home.project, 'two.txt'))).toBe(false);
+  expect(readFileSync(join(home.project, 'one.txt'), 'utf8')).toBe('1');
+  await terminal.waitForText(/write two/);
+
+  server.addSteps({ text: 'Third.' });
+  await terminal.type(' again\n');
+  await terminal.waitForText('Third.');
+  const sent = server.requests.at(-1)!.bodyText;
+  expect(sent).toContain('First.');
+  expect(sent).not.toContain('Second.');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+  const output = terminal.output().toString();
+  const [, sessionId = ''] = /--resume ([0-9a-f-]{36})/.exec(output) ?? [];
+
+  server.addSteps({ text: 'Fourth.' });
+  await runTarn(['-p', 'go on', '--resume', sessionId], { home });
+  const resumed = server.requests.at(-1)!.bodyText;
+  expect(resumed).toContain('Third.');
+  expect(resumed).not.toContain('Second.');
+});
+
+test('one window changes between sessions, copies one, and names it', async () => {
+  server.addSteps({ text: 'I know the owl.' });
+  await runTarn(['-p', 'remember the owl'], { home });
+  const terminal = await start();
+  server.addSteps({ text: 'I know the fox.' });
+  await terminal.type('remember the fox\n');
+  await terminal.waitForText('I know the fox.');
+  await terminal.type('/rename The fox\n');
+  await terminal.waitForText('now called');
+
+  await terminal.type('/resume remember the owl\n');
+  await terminal.waitForText('I know the owl.');
+  server.addSteps({ text: 'An owl.' });
+  await terminal.type('which animal?\n');
+  await terminal.waitForText('An owl.');
+  expect(server.requests.at(-1)!.bodyText).not.toContain('fox');
+
+  await terminal.type('/branch\n');
+  await terminal.waitForText('This is a copy');
+  server.addSteps({ text: 'Still an owl.' });
+  await terminal.type('and now?\n');
+  await terminal.waitForText('Still an owl.');
+
+  await terminal.type('/resume\n');
+  await terminal.waitForText('Resume a session');
+  await terminal.type('fox');
+  await terminal.waitForText('The fox');
+  await terminal.type('\r');
+  await terminal.waitForText('I know the fox.');
+  server.addSteps({ text: 'A fox.' });
+  await terminal.type('and here?\n');
+  await terminal.waitForText('A fox.');
+  expect(server.requests.at(-1)!.bodyText).not.toContain('owl');
+
+  await terminal.type('/copy 9\n');
+  await terminal.waitForText('no such answer');
+  await terminal.type('/copy\n');
+  await terminal.waitForText('Copied: the whole answer');
+  expect(terminal.output().toString()).toContain(
+    `]52;c;${Buffer.from('A fox.').toString('base64')}`,
+  );
+  await terminal.close();
+});

@@ -1,0 +1,26 @@
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { t } from '../../i18n/translate.ts';
+import { failWith, inform } from '../model/answers.ts';
+import type { CommandAction } from '../model/slashCommand.ts';
+import { changeSession } from '../shared/changeSession.ts';
+
+/** Goes on in a copy of the session. The session itself stays as it is. */
+export const branch: CommandAction = async (context, args) => {
+  const { config } = context.services;
+  const service = config?.getSessionService();
+  if (!config || !service) return failWith(t('Config is not available.'));
+  if (!context.ui.isIdleRef.current) {
+    return failWith(t('The session can only be changed when the agent is not working.'));
+  }
+  const name = args.trim();
+  let copy: { sessionId: string; title?: string };
+  try {
+    await config.getChatRecordingService()?.flush();
+    copy = await service.forkSession(config.getSessionId(), name ? { name } : {});
+  } catch (error) {
+    return failWith(getErrorMessage(error));
+  }
+  return changeSession(context, copy.sessionId, () =>
+    inform(t('This is a copy of the session: {{title}}', { title: copy.title ?? copy.sessionId })),
+  );
+};

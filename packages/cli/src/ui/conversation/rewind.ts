@@ -1,0 +1,51 @@
+import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindSession';
+import { t } from '../../i18n/translate.ts';
+import type { HistoryItem } from '../history/historyItem.ts';
+import type { InterfaceSession } from './interfaceSession.ts';
+
+export type RestoreChoice = 'both' | 'conversation' | 'code' | 'cancel';
+
+export type PromptItem = Extract<HistoryItem, { type: 'user' }> & { promptId: string };
+
+/** The prompts to before which the session can be taken back, the oldest first. */
+export function listRewindTurns(items: readonly HistoryItem[]): PromptItem[] {
+  return items.filter(
+    (item): item is PromptItem => item.type === 'user' && item.promptId !== undefined,
+  );
+}
+
+/** Files first: when one of them can't be restored, the conversation about them stays as it is. */
+export async function rewind(
+  session: InterfaceSession,
+  item: PromptItem,
+  choice: RestoreChoice,
+): Promise<void> {
+  if (choice === 'cancel') return;
+  const { config } = session.starting;
+  const { history, requests } = session;
+  if (choice !== 'conversation') {
+    const files = config.getFileHistoryService();
+    const result = await files?.rewind(item.promptId, choice === 'both');
+    if (result && result.filesFailed.length > 0) {
+      throw new Error(
+        t('These files could not be restored, so the conversation stays as it is: {{files}}', {
+          files: result.filesFailed.join(', '),
+        }),
+      );
+    }
+    history.addItem({
+      type: 'info',
+      text: t('Restored files: {{count}}', { count: String(result?.filesChanged.length ?? 0) }),
+    });
+  }
+  if (choice === 'code') return;
+  await rewindConversation(config, item.promptId);
+  const items = history.items.get();
+  history.loadHistory(
+    items.slice(
+      0,
+      items.findIndex(({ id }) => id === item.id),
+    ),
+  );
+  requests.send({ type: 'restore_prompt', text: session.prompts.findSentText(item.text) });
+}

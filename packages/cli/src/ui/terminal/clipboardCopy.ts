@@ -1,0 +1,23 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { writeToTerminal } from './consolePatch.ts';
+import { wrapForMultiplexer } from './terminalSize.ts';
+
+/** Longer texts get lost in many terminals, without a word. */
+export const MAX_OSC52_BYTES = 75_000;
+
+/** Copies a text through the terminal, which also works over a connection to another machine. */
+export function writeOsc52(text: string): boolean {
+  const bytes = Buffer.from(text);
+  if (bytes.length > MAX_OSC52_BYTES) {
+    logger.warn(`writeOsc52: text too large (${bytes.length} bytes), skipping`);
+    return false;
+  }
+  if (!process.stdout.isTTY) {
+    logger.warn('OSC 52 clipboard requires a TTY; stdout/stderr not connected to terminal');
+    return false;
+  }
+  writeToTerminal(wrapForMultiplexer(`\x1b]52;c;${bytes.toString('base64')}\x07`));
+  return true;
+}
+
+const logger = createDebugLogger('CLIPBOARD');
