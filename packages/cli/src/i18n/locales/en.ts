@@ -17,6 +17,7 @@ export default {
   '1 more file': '1 more file',
   '<folder>': '<folder>',
   '<memory text to remove>': '<memory text to remove>',
+  '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -34,6 +35,7 @@ export default {
   Accept: 'Accept',
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
+  'Active: {{count}}': 'Active: {{count}}',
   'Add files or folders as context': 'Add files or folders as context',
   Address: 'Address',
   Agents: 'Agents',
@@ -50,6 +52,8 @@ export default {
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
   Approve: 'Approve',
+  'Archived skills:': 'Archived skills:',
+  'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
@@ -61,6 +65,11 @@ export default {
   Auto: 'Auto',
   'Auto (follow user input)': 'Auto (follow user input)',
   'Auto mode': 'Auto mode',
+  'Auto-skill curator': 'Auto-skill curator',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'Auto-skill curator changes are disabled in safe mode.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.',
   'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
@@ -145,8 +154,11 @@ export default {
   Failed: 'Failed',
   'Failed to process /dream: {{message}}': 'Failed to process /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Failed to process /forget: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    'Failed to read auto-skill curator status: {{message}}',
   'Fast Model': 'Fast Model',
   Files: 'Files',
+  'Files that can not be used': 'Files that can not be used',
   Flat: 'Flat',
   Folder: 'Folder',
   'Git commit': 'Git commit',
@@ -174,16 +186,22 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'Jump through words': 'Jump through words',
+  'Keep a skill, however long it is not used': 'Keep a skill, however long it is not used',
+  'Keep it': 'Keep it',
   'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
+  'Last run: {{time}}': 'Last run: {{time}}',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
+  'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  'Look after the skills that the agent has written itself':
+    'Look after the skills that the agent has written itself',
   'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
   Low: 'Low',
@@ -241,6 +259,7 @@ export default {
     'Per-turn diffs are unavailable because file checkpointing is disabled.',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
+  'Pinned skills:': 'Pinned skills:',
   Plan: 'Plan',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
@@ -303,27 +322,36 @@ export default {
     'Show and change tool servers, and sign in to them',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
+  'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
   'Show whether your editor is connected': 'Show whether your editor is connected',
+  'Show which of them are in use': 'Show which of them are in use',
   'Show, write and delete the agents that the model can start':
     'Show, write and delete the agents that the model can start',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Sign in on the page that opens in your browser, or open this address (c copies it):',
   'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
+  'Skills of extensions': 'Skills of extensions',
+  'Skills of tarn': 'Skills of tarn',
+  'Skills of the project': 'Skills of the project',
   'Skipped {{name}} of {{source}}: {{reason}}': 'Skipped {{name}} of {{source}}: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
+  'Stale skills:': 'Stale skills:',
+  'Stale: {{count}}': 'Stale: {{count}}',
   Status: 'Status',
   Stay: 'Stay',
   'Stop "{{name}}"?': 'Stop "{{name}}"?',
   'Stop it': 'Stop it',
   Stopped: 'Stopped',
   Submit: 'Submit',
+  'Switch a skill off': 'Switch a skill off',
+  'Switch a skill on': 'Switch a skill on',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
   'System Settings': 'System Settings',
@@ -337,6 +365,10 @@ export default {
   'Tell where the conversation stands': 'Tell where the conversation stands',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
+  'The agent has written a skill for work like this. See /skills.':
+    'The agent has written a skill for work like this. See /skills.',
+  'The agent has written the skill {{name}}. Keep it?':
+    'The agent has written the skill {{name}}. Keep it?',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
@@ -356,6 +388,11 @@ export default {
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'The skill "{{name}}" is made for the model {{model}}, which is not here.',
+  'The skill "{{name}}" is switched off.': 'The skill "{{name}}" is switched off.',
+  'The skill "{{name}}" is switched on.': 'The skill "{{name}}" is switched on.',
+  'The skill "{{name}}" stays off: {{reason}}': 'The skill "{{name}}" stays off: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
@@ -363,6 +400,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no skill "{{name}}" any more.': 'There is no skill "{{name}}" any more.',
+  'There is no skill "{{name}}".': 'There is no skill "{{name}}".',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
   'There is nothing here yet.': 'There is nothing here yet.',
@@ -392,6 +431,7 @@ export default {
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
+  'Usage: /skills [enable | disable] <name>': 'Usage: /skills [enable | disable] <name>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
@@ -439,6 +479,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  'Your skills': 'Your skills',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -456,14 +497,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'goes back',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   'just now': 'just now',
   m: 'm',
   moves: 'moves',
   'needs a sign-in': 'needs a sign-in',
+  'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
+  never: 'never',
   'not answered': 'not answered',
   'not connected': 'not connected',
   'not set': 'not set',
+  'offered when the agent uses {{paths}}': 'offered when the agent uses {{paths}}',
   'older and newer': 'older and newer',
+  'only you can start it': 'only you can start it',
   opens: 'opens',
   'plan mode': 'plan mode',
   refused: 'refused',
@@ -472,6 +518,9 @@ export default {
   'shows the change': 'shows the change',
   'stops it': 'stops it',
   'subcommands:': 'subcommands:',
+  'switched off': 'switched off',
+  'switched off in the settings of this computer': 'switched off in the settings of this computer',
+  'switched off in your own settings': 'switched off in your own settings',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   'the name can not be used': 'the name can not be used',
@@ -499,6 +548,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
+  '{{name}} is not pinned any more.': '{{name}} is not pinned any more.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} is pinned: it stays, however long it is not used.',
   '{{name}} is switched off.': '{{name}} is switched off.',
   '{{name}} is switched on.': '{{name}} is switched on.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import type { PendingSkill } from '@tarn-code/core/memory/background/pendingSkills';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -18,6 +19,8 @@ export interface DialogParameters {
   mcp: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
+  /** Skills that the agent has written, and that the user has not seen. */
+  skillReview: { taskId: string; skills: readonly PendingSkill[] };
 }
 
 export type DialogName = keyof DialogParameters;
