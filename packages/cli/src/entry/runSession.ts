@@ -194,9 +194,14 @@ async function createConfig(
   interactive: boolean,
 ): Promise<Config> {
   try {
-    return await loadCliConfig(settings, args, {
+    const config = await loadCliConfig(settings, args, {
       parameters: { interactive, cliVersion: getCliVersion() },
     });
+    config.modelInvocableCommandsExecutor = async (name, commandArgs) => {
+      const { runModelCommand } = await import('../slashCommands/registry/modelCommands.ts');
+      return runModelCommand(config, settings, name, commandArgs);
+    };
+    return config;
   } catch (error) {
     if (error instanceof FatalError) throw error;
     throw new FatalConfigError(getErrorMessage(error), { cause: error });

@@ -49,7 +49,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [branch, setBranch] = useState<string>();
   const [hookStatus, setHookStatus] = useState('');
   const [vimMode, setVimMode] = useState<string>();
-  const [dialog, setDialog] = useState<DialogRequest>();
+  /** The first one is open, the others wait. */
+  const [[dialog], setDialogs] = useState<readonly DialogRequest[]>([]);
+  const closeDialog = () => setDialogs(([, ...waiting]) => waiting);
   const [isQuitting, setIsQuitting] = useState(false);
 
   const history = useStore(session.history.items);
@@ -71,7 +73,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
       session.requests.listen(request => {
         switch (request.type) {
           case 'open_dialog':
-            return setDialog(request.request);
+            return setDialogs(open =>
+              request.isUnasked ? [...open, request.request] : [request.request, ...open.slice(1)],
+            );
           case 'restore_prompt':
             return prompt.current?.restore(request.text);
           case 'quit':
@@ -105,7 +109,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...{ session, redraw, prompt, dialog: dialog?.dialog },
     ptyId: userShell.ptyId,
     holdsKeys: userShell.holdsKeys,
-    closeDialog: () => setDialog(undefined),
+    closeDialog,
     suspend: screen.suspend,
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
@@ -196,7 +200,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
                 session={session}
                 width={width}
                 height={dialogHeight}
-                onClose={() => setDialog(undefined)}
+                onClose={closeDialog}
                 onPromptKey={key => prompt.current?.takeKey(key)}
               />
             )

@@ -11,6 +11,7 @@ import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
+import { watchSkillReviews } from './conversation/skillReviewWatch.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
@@ -104,6 +105,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
 
   savedMemories: ({ isReady, session }) =>
     useEffect(() => (isReady ? showSavedMemories(session) : undefined), [isReady, session]),
+
+  skillReviews: ({ isReady, session }) =>
+    useEffect(() => (isReady ? watchSkillReviews(session) : undefined), [isReady, session]),
 
   laterWarnings: ({ isReady, session }) =>
     useEffect(() => {

@@ -2,9 +2,7 @@
  * What the rest of the system asks of services that no folder makes yet. Each record goes when its
  * folder comes: the row in `sessionServices.ts` then names the real class.
  */
-import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
-import type { SkillSwitches } from '../skills/isSkillEnabled.ts';
 
 /** Work that goes on beside the conversation and ends with the session. */
 export interface BackgroundRegistry {
@@ -57,19 +55,6 @@ export interface ExtensionRecord {
   skills?: ReadonlyArray<{ name: string; filePath: string }>;
   /** `link`: the extension is used from the folder in which it is being written. */
   installMetadata?: { type?: string; source?: string };
-}
-
-export interface SkillManager {
-  getCachedSkills():
-    | ReadonlyArray<{ name: string; filePath: string; body: string }>
-    | null
-    | undefined;
-  /** Reads the skills again. */
-  refreshCache?(): Promise<unknown>;
-  /** Offers the skills that are made for the files a call has named. */
-  matchAndActivateByPaths?(paths: readonly string[]): unknown;
-  /** What the model may invoke. */
-  collectAvailableSkillEntries?(config: SkillSwitches): Promise<{ entries: readonly SkillEntry[] }>;
 }
 
 export interface ArenaManager {

@@ -30,6 +30,7 @@ import type { ChatRecordingService } from '../sessions/recording/chatRecordingSe
 import type { SessionService } from '../sessions/store/sessionService.ts';
 import type { BackgroundShellRegistry } from '../shell/background/backgroundShellRegistry.ts';
 import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
+import type { SkillManager } from '../skills/skillManager.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
@@ -42,7 +43,7 @@ export interface SessionServices {
   promptRegistry: McpPromptRegistry;
   resourceRegistry: McpResourceRegistry;
   extensionManager: awaited.ExtensionManager;
-  skillManager: awaited.SkillManager;
+  skillManager: SkillManager;
   subagentManager: SubagentManager;
   permissionManager: PermissionManager;
   trustedUserAnswers: TrustedUserAnswers;
@@ -165,7 +166,15 @@ export const SESSION_SERVICES: {
     },
   },
   extensionManager: { start: 'extensions', belongsTo: 'window', awaitedFrom: 'extensions' },
-  skillManager: { start: 'skills', belongsTo: 'window', awaitedFrom: 'skills' },
+  skillManager: {
+    start: 'skills',
+    belongsTo: 'window',
+    async make(config) {
+      const { SkillManager } = await import('../skills/skillManager.ts');
+      return new SkillManager(config);
+    },
+    release: skills => skills.stopWatching(),
+  },
   subagentManager: {
     start: 'skills',
     belongsTo: 'window',

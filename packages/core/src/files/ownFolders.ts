@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { Storage } from '../config/storage/storage.ts';
 import type { SessionValues } from '../config/values.ts';
+import { shippedFolderPath } from '../runtime/shippedFiles.ts';
 
 export interface FolderOwner extends Pick<SessionValues, 'getTargetDir'> {
   readonly plansDirectory?: string | undefined;
@@ -17,6 +18,7 @@ export function getOwnFolders(config: FolderOwner): string[] {
     path.join(storage.getProjectDir(), 'subagents'),
     path.join(config.getSessionRuntimeBaseDir(), 'tmp'),
     ...storage.getUserSkillsDirs(),
+    shippedFolderPath('skills/bundled'),
     Storage.getUserExtensionsDir(),
     Storage.getMemoriesDir(),
     Storage.getPlansDir(config.getTargetDir(), config.plansDirectory),

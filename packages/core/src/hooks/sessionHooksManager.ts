@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type {
-  CommandHookConfig,
   FunctionHookCallback,
   FunctionHookConfig,
   HookConfig,
   HookEventName,
-  HttpHookConfig,
 } from './hookTypes.ts';
 
 export interface SessionHookEntry {
@@ -60,7 +58,7 @@ export class SessionHooksManager {
     sessionId: string,
     eventName: HookEventName,
     matcher: string,
-    config: CommandHookConfig | HttpHookConfig,
+    config: Exclude<HookConfig, FunctionHookConfig>,
     options: SessionHookOptions = {},
   ): string {
     const hookId = createHookId();

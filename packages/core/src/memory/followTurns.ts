@@ -19,11 +19,15 @@ export function followTurns(config: Config, manager: MemoryManager): void {
     },
     afterPrompt({ reason }, prompt) {
       const { kind = 'prompt' } = prompt.request;
-      if (reason !== 'finished' || kind !== 'prompt' || !learnsFromTurns(config)) return;
+      if (reason !== 'finished' || kind !== 'prompt') return;
+      const isReviewed = writesSkills(config);
+      if (!isReviewed && !learnsFromTurns(config)) return;
       const request = {
         ...{ config, projectRoot: config.getProjectRoot(), sessionId: config.getSessionId() },
         history: [...(config.getLlmClient()?.getHistoryShallow() ?? [])],
       };
+      if (isReviewed) manager.scheduleSkillReview(request);
+      if (!learnsFromTurns(config)) return;
       const warn = (error: unknown) => logger.warn('Nothing is learned from this turn:', error);
       if (!remembered.has(prompt)) manager.scheduleExtract(request).catch(warn);
       const mayTidy = config.getManagedAutoDreamEnabled() && !isScript(config);
@@ -36,6 +40,12 @@ export function followTurns(config: Config, manager: MemoryManager): void {
 function learnsFromTurns(config: Config): boolean {
   if (!config.isManagedMemoryAvailable()) return false;
   return !isScript(config) || config.isMemoryWantedInScripts();
+}
+
+/** Of a folder that the user does not trust nothing is learned that would count there later. */
+export function writesSkills(config: Config): boolean {
+  if (!config.getAutoSkillEnabled() || config.getBareMode() || config.isSafeMode()) return false;
+  return !isScript(config) && config.isTrustedFolder() === true;
 }
 
 function isScript(config: Config): boolean {

@@ -15,7 +15,9 @@ import type {
   ForgetResult,
   ForgetSelection,
 } from './background/forgetting.ts';
+import type { SkillReviewParams } from './background/skillReview.ts';
 import {
+  getPendingSkills,
   type MemoryTaskPatch,
   type MemoryTaskRecord,
   type MemoryTaskType,
@@ -46,6 +48,9 @@ export class MemoryManager {
   /** Ends the extractions when the session does. */
   private readonly end = new AbortController();
   private hasWarned = false;
+  private isReviewing = false;
+  /** How many tools had been called at the last review of skills. */
+  private reviewedCalls = 0;
 
   constructor(config: Config) {
     this.config = config;
@@ -129,6 +134,61 @@ export class MemoryManager {
     }
     const record = this.createTask('dream', projectRoot, 'running', id);
     this.track(record, this.dream(record, config, abort.signal));
+  }
+
+  /** Looks whether the work is worth a skill, once there is enough of it since the last time. */
+  scheduleSkillReview({ config, projectRoot, history }: ExtractRequest): void {
+    const client = config.getLlmClient();
+    if (!client || this.end.signal.aborted || this.isReviewing) return;
+    const { toolCallCount, skillsModifiedInSession } = client.completedTools;
+    if (skillsModifiedInSession || toolCallCount - this.reviewedCalls < CALLS_PER_REVIEW) return;
+    this.reviewedCalls = toolCallCount;
+    this.isReviewing = true;
+    const { systemInstruction, tools } = client.getChat().generationConfig;
+    const instruction = { systemInstruction, tools };
+    const record = this.createTask('skill-review', projectRoot, 'running');
+    this.track(record, this.reviewSkills(record, { config, projectRoot, history, instruction }));
+  }
+
+  /** Asks again about skills that an earlier session has left. */
+  async showPendingSkills(projectRoot: string): Promise<void> {
+    const { listPendingSkills } = await import('./background/pendingSkills.ts');
+    const pendingSkills = await listPendingSkills(projectRoot);
+    if (pendingSkills.length === 0) return;
+    const record = this.createTask('skill-review', projectRoot, 'pending');
+    this.patch(record, { status: 'completed', metadata: { pendingSkills } });
+  }
+
+  /** A skill for which this fails can be resolved later. */
+  async resolvePendingSkill(
+    taskId: string,
+    name: string,
+    action: 'accept' | 'reject',
+  ): Promise<void> {
+    const record = this.tasks.get(taskId);
+    if (!record) {
+      logger.warn(`Cannot resolve pending skill: no task ${taskId}.`);
+      return;
+    }
+    const pending = getPendingSkills(record);
+    const skill = pending.find(each => each.name === name);
+    if (!skill) {
+      logger.warn(`Cannot resolve pending skill "${name}": not pending on task ${taskId}.`);
+      return;
+    }
+    const { acceptPendingSkill, rejectPendingSkill } = await import(
+      './background/pendingSkills.ts'
+    );
+    try {
+      if (action === 'accept') await acceptPendingSkill(skill, record.projectRoot);
+      else await rejectPendingSkill(skill);
+    } catch (error) {
+      logger.warn(`Failed to ${action} pending skill "${name}": ${getErrorMessage(error)}`);
+      throw error;
+    }
+    const pendingSkills = getPendingSkills(record).filter(each => each.name !== name);
+    this.patch(record, { metadata: { pendingSkills } });
+    if (action === 'accept') await this.config.getSkillManager()?.refreshCache();
   }
 
   /** Something else that should have ended before the session does. Nobody waits for it before. */
@@ -268,6 +328,25 @@ export class MemoryManager {
     });
   }
 
+  private async reviewSkills(record: MemoryTaskRecord, params: SkillReviewParams): Promise<void> {
+    try {
+      const { runSkillReviewByAgent } = await import('./background/skillReview.ts');
+      const result = await runSkillReviewByAgent(params, this.end.signal);
+      const { systemMessage: progressText, touchedSkillFiles, pendingSkills } = result;
+      this.finish(record, {
+        ...{ status: 'completed', metadata: { touchedSkillFiles, pendingSkills } },
+        ...(progressText && { progressText }),
+      });
+      if (touchedSkillFiles.length > pendingSkills.length) {
+        await this.config.getSkillManager()?.refreshCache();
+      }
+    } catch (error) {
+      this.fail(record, error);
+    } finally {
+      this.isReviewing = false;
+    }
+  }
+
   private async dream(
     record: MemoryTaskRecord,
     config: Config,
@@ -337,6 +416,9 @@ export class MemoryManager {
     this.inFlight.set(id, settled);
   }
 }
+
+/** Far more than a question needs. */
+const CALLS_PER_REVIEW = 25;
 
 interface QueuedExtract {
   record: MemoryTaskRecord;

@@ -1,3 +1,5 @@
+import type { PendingSkill } from './background/pendingSkills.ts';
+
 /** One piece of background work on the memories, for interfaces that show it. */
 export type MemoryTaskType = 'extract' | 'dream' | 'skill-review';
 
@@ -9,7 +11,7 @@ export interface MemoryTaskRecord {
   status: 'pending' | 'running' | 'completed' | 'skipped' | 'failed' | 'cancelled';
   progressText?: string;
   error?: string;
-  metadata?: Record<string, unknown>;
+  metadata?: { pendingSkills?: readonly PendingSkill[]; [name: string]: unknown };
   /** ISO time of the last change. */
   updatedAt: string;
 }
@@ -25,4 +27,9 @@ export function updateRecord(record: MemoryTaskRecord, patch: MemoryTaskPatch): 
   if (patch.error !== undefined) record.error = patch.error;
   if (patch.metadata) record.metadata = { ...record.metadata, ...patch.metadata };
   record.updatedAt = new Date().toISOString();
+}
+
+/** Skills that a review has written and the user has not decided about. */
+export function getPendingSkills({ metadata }: MemoryTaskRecord): readonly PendingSkill[] {
+  return metadata?.pendingSkills ?? [];
 }

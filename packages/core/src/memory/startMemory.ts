@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import type { Config } from '../config/config.ts';
 import { registerCleanup } from '../runtime/exitCleanup.ts';
-import { followTurns } from './followTurns.ts';
+import { followTurns, writesSkills } from './followTurns.ts';
 import { MemoryManager } from './memoryManager.ts';
 import { getMemoryBaseDir } from './store/memoryPaths.ts';
 
@@ -20,7 +20,16 @@ export function startMemory(config: Config): MemoryManager {
   if (config.getTeamMemoryEnabled()) {
     config.afterStart(() => manager.addWork(bringInTeamMemory(config)));
   }
+  if (writesSkills(config)) {
+    config.afterStart(() => manager.addWork(lookAfterSkills(config, manager)));
+  }
   return manager;
+}
+
+async function lookAfterSkills(config: Config, manager: MemoryManager): Promise<void> {
+  const { maybeRunAutoSkillCurator } = await import('../skills/curator/curatorRun.ts');
+  await maybeRunAutoSkillCurator(config.getProjectRoot());
+  await manager.showPendingSkills(config.getProjectRoot());
 }
 
 async function bringInTeamMemory(config: Config): Promise<void> {

@@ -102,6 +102,11 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     existsWhen: config => config.isTodoWriteEnabled(),
   },
   {
+    name: ToolNames.SKILL,
+    load: async config => new (await import('./skillTool.ts')).SkillTool(config),
+    existsWhen: config => config.getSkillManager() !== undefined,
+  },
+  {
     name: ToolNames.AGENT,
     load: async config => (await import('./agent/agentTool.ts')).createAgentTool(config),
     existsWhen: config => config.getSubagentManager() !== undefined,

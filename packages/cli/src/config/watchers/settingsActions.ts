@@ -59,7 +59,7 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
     keys: ['skills.disabled'],
     run: ({ config, settings }) => {
       config.disabledSkillNames = settings.merged.skills?.disabled ?? [];
-      return config.getSkillManager()?.refreshCache?.();
+      return config.getSkillManager()?.notifyConfigChanged();
     },
   },
   {

@@ -59,6 +59,7 @@ export async function startWatchers(
     release: () => settingsWatcher.stopWatching(),
   });
   config.afterStart(() => watchExtensions(config, frontEnd));
+  config.afterStart(() => watchSkills(config, frontEnd));
   await Promise.all([settingsWatcher.startWatching(), watchLspConfig(config, frontEnd)]);
 }
 
@@ -121,6 +122,15 @@ function watchExtensions(config: Config, frontEnd: WatcherFrontEnd): void {
     },
   });
   watcher.startWatching().catch(error => logger.warn('The extensions are not watched:', error));
+}
+
+/** Also reads them for the first time: the list of commands was made before. */
+function watchSkills(config: Config, frontEnd: WatcherFrontEnd): void {
+  const skills = config.getSkillManager();
+  skills?.addChangeListener(({ reloadsCommands }) => {
+    if (reloadsCommands) void frontEnd.reloadCommands?.();
+  });
+  skills?.startWatching().catch(error => logger.warn('The skills are not watched:', error));
 }
 
 const logger = createDebugLogger('WATCHERS');

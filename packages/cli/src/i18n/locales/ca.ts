@@ -22,6 +22,7 @@ export default {
   '1 more file': '1 fitxer més',
   '<folder>': '<carpeta>',
   '<memory text to remove>': "<text que s'ha d'oblidar>",
+  '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -37,6 +38,7 @@ export default {
   Accept: 'Accepta',
   'Accept ghost text or completion': 'Accepta el text suggerit o la compleció',
   Account: 'Compte',
+  'Active: {{count}}': 'Actives: {{count}}',
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
   Address: 'Adreça',
   Agents: 'Agents',
@@ -55,6 +57,8 @@ export default {
   'Approval mode': "Mode d'aprovació",
   'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
   Approve: 'Aprova',
+  'Archived skills:': 'Habilitats arxivades:',
+  'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Segur que vols esborrar l'agent «{{name}}»?",
   'As answered': 'Tal com arriben',
@@ -68,6 +72,11 @@ export default {
   'Auto mode': 'Mode automàtic',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Per generar un títol cal un model ràpid. Configureu-ne un amb `/model --fast <model>` o doneu un nom: `/rename <name>`.',
+  'Auto-skill curator': "Conservador d'habilitats automàtiques",
+  'Auto-skill curator changes are disabled in safe mode.':
+    'En mode segur no es poden canviar les habilitats automàtiques.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Les habilitats automàtiques només es poden canviar en carpetes de confiança. Confieu en aquesta carpeta amb `/trust` i torneu-ho a provar.',
   'Automatic memory is off in this session.':
     'La memòria automàtica està desactivada en aquesta sessió.',
   'Automatically approve all tools': 'Aprova automàticament totes les eines',
@@ -158,8 +167,11 @@ export default {
   Failed: 'Ha fallat',
   'Failed to process /dream: {{message}}': "No s'ha pogut executar /dream: {{message}}",
   'Failed to process /forget: {{message}}': "No s'ha pogut executar /forget: {{message}}",
+  'Failed to read auto-skill curator status: {{message}}':
+    "No s'ha pogut llegir l'estat de les habilitats automàtiques: {{message}}",
   'Fast Model': 'Model ràpid',
   Files: 'Fitxers',
+  'Files that can not be used': 'Fitxers que no es poden fer servir',
   Flat: 'Pla',
   Folder: 'Carpeta',
   'Git commit': 'Commit de Git',
@@ -192,16 +204,23 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
   'Jump through words': 'Salta de paraula en paraula',
+  'Keep a skill, however long it is not used':
+    'Conserva una habilitat encara que no es faci servir',
+  'Keep it': 'Conserva-la',
   'Keep it and leave': "Conserva'l i surt",
   Kelvo: 'Kelvo',
   Keys: 'Tecles',
+  'Last run: {{time}}': 'Última execució: {{time}}',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
+  'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
+  'Look after the skills that the agent has written itself':
+    "Gestiona les habilitats que l'agent ha escrit ell mateix",
   'Looking at the servers…': 'Mirant els servidors…',
   'Looking for changes…': "S'estan cercant canvis…",
   Low: 'Baix',
@@ -267,6 +286,7 @@ export default {
     'Les diferències per torn no estan disponibles perquè els punts de control de fitxers estan desactivats.',
   'Pictures of the clipboard can not be read on this machine.':
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
+  'Pinned skills:': 'Habilitats fixades:',
   Plan: 'Planifica',
   Platform: 'Plataforma',
   'Please enter a value.': 'Escriu un valor.',
@@ -338,27 +358,37 @@ export default {
   'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
+  'Show the skills, and switch them on and off':
+    'Mostra les habilitats, i activa-les o desactiva-les',
   'Show version, model and platform': 'Mostra la versió, el model i la plataforma',
   'Show what has changed in your files': 'Mostra què ha canviat als vostres fitxers',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
+  'Show which of them are in use': 'Mostra quines es fan servir',
   'Show, write and delete the agents that the model can start':
     'Mostra, escriu i esborra els agents que el model pot engegar',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Inicia la sessió a la pàgina que s'obre al navegador, o obre aquesta adreça (c la copia):",
   'Since the last commit': "Des de l'últim commit",
   Skills: 'Habilitats',
+  'Skills of extensions': 'Habilitats de les extensions',
+  'Skills of tarn': 'Habilitats de tarn',
+  'Skills of the project': 'Habilitats del projecte',
   'Skipped {{name}} of {{source}}: {{reason}}': "S'ha omès {{name}} de {{source}}: {{reason}}",
   'Some private details or long texts were left out; the file says so, too.':
     "S'han omès alguns detalls privats o textos llargs; el fitxer també ho diu.",
   'Something else': 'Una altra cosa',
   'Something went wrong while rendering.': 'Alguna cosa ha fallat en dibuixar.',
+  'Stale skills:': 'Habilitats en desús:',
+  'Stale: {{count}}': 'En desús: {{count}}',
   Status: 'Estat',
   Stay: "Queda't",
   'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
   'Stop it': 'Atura-ho',
   Stopped: 'Aturat',
   Submit: 'Envia',
+  'Switch a skill off': 'Desactiva una habilitat',
+  'Switch a skill on': 'Activa una habilitat',
   'Switch to Default Mode and allow once (recommended)':
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
   'System Settings': 'Configuració del sistema',
@@ -374,6 +404,10 @@ export default {
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
+  'The agent has written a skill for work like this. See /skills.':
+    "L'agent ha escrit una habilitat per a feines com aquesta. Vegeu /skills.",
+  'The agent has written the skill {{name}}. Keep it?':
+    "L'agent ha escrit l'habilitat {{name}}. Voleu conservar-la?",
   'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
@@ -402,6 +436,12 @@ export default {
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    "L'habilitat «{{name}}» està feta per al model {{model}}, que aquí no hi és.",
+  'The skill "{{name}}" is switched off.': "L'habilitat «{{name}}» està desactivada.",
+  'The skill "{{name}}" is switched on.': "L'habilitat «{{name}}» està activada.",
+  'The skill "{{name}}" stays off: {{reason}}':
+    "L'habilitat «{{name}}» continua desactivada: {{reason}}",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
@@ -410,6 +450,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is no skill "{{name}}" any more.': "L'habilitat «{{name}}» ja no existeix.",
+  'There is no skill "{{name}}".': 'No hi ha cap habilitat «{{name}}».',
   'There is no such answer.': 'No hi ha cap resposta així.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
@@ -451,6 +493,7 @@ export default {
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   Usage: 'Ús',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
+  'Usage: /skills [enable | disable] <name>': 'Ús: /skills [enable | disable] <nom>',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
@@ -502,6 +545,7 @@ export default {
   'Your own host': 'El vostre servidor',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'El vostre text es conserva. Retorn o Esc hi torna.',
+  'Your skills': 'Les vostres habilitats',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -523,14 +567,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'torna enrere',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   'just now': 'ara mateix',
   m: 'min',
   moves: 'mou',
   'needs a sign-in': 'cal iniciar la sessió',
+  'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
+  never: 'mai',
   'not answered': 'sense resposta',
   'not connected': 'no connectat',
   'not set': 'sense definir',
+  'offered when the agent uses {{paths}}': "s'ofereix quan l'agent fa servir {{paths}}",
   'older and newer': 'més antic i més nou',
+  'only you can start it': 'només la podeu iniciar vós',
   opens: 'obre',
   'plan mode': 'mode de planificació',
   refused: 'rebutjat',
@@ -539,6 +588,10 @@ export default {
   'shows the change': 'mostra el canvi',
   'stops it': 'ho atura',
   'subcommands:': 'subordres:',
+  'switched off': 'desactivada',
+  'switched off in the settings of this computer':
+    "desactivada en la configuració d'aquest ordinador",
+  'switched off in your own settings': 'desactivada en la vostra configuració',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
   'the name can not be used': 'el nom no es pot fer servir',
@@ -568,6 +621,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
+  '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

@@ -22,6 +22,7 @@ export default {
   '1 more file': '1 weitere Datei',
   '<folder>': '<Ordner>',
   '<memory text to remove>': '<Text, der vergessen werden soll>',
+  '<name>': '<Name>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -37,6 +38,7 @@ export default {
   Accept: 'Annehmen',
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
   Account: 'Konto',
+  'Active: {{count}}': 'Aktiv: {{count}}',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
   Address: 'Adresse',
   Agents: 'Agenten',
@@ -55,6 +57,8 @@ export default {
   'Approval mode': 'Genehmigungsmodus',
   'Approval mode set to "{{mode}}"': 'Genehmigungsmodus ist jetzt „{{mode}}“',
   Approve: 'Genehmigen',
+  'Archived skills:': 'Archivierte Skills:',
+  'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
   'As answered': 'Wie geliefert',
   'Ask before changes': 'Vor Änderungen fragen',
@@ -67,6 +71,11 @@ export default {
   'Auto mode': 'Automatikmodus',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Für einen automatischen Titel braucht es ein schnelles Modell. Legen Sie eines mit `/model --fast <model>` fest, oder geben Sie einen Namen: `/rename <name>`.',
+  'Auto-skill curator': 'Pflege der automatischen Skills',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'Im abgesicherten Modus können automatische Skills nicht geändert werden.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Automatische Skills können nur in vertrauten Ordnern geändert werden. Vertrauen Sie diesem Ordner mit `/trust` und versuchen Sie es erneut.',
   'Automatic memory is off in this session.':
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
@@ -158,8 +167,11 @@ export default {
   Failed: 'Fehlgeschlagen',
   'Failed to process /dream: {{message}}': '/dream ist fehlgeschlagen: {{message}}',
   'Failed to process /forget: {{message}}': '/forget ist fehlgeschlagen: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    'Der Stand der automatischen Skills konnte nicht gelesen werden: {{message}}',
   'Fast Model': 'Schnelles Modell',
   Files: 'Dateien',
+  'Files that can not be used': 'Dateien, die nicht verwendet werden können',
   Flat: 'Flach',
   Folder: 'Ordner',
   'Git commit': 'Git-Commit',
@@ -193,16 +205,24 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
   'Jump through words': 'Wortweise springen',
+  'Keep a skill, however long it is not used':
+    'Einen Skill behalten, auch wenn er lange nicht verwendet wird',
+  'Keep it': 'Behalten',
   'Keep it and leave': 'Behalten und gehen',
   Kelvo: 'Kelvo',
   Keys: 'Tasten',
+  'Last run: {{time}}': 'Letzter Lauf: {{time}}',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
+  'Let a skill be put away when it is not used':
+    'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
+  'Look after the skills that the agent has written itself':
+    'Die Skills verwalten, die der Agent selbst geschrieben hat',
   'Looking at the servers…': 'Sehe nach den Servern…',
   'Looking for changes…': 'Änderungen werden gesucht…',
   Low: 'Niedrig',
@@ -266,6 +286,7 @@ export default {
     'Vergleiche je Runde gibt es nicht, weil Dateisicherungen ausgeschaltet sind.',
   'Pictures of the clipboard can not be read on this machine.':
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
+  'Pinned skills:': 'Angeheftete Skills:',
   Plan: 'Planen',
   Platform: 'Plattform',
   'Please enter a value.': 'Bitte etwas eingeben.',
@@ -337,27 +358,36 @@ export default {
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
   'Show what tarn can do': 'Zeigen, was tarn kann',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
+  'Show which of them are in use': 'Anzeigen, welche davon verwendet werden',
   'Show, write and delete the agents that the model can start':
     'Zeigt, schreibt und löscht die Agenten, die das Modell starten kann',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Melde dich auf der Seite an, die sich im Browser öffnet, oder öffne diese Adresse (c kopiert sie):',
   'Since the last commit': 'Seit dem letzten Commit',
   Skills: 'Skills',
+  'Skills of extensions': 'Skills der Erweiterungen',
+  'Skills of tarn': 'Skills von tarn',
+  'Skills of the project': 'Skills des Projekts',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} aus {{source}} ausgelassen: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
   'Something else': 'Etwas anderes',
   'Something went wrong while rendering.': 'Beim Zeichnen ist etwas schiefgegangen.',
+  'Stale skills:': 'Lange nicht verwendete Skills:',
+  'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   Status: 'Status',
   Stay: 'Bleiben',
   'Stop "{{name}}"?': '„{{name}}“ beenden?',
   'Stop it': 'Beenden',
   Stopped: 'Beendet',
   Submit: 'Absenden',
+  'Switch a skill off': 'Einen Skill ausschalten',
+  'Switch a skill on': 'Einen Skill einschalten',
   'Switch to Default Mode and allow once (recommended)':
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
   'System Settings': 'Systemeinstellungen',
@@ -373,6 +403,10 @@ export default {
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
+  'The agent has written a skill for work like this. See /skills.':
+    'Der Agent hat einen Skill für solche Arbeiten geschrieben. Siehe /skills.',
+  'The agent has written the skill {{name}}. Keep it?':
+    'Der Agent hat den Skill {{name}} geschrieben. Behalten?',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
@@ -401,6 +435,12 @@ export default {
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'Der Skill „{{name}}“ ist für das Modell {{model}} gemacht, das es hier nicht gibt.',
+  'The skill "{{name}}" is switched off.': 'Der Skill „{{name}}“ ist ausgeschaltet.',
+  'The skill "{{name}}" is switched on.': 'Der Skill „{{name}}“ ist eingeschaltet.',
+  'The skill "{{name}}" stays off: {{reason}}':
+    'Der Skill „{{name}}“ bleibt ausgeschaltet: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
@@ -410,6 +450,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no skill "{{name}}" any more.': 'Den Skill „{{name}}“ gibt es nicht mehr.',
+  'There is no skill "{{name}}".': 'Es gibt keinen Skill „{{name}}“.',
   'There is no such answer.': 'Es gibt keine solche Antwort.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
@@ -451,6 +493,7 @@ export default {
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
   Usage: 'Aufruf',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
+  'Usage: /skills [enable | disable] <name>': 'Verwendung: /skills [enable | disable] <Name>',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
@@ -502,6 +545,7 @@ export default {
   'Your own host': 'Eigener Server',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
+  'Your skills': 'Ihre Skills',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -523,14 +567,20 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
   'just now': 'gerade eben',
   m: 'min',
   moves: 'bewegt',
   'needs a sign-in': 'braucht eine Anmeldung',
+  'needs tools that are not here: {{tools}}':
+    'braucht Werkzeuge, die es hier nicht gibt: {{tools}}',
+  never: 'nie',
   'not answered': 'nicht beantwortet',
   'not connected': 'nicht verbunden',
   'not set': 'nicht gesetzt',
+  'offered when the agent uses {{paths}}': 'wird angeboten, wenn der Agent {{paths}} verwendet',
   'older and newer': 'älter und neuer',
+  'only you can start it': 'nur Sie können ihn starten',
   opens: 'öffnet',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
@@ -539,6 +589,10 @@ export default {
   'shows the change': 'zeigt die Änderung',
   'stops it': 'beendet es',
   'subcommands:': 'Unterbefehle:',
+  'switched off': 'ausgeschaltet',
+  'switched off in the settings of this computer':
+    'in den Einstellungen dieses Computers ausgeschaltet',
+  'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   'the name can not be used': 'der Name ist nicht erlaubt',
@@ -567,6 +621,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
+  '{{name}} is not pinned any more.': '{{name}} ist nicht mehr angeheftet.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} ist angeheftet und bleibt, auch wenn er lange nicht verwendet wird.',
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

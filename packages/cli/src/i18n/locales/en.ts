@@ -22,6 +22,7 @@ export default {
   '1 more file': '1 more file',
   '<folder>': '<folder>',
   '<memory text to remove>': '<memory text to remove>',
+  '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -37,6 +38,7 @@ export default {
   Accept: 'Accept',
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
+  'Active: {{count}}': 'Active: {{count}}',
   'Add files or folders as context': 'Add files or folders as context',
   Address: 'Address',
   Agents: 'Agents',
@@ -53,6 +55,8 @@ export default {
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
   Approve: 'Approve',
+  'Archived skills:': 'Archived skills:',
+  'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
@@ -66,6 +70,11 @@ export default {
   'Auto mode': 'Auto mode',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.',
+  'Auto-skill curator': 'Auto-skill curator',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'Auto-skill curator changes are disabled in safe mode.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.',
   'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
@@ -155,8 +164,11 @@ export default {
   Failed: 'Failed',
   'Failed to process /dream: {{message}}': 'Failed to process /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Failed to process /forget: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    'Failed to read auto-skill curator status: {{message}}',
   'Fast Model': 'Fast Model',
   Files: 'Files',
+  'Files that can not be used': 'Files that can not be used',
   Flat: 'Flat',
   Folder: 'Folder',
   'Git commit': 'Git commit',
@@ -189,16 +201,22 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'Jump through words': 'Jump through words',
+  'Keep a skill, however long it is not used': 'Keep a skill, however long it is not used',
+  'Keep it': 'Keep it',
   'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
+  'Last run: {{time}}': 'Last run: {{time}}',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
+  'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  'Look after the skills that the agent has written itself':
+    'Look after the skills that the agent has written itself',
   'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
   Low: 'Low',
@@ -261,6 +279,7 @@ export default {
     'Per-turn diffs are unavailable because file checkpointing is disabled.',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
+  'Pinned skills:': 'Pinned skills:',
   Plan: 'Plan',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
@@ -330,27 +349,36 @@ export default {
     'Show and change tool servers, and sign in to them',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
+  'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
   'Show whether your editor is connected': 'Show whether your editor is connected',
+  'Show which of them are in use': 'Show which of them are in use',
   'Show, write and delete the agents that the model can start':
     'Show, write and delete the agents that the model can start',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Sign in on the page that opens in your browser, or open this address (c copies it):',
   'Since the last commit': 'Since the last commit',
   Skills: 'Skills',
+  'Skills of extensions': 'Skills of extensions',
+  'Skills of tarn': 'Skills of tarn',
+  'Skills of the project': 'Skills of the project',
   'Skipped {{name}} of {{source}}: {{reason}}': 'Skipped {{name}} of {{source}}: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
+  'Stale skills:': 'Stale skills:',
+  'Stale: {{count}}': 'Stale: {{count}}',
   Status: 'Status',
   Stay: 'Stay',
   'Stop "{{name}}"?': 'Stop "{{name}}"?',
   'Stop it': 'Stop it',
   Stopped: 'Stopped',
   Submit: 'Submit',
+  'Switch a skill off': 'Switch a skill off',
+  'Switch a skill on': 'Switch a skill on',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
   'System Settings': 'System Settings',
@@ -366,6 +394,10 @@ export default {
   'Tell where the conversation stands': 'Tell where the conversation stands',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
+  'The agent has written a skill for work like this. See /skills.':
+    'The agent has written a skill for work like this. See /skills.',
+  'The agent has written the skill {{name}}. Keep it?':
+    'The agent has written the skill {{name}}. Keep it?',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
@@ -394,6 +426,11 @@ export default {
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'The skill "{{name}}" is made for the model {{model}}, which is not here.',
+  'The skill "{{name}}" is switched off.': 'The skill "{{name}}" is switched off.',
+  'The skill "{{name}}" is switched on.': 'The skill "{{name}}" is switched on.',
+  'The skill "{{name}}" stays off: {{reason}}': 'The skill "{{name}}" stays off: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
@@ -402,6 +439,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no skill "{{name}}" any more.': 'There is no skill "{{name}}" any more.',
+  'There is no skill "{{name}}".': 'There is no skill "{{name}}".',
   'There is no such answer.': 'There is no such answer.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'There is no theme "{{name}}". The colours follow the terminal instead.',
@@ -441,6 +480,7 @@ export default {
   'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
   Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
+  'Usage: /skills [enable | disable] <name>': 'Usage: /skills [enable | disable] <name>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
@@ -488,6 +528,7 @@ export default {
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
+  'Your skills': 'Your skills',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -509,14 +550,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'goes back',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   'just now': 'just now',
   m: 'm',
   moves: 'moves',
   'needs a sign-in': 'needs a sign-in',
+  'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
+  never: 'never',
   'not answered': 'not answered',
   'not connected': 'not connected',
   'not set': 'not set',
+  'offered when the agent uses {{paths}}': 'offered when the agent uses {{paths}}',
   'older and newer': 'older and newer',
+  'only you can start it': 'only you can start it',
   opens: 'opens',
   'plan mode': 'plan mode',
   refused: 'refused',
@@ -525,6 +571,9 @@ export default {
   'shows the change': 'shows the change',
   'stops it': 'stops it',
   'subcommands:': 'subcommands:',
+  'switched off': 'switched off',
+  'switched off in the settings of this computer': 'switched off in the settings of this computer',
+  'switched off in your own settings': 'switched off in your own settings',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   'the name can not be used': 'the name can not be used',
@@ -553,6 +602,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
+  '{{name}} is not pinned any more.': '{{name}} is not pinned any more.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} is pinned: it stays, however long it is not used.',
   '{{name}} is switched off.': '{{name}} is switched off.',
   '{{name}} is switched on.': '{{name}} is switched on.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

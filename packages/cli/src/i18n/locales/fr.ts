@@ -22,6 +22,7 @@ export default {
   '1 more file': '1 autre fichier',
   '<folder>': '<dossier>',
   '<memory text to remove>': '<texte à oublier>',
+  '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
   'A change of folder ends with its command.':
     'Un changement de dossier prend fin avec sa commande.',
@@ -38,6 +39,7 @@ export default {
   Accept: 'Accepter',
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
   Account: 'Compte',
+  'Active: {{count}}': 'Actives : {{count}}',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
   Address: 'Adresse',
   Agents: 'Agents',
@@ -56,6 +58,8 @@ export default {
   'Approval mode': "Mode d'approbation",
   'Approval mode set to "{{mode}}"': "Mode d'approbation réglé sur « {{mode}} »",
   Approve: 'Approuver',
+  'Archived skills:': 'Compétences archivées :',
+  'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
   'As answered': "Dans l'ordre reçu",
@@ -69,6 +73,11 @@ export default {
   'Auto mode': 'Mode automatique',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Un titre automatique demande un modèle rapide. Choisissez-en un avec `/model --fast <model>`, ou donnez un nom : `/rename <name>`.',
+  'Auto-skill curator': 'Gestion des compétences automatiques',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'Les compétences automatiques ne peuvent pas être modifiées en mode sans échec.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Les compétences automatiques ne peuvent être modifiées que dans un dossier de confiance. Accordez votre confiance à ce dossier avec `/trust`, puis réessayez.',
   'Automatic memory is off in this session.':
     'La mémoire automatique est désactivée dans cette session.',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
@@ -160,8 +169,11 @@ export default {
   Failed: 'Échec',
   'Failed to process /dream: {{message}}': 'Échec de /dream : {{message}}',
   'Failed to process /forget: {{message}}': 'Échec de /forget : {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    "Impossible de lire l'état des compétences automatiques : {{message}}",
   'Fast Model': 'Modèle rapide',
   Files: 'Fichiers',
+  'Files that can not be used': 'Fichiers inutilisables',
   Flat: 'À plat',
   Folder: 'Dossier',
   'Git commit': 'Commit Git',
@@ -194,16 +206,23 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
   'Jump through words': 'Se déplacer mot à mot',
+  'Keep a skill, however long it is not used':
+    'Garder une compétence même si elle ne sert pas longtemps',
+  'Keep it': 'La garder',
   'Keep it and leave': 'Le garder et quitter',
   Kelvo: 'Kelvo',
   Keys: 'Touches',
+  'Last run: {{time}}': 'Dernière exécution : {{time}}',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
+  'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
+  'Look after the skills that the agent has written itself':
+    "Gérer les compétences que l'agent a écrites lui-même",
   'Looking at the servers…': 'Examen des serveurs…',
   'Looking for changes…': 'Recherche des modifications…',
   Low: 'Faible',
@@ -267,6 +286,7 @@ export default {
     'Les différences par tour sont indisponibles car les points de contrôle de fichiers sont désactivés.',
   'Pictures of the clipboard can not be read on this machine.':
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
+  'Pinned skills:': 'Compétences épinglées :',
   Plan: 'Planifier',
   Platform: 'Plateforme',
   'Please enter a value.': 'Veuillez saisir une valeur.',
@@ -337,27 +357,37 @@ export default {
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the skills, and switch them on and off':
+    'Afficher les compétences, les activer et les désactiver',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
+  'Show which of them are in use': 'Montrer celles qui servent',
   'Show, write and delete the agents that the model can start':
     'Afficher, écrire et supprimer les agents que le modèle peut lancer',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Connectez-vous sur la page qui s'ouvre dans le navigateur, ou ouvrez cette adresse (c la copie) :",
   'Since the last commit': 'Depuis le dernier commit',
   Skills: 'Compétences',
+  'Skills of extensions': 'Compétences des extensions',
+  'Skills of tarn': 'Compétences de tarn',
+  'Skills of the project': 'Compétences du projet',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignoré : {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
   'Something else': 'Autre chose',
   'Something went wrong while rendering.': "Une erreur s'est produite lors de l'affichage.",
+  'Stale skills:': 'Compétences délaissées :',
+  'Stale: {{count}}': 'Délaissées : {{count}}',
   Status: 'État',
   Stay: 'Rester',
   'Stop "{{name}}"?': 'Arrêter « {{name}} » ?',
   'Stop it': 'Arrêter',
   Stopped: 'Arrêté',
   Submit: 'Envoyer',
+  'Switch a skill off': 'Désactiver une compétence',
+  'Switch a skill on': 'Activer une compétence',
   'Switch to Default Mode and allow once (recommended)':
     'Passer en mode par défaut et autoriser une fois (recommandé)',
   'System Settings': 'Paramètres système',
@@ -373,6 +403,10 @@ export default {
   'Tell where the conversation stands': 'Dire où en est la conversation',
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
+  'The agent has written a skill for work like this. See /skills.':
+    "L'agent a écrit une compétence pour ce genre de travail. Voir /skills.",
+  'The agent has written the skill {{name}}. Keep it?':
+    "L'agent a écrit la compétence {{name}}. La garder ?",
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
@@ -401,6 +435,12 @@ export default {
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    "La compétence « {{name}} » est faite pour le modèle {{model}}, qui n'est pas disponible ici.",
+  'The skill "{{name}}" is switched off.': 'La compétence « {{name}} » est désactivée.',
+  'The skill "{{name}}" is switched on.': 'La compétence « {{name}} » est activée.',
+  'The skill "{{name}}" stays off: {{reason}}':
+    'La compétence « {{name}} » reste désactivée : {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
@@ -410,6 +450,8 @@ export default {
   'There is no file browser here that could open the folder.':
     "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no skill "{{name}}" any more.': "La compétence « {{name}} » n'existe plus.",
+  'There is no skill "{{name}}".': "Il n'y a pas de compétence « {{name}} ».",
   'There is no such answer.': "Il n'y a pas de telle réponse.",
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
@@ -452,6 +494,7 @@ export default {
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
   Usage: 'Utilisation',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
+  'Usage: /skills [enable | disable] <name>': 'Utilisation : /skills [enable | disable] <nom>',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
@@ -503,6 +546,7 @@ export default {
   'Your own host': 'Votre propre serveur',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Votre saisie est conservée. Entrée ou Échap y ramène.',
+  'Your skills': 'Vos compétences',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -524,14 +568,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
   'just now': 'à l’instant',
   m: 'min',
   moves: 'déplace',
   'needs a sign-in': 'connexion requise',
+  'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
+  never: 'jamais',
   'not answered': 'sans réponse',
   'not connected': 'non connecté',
   'not set': 'non défini',
+  'offered when the agent uses {{paths}}': "proposée quand l'agent utilise {{paths}}",
   'older and newer': 'plus ancien et plus récent',
+  'only you can start it': 'vous seul pouvez la lancer',
   opens: 'ouvre',
   'plan mode': 'mode plan',
   refused: 'refusé',
@@ -540,6 +589,9 @@ export default {
   'shows the change': 'montre la modification',
   'stops it': "l'arrête",
   'subcommands:': 'sous-commandes :',
+  'switched off': 'désactivée',
+  'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
+  'switched off in your own settings': 'désactivée dans vos propres réglages',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
   'the name can not be used': 'le nom ne peut pas être utilisé',
@@ -568,6 +620,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
+  '{{name}} is not pinned any more.': "{{name}} n'est plus épinglée.",
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} est épinglée : elle reste, même si elle ne sert pas longtemps.',
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

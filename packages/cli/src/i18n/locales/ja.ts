@@ -22,6 +22,7 @@ export default {
   '1 more file': '他 1 ファイル',
   '<folder>': '<フォルダー>',
   '<memory text to remove>': '<忘れる内容>',
+  '<name>': '<名前>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'フォルダーの移動はそのコマンドの間だけ有効です。',
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
@@ -36,6 +37,7 @@ export default {
   Accept: '受け入れる',
   'Accept ghost text or completion': '候補のテキストや補完を確定',
   Account: 'アカウント',
+  'Active: {{count}}': '使用中: {{count}}',
   'Add files or folders as context': 'ファイルやフォルダーをコンテキストに追加',
   Address: 'アドレス',
   Agents: 'エージェント',
@@ -54,6 +56,8 @@ export default {
   'Approval mode': '承認モード',
   'Approval mode set to "{{mode}}"': '承認モードを「{{mode}}」に設定しました',
   Approve: '承認',
+  'Archived skills:': 'アーカイブされたスキル:',
+  'Archived: {{count}}': 'アーカイブ済み: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
   'As answered': '応答の順',
   'Ask before changes': '変更前に確認',
@@ -66,6 +70,11 @@ export default {
   'Auto mode': '自動モード',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'タイトルの自動生成には高速モデルが必要です。`/model --fast <model>` で設定するか、名前を指定してください: `/rename <name>`。',
+  'Auto-skill curator': '自動スキルの管理',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'セーフモードでは自動スキルを変更できません。',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    '自動スキルは信頼済みのフォルダーでのみ変更できます。`/trust` でこのフォルダーを信頼してから、もう一度お試しください。',
   'Automatic memory is off in this session.': 'このセッションでは自動メモリがオフです。',
   'Automatically approve all tools': 'すべてのツールを自動的に承認する',
   'Automatically approve file edits': 'ファイルの編集を自動的に承認する',
@@ -155,8 +164,11 @@ export default {
   Failed: '失敗',
   'Failed to process /dream: {{message}}': '/dream を処理できませんでした: {{message}}',
   'Failed to process /forget: {{message}}': '/forget を処理できませんでした: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    '自動スキルの状態を読み込めませんでした: {{message}}',
   'Fast Model': '高速モデル',
   Files: 'ファイル',
+  'Files that can not be used': '使用できないファイル',
   Flat: 'フラット',
   Folder: 'フォルダー',
   'Git commit': 'Git コミット',
@@ -189,15 +201,21 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '無効な承認モード「{{arg}}」。有効なモード: {{modes}}',
   'Jump through words': '単語単位で移動',
+  'Keep a skill, however long it is not used': '長期間使われなくてもスキルを残す',
+  'Keep it': '残す',
   'Keep it and leave': '残して終了',
   Kelvo: 'Kelvo',
   Keys: 'キー',
+  'Last run: {{time}}': '前回の実行: {{time}}',
   'Leave, when the prompt is empty': '入力が空のとき終了',
+  'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'Loading suggestions...': '候補を読み込み中...',
   'Loading…': '読み込み中…',
+  'Look after the skills that the agent has written itself':
+    'エージェントが自分で書いたスキルを管理する',
   'Looking at the servers…': 'サーバーを確認しています…',
   'Looking for changes…': '変更を探しています…',
   Low: '低い',
@@ -260,6 +278,7 @@ export default {
     'ファイルのチェックポイントが無効なため、ターンごとの差分は利用できません。',
   'Pictures of the clipboard can not be read on this machine.':
     'このマシンではクリップボードの画像を読み取れません。',
+  'Pinned skills:': '固定されたスキル:',
   Plan: '計画',
   Platform: 'プラットフォーム',
   'Please enter a value.': '値を入力してください。',
@@ -329,27 +348,36 @@ export default {
   'Show and change tool servers, and sign in to them': 'ツールサーバーの表示、変更、サインイン',
   'Show and stop what runs in the background': 'バックグラウンドの作業を表示・停止する',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
+  'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',
   'Show what has changed in your files': 'ファイルの変更内容を表示',
   'Show what tarn can do': 'tarn でできることを表示',
   'Show whether your editor is connected': 'エディターが接続されているかを表示する',
+  'Show which of them are in use': '使われているものを表示する',
   'Show, write and delete the agents that the model can start':
     'モデルが起動できるエージェントを表示・作成・削除する',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'ブラウザーで開くページでサインインするか、このアドレスを開いてください (c でコピー):',
   'Since the last commit': '最後のコミット以降',
   Skills: 'スキル',
+  'Skills of extensions': '拡張機能のスキル',
+  'Skills of tarn': 'tarn のスキル',
+  'Skills of the project': 'プロジェクトのスキル',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{source}} の {{name}} をスキップ: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     '一部の個人情報や長いテキストは省かれました。ファイルにもその旨が記されています。',
   'Something else': 'その他',
   'Something went wrong while rendering.': '描画中に問題が発生しました。',
+  'Stale skills:': '長く使われていないスキル:',
+  'Stale: {{count}}': '長く未使用: {{count}}',
   Status: '状態',
   Stay: '続ける',
   'Stop "{{name}}"?': '「{{name}}」を停止しますか?',
   'Stop it': '停止する',
   Stopped: '停止済み',
   Submit: '送信',
+  'Switch a skill off': 'スキルをオフにする',
+  'Switch a skill on': 'スキルをオンにする',
   'Switch to Default Mode and allow once (recommended)':
     '既定のモードに切り替えて一度だけ許可する (推奨)',
   'System Settings': 'システム設定',
@@ -365,6 +393,10 @@ export default {
   'Tell where the conversation stands': '会話の現状をまとめる',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
+  'The agent has written a skill for work like this. See /skills.':
+    'エージェントがこのような作業のためのスキルを書きました。/skills を参照してください。',
+  'The agent has written the skill {{name}}. Keep it?':
+    'エージェントがスキル {{name}} を書きました。残しますか?',
   'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
@@ -393,6 +425,11 @@ export default {
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The sign-in to {{name}} is forgotten.': '{{name}} へのサインインを消去しました。',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'スキル「{{name}}」はモデル {{model}} 用ですが、ここでは使えません。',
+  'The skill "{{name}}" is switched off.': 'スキル「{{name}}」をオフにしました。',
+  'The skill "{{name}}" is switched on.': 'スキル「{{name}}」をオンにしました。',
+  'The skill "{{name}}" stays off: {{reason}}': 'スキル「{{name}}」はオフのままです: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
@@ -401,6 +438,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'フォルダーを開けるファイルブラウザーがここにはありません。',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
+  'There is no skill "{{name}}" any more.': 'スキル「{{name}}」はもうありません。',
+  'There is no skill "{{name}}".': 'スキル「{{name}}」はありません。',
   'There is no such answer.': 'そのような回答はありません。',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
@@ -441,6 +480,7 @@ export default {
   'Unknown option: {{flag}}': '不明なオプション: {{flag}}',
   Usage: '使い方',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
+  'Usage: /skills [enable | disable] <name>': '使い方: /skills [enable | disable] <名前>',
   'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
   'Use classifier to automatically approve safe tool calls':
     '分類器が安全なツール呼び出しを自動的に承認する',
@@ -490,6 +530,7 @@ export default {
   'Your own host': '自分のホスト',
   'Your prompt is kept. Enter or Esc goes back to it.':
     '入力は保持されています。Enter または Esc で戻ります。',
+  'Your skills': 'あなたのスキル',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -511,14 +552,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': '戻る',
   h: '時間',
+  'hidden by the one under "{{level}}"': '「{{level}}」にある同名のスキルが優先',
   'just now': 'たった今',
   m: '分',
   moves: '移動',
   'needs a sign-in': 'サインインが必要',
+  'needs tools that are not here: {{tools}}': 'ここにないツールが必要: {{tools}}',
+  never: 'なし',
   'not answered': '未回答',
   'not connected': '未接続',
   'not set': '未設定',
+  'offered when the agent uses {{paths}}': 'エージェントが {{paths}} を使うと提示される',
   'older and newer': '前後へ',
+  'only you can start it': 'あなただけが開始できます',
   opens: '開く',
   'plan mode': '計画モード',
   refused: '却下',
@@ -527,6 +573,9 @@ export default {
   'shows the change': '変更を表示',
   'stops it': '停止',
   'subcommands:': 'サブコマンド:',
+  'switched off': 'オフ',
+  'switched off in the settings of this computer': 'このコンピューターの設定でオフ',
+  'switched off in your own settings': 'あなたの設定でオフ',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume で続きから始められるセッションを一覧表示します。',
   'the name can not be used': 'この名前は使えません',
@@ -557,6 +606,9 @@ export default {
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
   '{{name}} asks:': '{{name}} からの質問:',
   '{{name}} is connected.': '{{name}} に接続しました。',
+  '{{name}} is not pinned any more.': '{{name}} の固定を解除しました。',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} を固定しました。長期間使われなくても残ります。',
   '{{name}} is switched off.': '{{name}} を無効にしました。',
   '{{name}} is switched on.': '{{name}} を有効にしました。',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

@@ -22,6 +22,7 @@ export default {
   '1 more file': 'Mais 1 ficheiro',
   '<folder>': '<pasta>',
   '<memory text to remove>': '<texto a esquecer>',
+  '<name>': '<nome>',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'Uma mudança de pasta termina com o seu comando.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -37,6 +38,7 @@ export default {
   Accept: 'Aceitar',
   'Accept ghost text or completion': 'Aceitar o texto sugerido ou o complemento',
   Account: 'Conta',
+  'Active: {{count}}': 'Ativas: {{count}}',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
   Address: 'Endereço',
   Agents: 'Agentes',
@@ -55,6 +57,8 @@ export default {
   'Approval mode': 'Modo de aprovação',
   'Approval mode set to "{{mode}}"': 'Modo de aprovação definido como "{{mode}}"',
   Approve: 'Aprovar',
+  'Archived skills:': 'Habilidades arquivadas:',
+  'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
   'As answered': 'Na ordem recebida',
   'Ask before changes': 'Perguntar antes de alterar',
@@ -67,6 +71,11 @@ export default {
   'Auto mode': 'Modo automático',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Para gerar um título é preciso um modelo rápido. Configure um com `/model --fast <model>` ou dê um nome: `/rename <name>`.',
+  'Auto-skill curator': 'Curador de habilidades automáticas',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'No modo seguro, as habilidades automáticas não podem ser alteradas.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'As habilidades automáticas só podem ser alteradas em pastas confiáveis. Confie nesta pasta com `/trust` e tente de novo.',
   'Automatic memory is off in this session.': 'A memória automática está desligada nesta sessão.',
   'Automatically approve all tools': 'Aprovar todas as ferramentas automaticamente',
   'Automatically approve file edits': 'Aprovar edições de arquivos automaticamente',
@@ -157,8 +166,11 @@ export default {
   Failed: 'Falhou',
   'Failed to process /dream: {{message}}': 'Falha ao processar /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Falha ao processar /forget: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    'Não foi possível ler o estado das habilidades automáticas: {{message}}',
   'Fast Model': 'Modelo rápido',
   Files: 'Arquivos',
+  'Files that can not be used': 'Arquivos que não podem ser usados',
   Flat: 'Plano',
   Folder: 'Pasta',
   'Git commit': 'Commit do Git',
@@ -192,16 +204,24 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
   'Jump through words': 'Saltar entre palavras',
+  'Keep a skill, however long it is not used':
+    'Manter uma habilidade mesmo que fique muito tempo sem uso',
+  'Keep it': 'Manter',
   'Keep it and leave': 'Manter e sair',
   Kelvo: 'Kelvo',
   Keys: 'Teclas',
+  'Last run: {{time}}': 'Última execução: {{time}}',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
+  'Let a skill be put away when it is not used':
+    'Permitir que uma habilidade sem uso seja guardada',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
+  'Look after the skills that the agent has written itself':
+    'Cuidar das habilidades que o agente escreveu sozinho',
   'Looking at the servers…': 'Verificando os servidores…',
   'Looking for changes…': 'À procura de alterações…',
   Low: 'Baixo',
@@ -265,6 +285,7 @@ export default {
     'As diferenças por turno não estão disponíveis porque os pontos de controlo de ficheiros estão desativados.',
   'Pictures of the clipboard can not be read on this machine.':
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
+  'Pinned skills:': 'Habilidades fixadas:',
   Plan: 'Planejar',
   Platform: 'Plataforma',
   'Please enter a value.': 'Digite um valor.',
@@ -335,27 +356,36 @@ export default {
   'Show and stop what runs in the background': 'Mostrar e parar o que roda em segundo plano',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
+  'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
   'Show what has changed in your files': 'Mostrar o que mudou nos seus ficheiros',
   'Show what tarn can do': 'Mostrar o que o tarn pode fazer',
   'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
+  'Show which of them are in use': 'Mostrar quais estão em uso',
   'Show, write and delete the agents that the model can start':
     'Mostrar, escrever e excluir os agentes que o modelo pode iniciar',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Entre na página que abre no navegador, ou abra este endereço (c copia):',
   'Since the last commit': 'Desde o último commit',
   Skills: 'Habilidades',
+  'Skills of extensions': 'Habilidades das extensões',
+  'Skills of tarn': 'Habilidades do tarn',
+  'Skills of the project': 'Habilidades do projeto',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignorado: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Alguns detalhes privados ou textos longos foram omitidos; o arquivo também diz isso.',
   'Something else': 'Outra coisa',
   'Something went wrong while rendering.': 'Algo correu mal ao desenhar.',
+  'Stale skills:': 'Habilidades sem uso:',
+  'Stale: {{count}}': 'Sem uso: {{count}}',
   Status: 'Estado',
   Stay: 'Ficar',
   'Stop "{{name}}"?': 'Parar "{{name}}"?',
   'Stop it': 'Parar',
   Stopped: 'Parado',
   Submit: 'Enviar',
+  'Switch a skill off': 'Desligar uma habilidade',
+  'Switch a skill on': 'Ligar uma habilidade',
   'Switch to Default Mode and allow once (recommended)':
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
   'System Settings': 'Configurações do sistema',
@@ -371,6 +401,10 @@ export default {
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
+  'The agent has written a skill for work like this. See /skills.':
+    'O agente escreveu uma habilidade para trabalhos como este. Veja /skills.',
+  'The agent has written the skill {{name}}. Keep it?':
+    'O agente escreveu a habilidade {{name}}. Manter?',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
@@ -399,6 +433,12 @@ export default {
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'A habilidade "{{name}}" foi feita para o modelo {{model}}, que não está disponível aqui.',
+  'The skill "{{name}}" is switched off.': 'A habilidade "{{name}}" está desligada.',
+  'The skill "{{name}}" is switched on.': 'A habilidade "{{name}}" está ligada.',
+  'The skill "{{name}}" stays off: {{reason}}':
+    'A habilidade "{{name}}" continua desligada: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
@@ -407,6 +447,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no skill "{{name}}" any more.': 'A habilidade "{{name}}" não existe mais.',
+  'There is no skill "{{name}}".': 'Não há nenhuma habilidade "{{name}}".',
   'There is no such answer.': 'Não existe essa resposta.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
@@ -448,6 +490,7 @@ export default {
   'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',
   Usage: 'Uso',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
+  'Usage: /skills [enable | disable] <name>': 'Uso: /skills [enable | disable] <nome>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
   'Use classifier to automatically approve safe tool calls':
     'Um classificador aprova automaticamente chamadas seguras',
@@ -498,6 +541,7 @@ export default {
   'Your own host': 'Seu próprio servidor',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Seu texto foi mantido. Enter ou Esc volta a ele.',
+  'Your skills': 'Suas habilidades',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -519,14 +563,20 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'volta',
   h: 'h',
+  'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   'just now': 'agora mesmo',
   m: 'min',
   moves: 'move',
   'needs a sign-in': 'precisa de acesso',
+  'needs tools that are not here: {{tools}}':
+    'precisa de ferramentas que não estão aqui: {{tools}}',
+  never: 'nunca',
   'not answered': 'sem resposta',
   'not connected': 'não conectado',
   'not set': 'não definido',
+  'offered when the agent uses {{paths}}': 'oferecida quando o agente usa {{paths}}',
   'older and newer': 'mais antigo e mais novo',
+  'only you can start it': 'só você pode iniciá-la',
   opens: 'abre',
   'plan mode': 'modo de planejamento',
   refused: 'recusado',
@@ -535,6 +585,9 @@ export default {
   'shows the change': 'mostra a alteração',
   'stops it': 'para',
   'subcommands:': 'subcomandos:',
+  'switched off': 'desligada',
+  'switched off in the settings of this computer': 'desligada nas configurações deste computador',
+  'switched off in your own settings': 'desligada nas suas próprias configurações',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
   'the name can not be used': 'o nome não pode ser usado',
@@ -563,6 +616,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
   '{{name}} asks:': '{{name}} pergunta:',
   '{{name}} is connected.': '{{name}} está conectado.',
+  '{{name}} is not pinned any more.': '{{name}} não está mais fixada.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} está fixada: permanece mesmo que fique muito tempo sem uso.',
   '{{name}} is switched off.': '{{name}} está desativado.',
   '{{name}} is switched on.': '{{name}} está ativado.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

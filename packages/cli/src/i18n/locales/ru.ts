@@ -22,6 +22,7 @@ export default {
   '1 more file': 'Ещё 1 файл',
   '<folder>': '<папка>',
   '<memory text to remove>': '<текст, который нужно забыть>',
+  '<name>': '<имя>',
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
   'A change of folder ends with its command.': 'Смена папки действует только на время команды.',
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
@@ -36,6 +37,7 @@ export default {
   Accept: 'Принимать',
   'Accept ghost text or completion': 'Принять подсказку или дополнение',
   Account: 'Учётная запись',
+  'Active: {{count}}': 'Используются: {{count}}',
   'Add files or folders as context': 'Добавить файлы или папки в контекст',
   Address: 'Адрес',
   Agents: 'Агенты',
@@ -54,6 +56,8 @@ export default {
   'Approval mode': 'Режим одобрения',
   'Approval mode set to "{{mode}}"': 'Режим одобрения: «{{mode}}»',
   Approve: 'Одобрить',
+  'Archived skills:': 'Навыки в архиве:',
+  'Archived: {{count}}': 'В архиве: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Удалить агента «{{name}}»?',
   'As answered': 'В порядке ответа',
   'Ask before changes': 'Спрашивать перед изменениями',
@@ -66,6 +70,11 @@ export default {
   'Auto mode': 'Автоматический режим',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
     'Для автоматического названия нужна быстрая модель. Выберите её командой `/model --fast <model>` или задайте имя: `/rename <name>`.',
+  'Auto-skill curator': 'Куратор автоматических навыков',
+  'Auto-skill curator changes are disabled in safe mode.':
+    'В безопасном режиме автоматические навыки нельзя менять.',
+  'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
+    'Автоматические навыки можно менять только в доверенных папках. Отметьте эту папку как доверенную командой `/trust` и повторите попытку.',
   'Automatic memory is off in this session.': 'В этом сеансе автоматическая память выключена.',
   'Automatically approve all tools': 'Автоматически одобрять все инструменты',
   'Automatically approve file edits': 'Автоматически одобрять правки файлов',
@@ -154,8 +163,11 @@ export default {
   Failed: 'Ошибка',
   'Failed to process /dream: {{message}}': 'Не удалось выполнить /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Не удалось выполнить /forget: {{message}}',
+  'Failed to read auto-skill curator status: {{message}}':
+    'Не удалось прочитать состояние автоматических навыков: {{message}}',
   'Fast Model': 'Быстрая модель',
   Files: 'Файлы',
+  'Files that can not be used': 'Файлы, которые нельзя использовать',
   Flat: 'Плоско',
   Folder: 'Папка',
   'Git commit': 'Коммит Git',
@@ -189,15 +201,22 @@ export default {
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Неизвестный режим одобрения «{{arg}}». Возможные режимы: {{modes}}',
   'Jump through words': 'Переход по словам',
+  'Keep a skill, however long it is not used':
+    'Сохранить навык, даже если он долго не используется',
+  'Keep it': 'Оставить',
   'Keep it and leave': 'Оставить и выйти',
   Kelvo: 'Kelvo',
   Keys: 'Клавиши',
+  'Last run: {{time}}': 'Последний запуск: {{time}}',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
+  'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'Loading suggestions...': 'Загрузка подсказок...',
   'Loading…': 'Загрузка…',
+  'Look after the skills that the agent has written itself':
+    'Управлять навыками, которые агент написал сам',
   'Looking at the servers…': 'Проверяю серверы…',
   'Looking for changes…': 'Поиск изменений…',
   Low: 'Низкий',
@@ -259,6 +278,7 @@ export default {
     'Различия по ходам недоступны: сохранение копий файлов отключено.',
   'Pictures of the clipboard can not be read on this machine.':
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
+  'Pinned skills:': 'Закреплённые навыки:',
   Plan: 'Планирование',
   Platform: 'Платформа',
   'Please enter a value.': 'Введите значение.',
@@ -328,27 +348,36 @@ export default {
     'Показать и изменить серверы инструментов, войти в них',
   'Show and stop what runs in the background': 'Показать и остановить фоновую работу',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
+  'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show version, model and platform': 'Показать версию, модель и платформу',
   'Show what has changed in your files': 'Показать изменения в файлах',
   'Show what tarn can do': 'Показать, что умеет tarn',
   'Show whether your editor is connected': 'Показать, подключён ли редактор',
+  'Show which of them are in use': 'Показать, какие из них используются',
   'Show, write and delete the agents that the model can start':
     'Показать, создать и удалить агентов, которых может запускать модель',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Войдите на странице, которая откроется в браузере, или откройте этот адрес (c копирует его):',
   'Since the last commit': 'С последнего коммита',
   Skills: 'Навыки',
+  'Skills of extensions': 'Навыки расширений',
+  'Skills of tarn': 'Навыки tarn',
+  'Skills of the project': 'Навыки проекта',
   'Skipped {{name}} of {{source}}: {{reason}}': 'Пропущен {{name}} из {{source}}: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Некоторые личные данные или длинные тексты опущены; в файле об этом сказано.',
   'Something else': 'Другое',
   'Something went wrong while rendering.': 'При отрисовке что-то пошло не так.',
+  'Stale skills:': 'Давно не используемые навыки:',
+  'Stale: {{count}}': 'Давно не используются: {{count}}',
   Status: 'Состояние',
   Stay: 'Остаться',
   'Stop "{{name}}"?': 'Остановить «{{name}}»?',
   'Stop it': 'Остановить',
   Stopped: 'Остановлено',
   Submit: 'Отправить',
+  'Switch a skill off': 'Выключить навык',
+  'Switch a skill on': 'Включить навык',
   'Switch to Default Mode and allow once (recommended)':
     'Перейти в обычный режим и разрешить один раз (рекомендуется)',
   'System Settings': 'Системные настройки',
@@ -364,6 +393,10 @@ export default {
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
+  'The agent has written a skill for work like this. See /skills.':
+    'Агент написал навык для такой работы. См. /skills.',
+  'The agent has written the skill {{name}}. Keep it?':
+    'Агент написал навык {{name}}. Оставить его?',
   'The agent {{name}} is saved.': 'Агент {{name}} сохранён.',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
@@ -392,6 +425,11 @@ export default {
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The sign-in to {{name}} is forgotten.': 'Данные входа в {{name}} удалены.',
+  'The skill "{{name}}" is made for the model {{model}}, which is not here.':
+    'Навык «{{name}}» рассчитан на модель {{model}}, которой здесь нет.',
+  'The skill "{{name}}" is switched off.': 'Навык «{{name}}» выключен.',
+  'The skill "{{name}}" is switched on.': 'Навык «{{name}}» включён.',
+  'The skill "{{name}}" stays off: {{reason}}': 'Навык «{{name}}» остаётся выключенным: {{reason}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
@@ -400,6 +438,8 @@ export default {
   'There is no file browser here that could open the folder.':
     'Здесь нет файлового менеджера, который мог бы открыть папку.',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
+  'There is no skill "{{name}}" any more.': 'Навыка «{{name}}» больше нет.',
+  'There is no skill "{{name}}".': 'Навыка «{{name}}» нет.',
   'There is no such answer.': 'Такого ответа нет.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
@@ -441,6 +481,7 @@ export default {
   'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',
   Usage: 'Использование',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
+  'Usage: /skills [enable | disable] <name>': 'Использование: /skills [enable | disable] <имя>',
   'Use /tasks to inspect them, then retry.': 'Посмотрите их через /tasks и повторите.',
   'Use classifier to automatically approve safe tool calls':
     'Классификатор автоматически одобряет безопасные вызовы',
@@ -491,6 +532,7 @@ export default {
   'Your own host': 'Свой сервер',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Ваш запрос сохранён. Enter или Esc вернёт к нему.',
+  'Your skills': 'Ваши навыки',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
@@ -512,14 +554,19 @@ export default {
   gRPC: 'gRPC',
   'goes back': 'назад',
   h: 'ч',
+  'hidden by the one under "{{level}}"': 'скрыт навыком из раздела «{{level}}»',
   'just now': 'только что',
   m: 'мин',
   moves: 'перемещение',
   'needs a sign-in': 'нужен вход',
+  'needs tools that are not here: {{tools}}': 'нужны инструменты, которых здесь нет: {{tools}}',
+  never: 'никогда',
   'not answered': 'нет ответа',
   'not connected': 'не подключён',
   'not set': 'не задано',
+  'offered when the agent uses {{paths}}': 'предлагается, когда агент использует {{paths}}',
   'older and newer': 'раньше и позже',
+  'only you can start it': 'запустить его можете только вы',
   opens: 'открывает',
   'plan mode': 'режим плана',
   refused: 'отклонено',
@@ -528,6 +575,9 @@ export default {
   'shows the change': 'показывает изменение',
   'stops it': 'останавливает',
   'subcommands:': 'подкоманды:',
+  'switched off': 'выключен',
+  'switched off in the settings of this computer': 'выключен в настройках этого компьютера',
+  'switched off in your own settings': 'выключен в ваших настройках',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
   'the name can not be used': 'это имя использовать нельзя',
@@ -556,6 +606,9 @@ export default {
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
   '{{name}} asks:': '{{name}} спрашивает:',
   '{{name}} is connected.': '{{name}} подключён.',
+  '{{name}} is not pinned any more.': '{{name}} больше не закреплён.',
+  '{{name}} is pinned: it stays, however long it is not used.':
+    '{{name}} закреплён и останется, даже если долго не используется.',
   '{{name}} is switched off.': '{{name}} выключен.',
   '{{name}} is switched on.': '{{name}} включён.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':

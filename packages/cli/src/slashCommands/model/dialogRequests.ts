@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import type { PendingSkill } from '@tarn-code/core/memory/background/pendingSkills';
 import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
 
 /**
@@ -21,6 +22,8 @@ export interface DialogParameters {
   mcp: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
+  /** Skills that the agent has written, and that the user has not seen. */
+  skillReview: { taskId: string; skills: readonly PendingSkill[] };
 }
 
 export type DialogName = keyof DialogParameters;

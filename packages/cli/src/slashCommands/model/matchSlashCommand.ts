@@ -131,7 +131,7 @@ const COMMAND_TOKEN = /(?<!\S)\/([\w:-]+)(?!\S)/g;
 /** One line can begin with several skills, which then work on the same request. */
 export const MAX_STACKED_SKILLS = 5;
 
-function isStackable({ kind, userInvocable, hidden }: SlashCommand): boolean {
+export function isStackable({ kind, userInvocable, hidden }: SlashCommand): boolean {
   return kind === 'skill' && userInvocable !== false && !hidden;
 }
 

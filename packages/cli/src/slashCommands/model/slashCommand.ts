@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import type { SkillLevel } from '@tarn-code/core/skills/skillConfig';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { DialogRequest } from './dialogRequests.ts';
@@ -34,6 +35,14 @@ export interface SlashCommand {
   source?: string;
   sourceLabel?: string;
   submitOnAccept?: boolean;
+  /** The skill that the command starts. */
+  skillDetail?: SkillDetail;
+}
+
+export interface SkillDetail {
+  name: string;
+  level: SkillLevel;
+  filePath: string;
 }
 
 /** Nothing means that the action has shown its output itself. */

@@ -78,6 +78,37 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../session/copyCommand.ts')).copy,
   },
   {
+    name: 'curator',
+    description: 'Look after the skills that the agent has written itself',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/curatorCommand.ts')).curatorStatus,
+    subCommands: [
+      {
+        name: 'status',
+        description: 'Show which of them are in use',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/curatorCommand.ts')).curatorStatus,
+      },
+      {
+        name: 'pin',
+        description: 'Keep a skill, however long it is not used',
+        argumentHint: '<folder>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/curatorCommand.ts')).pinSkill,
+        loadCompletion: async () =>
+          (await import('../workspace/curatorCommand.ts')).completeUnpinned,
+      },
+      {
+        name: 'unpin',
+        description: 'Let a skill be put away when it is not used',
+        argumentHint: '<folder>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/curatorCommand.ts')).unpinSkill,
+        loadCompletion: async () => (await import('../workspace/curatorCommand.ts')).completePinned,
+      },
+    ],
+  },
+  {
     name: 'diff',
     description: 'Show what has changed in your files',
     supportedModes: ALL_MODES,
@@ -180,6 +211,33 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ['interactive'],
     canRunDuringStreaming: true,
     load: async () => (await import('../info/quitCommand.ts')).quit,
+  },
+  {
+    name: 'skills',
+    description: 'Show the skills, and switch them on and off',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/skillsCommand.ts')).skills,
+    subCommands: [
+      {
+        name: 'enable',
+        description: 'Switch a skill on',
+        argumentHint: '<name>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/skillsCommand.ts')).enableSkill,
+        loadCompletion: async () =>
+          (await import('../workspace/skillsCommand.ts')).completeDisabledSkill,
+      },
+      {
+        name: 'disable',
+        description: 'Switch a skill off',
+        argumentHint: '<name>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/skillsCommand.ts')).disableSkill,
+        loadCompletion: async () =>
+          (await import('../workspace/skillsCommand.ts')).completeEnabledSkill,
+      },
+    ],
   },
   {
     name: 'tasks',

@@ -1,13 +1,18 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { BundledSkillLoader, SkillCommandLoader } from '../loaders/skillCommandLoader.ts';
 import type { CommandExecutionMode, SlashCommand } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
 import { BuiltinCommandLoader, type CommandLoader } from './builtinCommands.ts';
 import { getCommandSourceGroup } from './commandSource.ts';
 
 /** Everything that brings in commands. A new origin needs a line here and nothing else. */
-function createLoaders(_config: Config | undefined): CommandLoader[] {
-  return [new BuiltinCommandLoader()];
+function createLoaders(config: Config | undefined): CommandLoader[] {
+  return [
+    new BuiltinCommandLoader(),
+    new SkillCommandLoader(config),
+    new BundledSkillLoader(config),
+  ];
 }
 
 /** The commands of one session. Ask for the list when it is needed: it changes. */
@@ -89,6 +94,8 @@ export function getCommandService(
       if (signal?.aborted) services.delete(owner);
     });
     services.set(owner, service);
+    // Until the session has started it can't tell its skills.
+    if (config && !config.isInitialized()) config.afterStart(() => void services.delete(config));
   }
   return service;
 }

@@ -21,6 +21,7 @@ import type {
 } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
 import { getCommandService } from './commandService.ts';
+import { runSkillStack } from './skillStack.ts';
 import type { SlashOutcome } from './slashOutcome.ts';
 
 /** What a front end offers to the commands that it runs. */
@@ -36,6 +37,8 @@ export interface SlashCommandHost {
   screen?: CommandScreen;
   /** Nothing means that no turn can run beside a command. */
   isIdleRef?: { readonly current: boolean };
+  /** Nobody has typed the command, so it stands in no transcript. */
+  isUnasked?: boolean;
   /** Whether the typed line stays out of the history. */
   hidesInvocation?: (parsed: ParsedSlashCommand) => boolean;
 }
@@ -59,10 +62,10 @@ export async function runSlashCommand(
     output.add({ type: 'user', text: text.trim(), sentToModel: false });
   }
   const result = command
-    ? await runCommand(command, parsed, host, output, signal)
+    ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
     : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
   const outcome = await carryOver(result, output);
-  if (command) report(text, parsed, host.config, output);
+  if (command && !host.isUnasked) report(text, parsed, host.config, output);
   return outcome;
 }
 
@@ -90,6 +93,7 @@ function startsWithPath(text: string): boolean {
 async function runCommand(
   command: SlashCommand,
   { canonicalPath, args }: ParsedSlashCommand,
+  commands: readonly SlashCommand[],
   host: SlashCommandHost,
   output: CommandOutput,
   signal: AbortSignal | undefined,
@@ -117,7 +121,11 @@ async function runCommand(
   signal?.addEventListener('abort', cancel, { once: true });
   try {
     const context = createContext(host, output, abortController.signal);
-    return await Promise.race([command.action(context, args), cancelled]);
+    const run =
+      command.kind === 'skill'
+        ? runSkillStack(command, args, commands, context)
+        : command.action(context, args);
+    return await Promise.race([run, cancelled]);
   } catch (error) {
     debugLogger.error(`${name} failed:`, error);
     return showError(getErrorMessage(error));

@@ -3,7 +3,8 @@ import type { HistoryItemContent } from '../history/historyItem.ts';
 
 /** What the conversation wants of the interface that shows it. */
 export type InterfaceRequest =
-  | { type: 'open_dialog'; request: DialogRequest }
+  /** `isUnasked`: it waits until the user has closed those that he has opened. */
+  | { type: 'open_dialog'; request: DialogRequest; isUnasked?: boolean }
   /** The input gets a text that could not be sent, or was taken back. */
   | { type: 'restore_prompt'; text: string }
   | { type: 'quit'; messages: readonly HistoryItemContent[] };

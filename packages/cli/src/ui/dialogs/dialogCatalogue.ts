@@ -24,4 +24,7 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),
+  skillReview: async () => ({
+    default: (await import('./memory/SkillReviewDialog.tsx')).SkillReviewDialog,
+  }),
 };

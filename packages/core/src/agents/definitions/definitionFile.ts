@@ -24,6 +24,7 @@ export function parseSubagent(
   }
   const tools = readNames(header['tools'], 'tools');
   const disallowedTools = readNames(header['disallowedTools'], 'disallowedTools');
+  const skills = readNames(header['skills'], 'skills');
   const run = isRecord(header['runConfig']) ? header['runConfig'] : {};
   const maxTurns = readTurnLimit(run['max_turns']);
   const minutes = run['max_time_minutes'];
@@ -34,6 +35,7 @@ export function parseSubagent(
     ...{ name, description, systemPrompt, level, filePath },
     ...(tools && tools.length > 0 && { tools }),
     ...(disallowedTools && { disallowedTools }),
+    ...(skills && { skills }),
     ...(model && model !== 'inherit' && { model }),
     ...(color && { color }),
     ...(approvalMode && { approvalMode }),

@@ -9,6 +9,8 @@ export interface SubagentConfig {
   /** Names of tools; all that agents may have when absent. */
   tools?: readonly string[];
   disallowedTools?: readonly string[];
+  /** Names of the skills whose texts the agent begins with. */
+  skills?: readonly string[];
   /** That of the main conversation when absent. */
   model?: string;
   color?: string;

@@ -14,6 +14,7 @@ import { getInitialChatHistory } from '../../engine/prompts/startupHistory.ts';
 import { assembleSystemPrompt } from '../../engine/prompts/systemPromptLayers.ts';
 import { type HookPermissionMode, toPermissionMode } from '../../hooks/hookTypes.ts';
 import { subagentIdentityContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { loadNamedSkills } from '../../skills/loadedSkills.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import type { AgentTranscript } from '../records/agentFiles.ts';
@@ -174,9 +175,10 @@ export class AgentHeadless {
     const chat = new LlmChat(config, {}, start, undefined, undefined, {
       compressor: new CompressionService(),
     });
+    const skills = await loadNamedSkills(config, definition.skills ?? []);
     chat.setSystemInstruction(
       assembleSystemPrompt({
-        base: `${definition.systemPrompt}\n\n${RULES}`,
+        base: [definition.systemPrompt, ...skills, RULES].join('\n\n'),
         contextFiles: config.getUserMemory(),
         autoMemory: config.getAutoMemoryPrompt(),
       }),

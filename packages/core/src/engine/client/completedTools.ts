@@ -1,6 +1,7 @@
 import type { SessionValues } from '../../config/values.ts';
+import { isProjectSkillPath } from '../../skills/skillPaths.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
-import { isSubpath, resolvePath } from '../../utils/paths/paths.ts';
+import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
 
 /** What the session remembers of the tools that have run. */
@@ -44,7 +45,7 @@ export class CompletedTools {
   private isInProjectSkills(file: string | undefined): boolean {
     if (!file) return false;
     const path = resolvePath(this.config.getWorkingDir(), file);
-    return isSubpath(resolvePath(this.config.getProjectRoot(), PROJECT_SKILLS_FOLDER), path);
+    return isProjectSkillPath(path, this.config.getProjectRoot());
   }
 }
 
@@ -56,4 +57,3 @@ export function getFileArgument(args: Record<string, unknown> = {}): string | un
 
 const MAX_RECENT_TOOL_NAMES_FOR_MEMORY = 12;
 const SKILL_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set([ToolNames.WRITE_FILE, ToolNames.EDIT]);
-const PROJECT_SKILLS_FOLDER = '.tarn/skills';

@@ -462,6 +462,7 @@ export class LlmClient {
       uiTelemetryService,
       { compressor: this.compressor },
     );
+    this.chat.forgetLoadedSkills('new conversation');
     restore?.(this.chat);
     // Fails when the user's own instructions can't be read. The state of the repository comes later.
     this.chat.setSystemInstruction(buildMainSessionSystemInstruction(config));

@@ -107,7 +107,7 @@ export class ReminderQueues {
 
   async takeChangedSkillsReminder(): Promise<string | undefined> {
     const manager = this.config.getSkillManager();
-    if (!manager?.collectAvailableSkillEntries) return undefined;
+    if (!manager) return undefined;
     const { entries } = await manager.collectAvailableSkillEntries(this.config);
     const { added, removed } = compare(this.announcedSkillNames, entries);
     this.rememberAnnouncedSkills(entries);

@@ -1,7 +1,7 @@
 /** Estimates, for traces, how a request fills the model's context window. */
 
-import type { SkillManager } from '../../config/services.ts';
 import type { SessionValues } from '../../config/values.ts';
+import type { SkillManager } from '../../skills/skillManager.ts';
 import {
   type ContextUsageSnapshot,
   isValidContextUsage,

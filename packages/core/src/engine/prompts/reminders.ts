@@ -3,9 +3,9 @@
  * descriptions come from extensions and servers, so they go out as quoted data.
  */
 
-import type { SkillManager } from '../../config/services.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import type { SkillSwitches } from '../../skills/isSkillEnabled.ts';
+import type { SkillUser } from '../../skills/availableSkills.ts';
+import type { SkillManager } from '../../skills/skillManager.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { DeferredToolSummary, ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -102,15 +102,15 @@ export function buildMcpServerInstructionsReminderFromEntries(
 
 // Skills
 
-export interface SkillHost extends SkillSwitches {
-  getSkillManager(): SkillManager | undefined;
+export interface SkillHost extends SkillUser {
+  getSkillManager(): Pick<SkillManager, 'collectAvailableSkillEntries'> | undefined;
 }
 
 export async function buildAvailableSkillsReminder(
   config: SkillHost,
 ): Promise<AvailableSkillsReminder | undefined> {
   const manager = config.getSkillManager();
-  if (!manager?.collectAvailableSkillEntries) return undefined;
+  if (!manager) return undefined;
   let entries: readonly SkillEntry[];
   try {
     ({ entries } = await manager.collectAvailableSkillEntries(config));

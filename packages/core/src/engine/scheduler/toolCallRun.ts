@@ -327,7 +327,7 @@ function inCallContexts<Result>(
 function activateSkills(config: Config, invocation: ToolInvocation): void {
   try {
     const paths = invocation.toolLocations().map(location => location.path);
-    if (paths.length > 0) config.getSkillManager()?.matchAndActivateByPaths?.(paths);
+    if (paths.length > 0) config.getSkillManager()?.matchAndActivateByPaths(paths);
   } catch (error) {
     log.warn('Could not look for skills that fit the files of a call:', error);
   }

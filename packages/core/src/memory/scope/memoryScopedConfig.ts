@@ -35,7 +35,7 @@ export function createMemoryScopedConfig(config: Config, options: MemoryScopeOpt
  * A view of the session that leaves no trace in it: nothing of it is recorded or can be undone, and
  * nobody is asked. Its approval mode is always the same, whatever the user has chosen for his work.
  */
-function createHiddenConfig(config: Config): Config {
+export function createHiddenConfig(config: Config): Config {
   return deriveConfig<Config>(createHiddenRememberConfig(config, { disableHooks: true }), {
     approvalMode: ApprovalMode.DEFAULT,
     getApprovalMode: () => ApprovalMode.DEFAULT,
@@ -107,7 +107,7 @@ function showsForeignFiles(parent: PermissionManager, context: PermissionCheckCo
 }
 
 /** Memories go with later requests, to whatever provider is in use by then. */
-function holdsSecret({ toolName, toolParams = {} }: PermissionCheckContext): boolean {
+export function holdsSecret({ toolName, toolParams = {} }: PermissionCheckContext): boolean {
   if (!MEMORY_WRITE_TOOLS.has(toolName)) return false;
   const texts = [toolParams['content'], toolParams['new_string']];
   return texts.some(text => typeof text === 'string' && findSecret(text) !== undefined);

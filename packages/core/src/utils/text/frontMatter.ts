@@ -19,6 +19,8 @@ export function splitFrontMatter(text: string): SplitText {
 
 /** Reads whatever can be read: a broken line must not cost the file its other keys. */
 export function parseFrontMatter(text: string): Record<string, unknown> {
+  const plain = parsePlainTexts(text);
+  if (plain) return plain;
   try {
     const value = parseYaml(text);
     if (isRecord(value)) return withoutNulls(value);
@@ -39,6 +41,21 @@ export function parseYaml(text: string): unknown {
 const FRONT_MATTER = /^---[ \t]*\n(?:([\s\S]*?)\n)??---[ \t]*(?:\n|$)/;
 
 const TAG = 'FRONTMATTER';
+
+/**
+ * Most headers are lines of a key and a few words. Reading hundreds of them as YAML would be felt at
+ * the start. Nothing for whatever could mean more than its letters.
+ */
+function parsePlainTexts(text: string): Record<string, string> | undefined {
+  const entries: Array<[string, string]> = [];
+  for (const line of text.trimEnd().split('\n')) {
+    const [, key, value] =
+      /^([a-zA-Z][\w-]*): +([a-zA-Z][^\s:#]*(?: [^\s:#]+)*) *$/.exec(line) ?? [];
+    if (!key || !value || /^(?:true|false|null)$/i.test(value)) return undefined;
+    entries.push([key, value]);
+  }
+  return Object.fromEntries(entries);
+}
 
 function parseLines(text: string): Record<string, unknown> {
   const entries = text.split('\n').flatMap(line => {

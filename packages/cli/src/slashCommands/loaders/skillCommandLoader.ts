@@ -1,0 +1,80 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { isInlineModelOverrideAllowed } from '@tarn-code/core/models/inlineModelOverride';
+import { isUsable } from '@tarn-code/core/skills/availableSkills';
+import { loadSkillText } from '@tarn-code/core/skills/loadedSkills';
+import type { SkillConfig } from '@tarn-code/core/skills/skillConfig';
+import { t } from '../../i18n/translate.ts';
+import { failWith } from '../model/answers.ts';
+import type { CommandAction, SlashCommand } from '../model/slashCommand.ts';
+import type { CommandLoader } from '../registry/builtinCommands.ts';
+
+/** Lets the user start the skills of the project, of extensions and his own. */
+export class SkillCommandLoader implements CommandLoader {
+  private readonly config: Config | undefined;
+
+  constructor(config: Config | undefined) {
+    this.config = config;
+  }
+
+  loadCommands(): Promise<SlashCommand[]> {
+    return loadSkillCommands(this.config, skill => skill.level !== 'bundled');
+  }
+}
+
+/** Likewise for those that come with the program. */
+export class BundledSkillLoader implements CommandLoader {
+  private readonly config: Config | undefined;
+
+  constructor(config: Config | undefined) {
+    this.config = config;
+  }
+
+  loadCommands(): Promise<SlashCommand[]> {
+    return loadSkillCommands(this.config, skill => skill.level === 'bundled');
+  }
+}
+
+async function loadSkillCommands(
+  config: Config | undefined,
+  isMeant: (skill: SkillConfig) => boolean,
+): Promise<SlashCommand[]> {
+  const skills = (await config?.getSkillManager()?.listSkills()) ?? [];
+  return skills
+    .filter(skill => config && isMeant(skill) && skill.userInvocable && isUsable(skill, config))
+    .map(toCommand);
+}
+
+function toCommand(skill: SkillConfig): SlashCommand {
+  const { name, description, level, filePath, priority, argumentHint } = skill;
+  return {
+    ...{ name, description, kind: 'skill', modelInvocable: skill.modelInvocable },
+    ...(level !== 'bundled' && { source: skill.extensionName ?? level }),
+    ...(priority !== undefined && { completionPriority: priority }),
+    ...(argumentHint && { argumentHint }),
+    skillDetail: { name, level, filePath },
+    action: createAction(name),
+  };
+}
+
+/** Gives the model what it would get by loading the skill itself, and the user's words behind it. */
+function createAction(name: string): CommandAction {
+  return async ({ services: { config }, ui }, args) => {
+    const skill = await config?.getSkillManager()?.loadSkill(name);
+    // Its file may have gone a moment ago.
+    if (!config || !skill) return failWith(t('There is no skill "{{name}}" any more.', { name }));
+    const { model } = skill;
+    const hasModel = model !== undefined && isInlineModelOverrideAllowed(config, model);
+    if (model && !hasModel) {
+      const text = t('The skill "{{name}}" is made for the model {{model}}, which is not here.', {
+        ...{ name, model },
+      });
+      ui.addItem({ type: 'warning', text }, Date.now());
+    }
+    const text = loadSkillText(config, skill);
+    return {
+      type: 'submit_prompt',
+      content: args ? `${text}\n\n${args}` : text,
+      ...(hasModel && { modelOverride: model }),
+    };
+  };
+}

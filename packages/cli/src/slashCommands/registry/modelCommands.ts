@@ -1,0 +1,31 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { partToString } from '@tarn-code/core/engine/content/parts';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
+import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import { getCommandService } from './commandService.ts';
+import { runSlashCommand } from './runSlashCommand.ts';
+
+/** Runs a command for the model and gives its text; nothing when it may not run one of that name. */
+export async function runModelCommand(
+  config: Config,
+  settings: LoadedSettings,
+  name: string,
+  args = '',
+): Promise<string | { error: string } | undefined> {
+  const commands = (await getCommandService(config)).getCommands();
+  const command = commands.find(
+    ({ kind, modelInvocable, source, ...each }) =>
+      // Skills have a tool of their own. A prompt may have had to put its server's name before its own.
+      kind !== 'skill' && modelInvocable && [name, `${source}:${name}`].includes(each.name),
+  );
+  if (!command) return undefined;
+  const items: HistoryItemContent[] = [];
+  const outcome = await runSlashCommand(`/${command.name} ${args}`, {
+    ...{ config, settings, mode: 'non_interactive', isUnasked: true },
+    addItem: item => items.push(item),
+  });
+  if (outcome.kind === 'submit_prompt') return partToString(outcome.content);
+  const texts = items.flatMap(item => ('text' in item && item.text ? [item.text] : []));
+  const text = texts.join('\n');
+  return items.some(({ type }) => type === 'error') ? { error: text } : text || undefined;
+}

@@ -1,0 +1,116 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Config } from '../config/config.ts';
+import { HookSystem } from '../hooks/hookSystem.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
+import { SkillManager } from './skillManager.ts';
+import { assertRealProjectSkillPath } from './skillPaths.ts';
+import { applySkillSideEffects } from './skillSideEffects.ts';
+
+let home: TestHome;
+let bundled: string;
+
+beforeEach(() => {
+  home = createTestHome({ git: false });
+  bundled = join(home.home, 'bundled');
+  vi.stubEnv('TARN_HOME', home.tarnHome);
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  home.remove();
+});
+
+const write = (root: string, name: string, header = '') =>
+  home.write(
+    join(root, name, 'SKILL.md'),
+    `---\nname: ${name}\ndescription: in ${root}\n${header}---\nText`,
+  );
+
+function createManager(parameters: object = {}): [SkillManager, Config] {
+  const config = new Config({ targetDir: home.project, sessionId: 's', ...parameters });
+  const manager = new SkillManager(config, bundled);
+  config.skillManager = manager;
+  return [manager, config];
+}
+
+test('the nearest skill of a name counts, links to folders too, and bad files cost only themselves', async () => {
+  const project = join(home.project, '.tarn/skills');
+  const user = join(home.tarnHome, 'skills');
+  for (const root of [project, user, bundled]) write(root, 'same');
+  write(bundled, 'help');
+  write(join(home.home, 'elsewhere'), 'linked');
+  symlinkSync(join(home.home, 'elsewhere/linked'), join(project, 'linked'));
+  symlinkSync(join(home.home, 'nowhere'), join(project, 'dangling'));
+  home.write(join(user, 'large/SKILL.md'), 'x'.repeat(1024 * 1024 + 1));
+  home.write(join(user, 'notes/README.md'), 'No skill.');
+
+  const [manager] = createManager();
+  const names = (await manager.listSkills()).map(({ name, level }) => `${name} ${level}`);
+  expect(names).toEqual(['help bundled', 'linked project', 'same project']);
+  expect(await manager.loadSkill('same', 'user')).toMatchObject({ description: `in ${user}` });
+  expect([...manager.getParseErrors().keys()]).toEqual([join(user, 'large/SKILL.md')]);
+
+  const [safe] = createManager({ safeMode: true });
+  expect((await safe.listSkills()).map(({ level }) => level)).toEqual(['bundled', 'bundled']);
+});
+
+test('used files activate skills once, by the name of a link and of its target', async () => {
+  const root = join(home.project, '.tarn/skills');
+  write(root, 'one', 'paths: [db/*.sql]\n');
+  write(root, 'two', 'paths: [real/**]\n');
+  write(root, 'three', 'paths: ["**/*.py"]\n');
+  home.write('real/x.sql', '');
+  symlinkSync(join(home.project, 'real'), join(home.project, 'db'));
+  const [manager] = createManager();
+  await manager.listSkills();
+  const listener = vi.fn();
+  manager.addChangeListener(listener);
+  expect(manager.matchAndActivateByPaths(['/etc/x.py', '../x.py'])).toEqual([]);
+  expect(manager.matchAndActivateByPaths(['db/x.sql', join(home.project, 'db/x.sql')])).toEqual([
+    'one',
+    'two',
+  ]);
+  expect(manager.matchAndActivateByPaths(['db/x.sql'])).toEqual([]);
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  [true, 1],
+  [undefined, 0],
+])('hooks and tools of a project in which trust is %s', async (isTrusted, count) => {
+  const hooks = 'hooks: { Stop: [{ hooks: [{ type: command, command: lint }] }] }\n';
+  write(join(home.project, '.tarn/skills'), 'a', `allowedTools: ["Bash(make *)"]\n${hooks}`);
+  const [manager, config] = createManager({ readFolderTrust: () => isTrusted });
+  config.permissionManager = new PermissionManager(config);
+  config.hookSystem = new HookSystem(config);
+  const skill = await manager.loadSkill('a');
+  // Twice, as when the model loads it again after a summary.
+  for (const each of [skill, skill]) if (each) applySkillSideEffects(config, each);
+  expect(config.permissionManager.listRules()).toHaveLength(count);
+  const known = config.hookSystem.getSessionHooksManager().getHooksForEvent('s', 'Stop');
+  expect(known).toHaveLength(count);
+});
+
+test('nothing is written through a link that leads out of the folder of the skills', async () => {
+  const root = join(home.project, '.tarn/skills');
+  const check = (path: string) => assertRealProjectSkillPath(join(root, path), home.project);
+  await check('new/SKILL.md');
+  home.write(join(root, 'own/SKILL.md'), '');
+  home.write(join(home.home, 'outside/x'), '');
+  symlinkSync(join(home.home, 'outside'), join(root, 'way'));
+  symlinkSync(join(home.home, 'nothing'), join(root, 'dangling'));
+  await check('own/SKILL.md');
+  await check('new/deeper/SKILL.md');
+  await expect(check('way/new/SKILL.md')).rejects.toThrow(/symlink traversal detected/);
+  await expect(check('dangling')).rejects.toThrow(/dangling symlink/);
+  await expect(check('../settings.json')).rejects.toThrow(/write blocked/);
+
+  const other = join(home.home, 'other');
+  home.write(join(other, '.tarn/x'), '');
+  symlinkSync(join(home.home, 'outside'), join(other, '.tarn/skills'));
+  const target = join(other, '.tarn/skills/new/SKILL.md');
+  await expect(assertRealProjectSkillPath(target, other)).rejects.toThrow(/traversal/);
+});

@@ -1,0 +1,193 @@
+import type { Config } from '../config/config.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { isUsable, toEntries } from '../skills/availableSkills.ts';
+import { recordAutoSkillUsage } from '../skills/curator/autoSkillCurator.ts';
+import { isSkillEnabled } from '../skills/isSkillEnabled.ts';
+import { LoadedSkills, loadSkillText } from '../skills/loadedSkills.ts';
+import type { SkillConfig } from '../skills/skillConfig.ts';
+import type { SkillManager } from '../skills/skillManager.ts';
+import { SkillLaunchEvent } from '../telemetry/events/interfaceEvents.ts';
+import { logSkillLaunch } from '../telemetry/loggers.ts';
+import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
+import { getEditDistance } from '../utils/text/editDistance.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { Kind, type ToolResult } from './base/toolTypes.ts';
+
+export interface SkillToolParams {
+  skill: string;
+  args?: string;
+}
+
+const DESCRIPTION = `Loads a skill: instructions that somebody has written for a certain kind of work.
+
+- The skills that you can load stand in <available_skills> in the system reminders; later reminders add to that list or take from it. Don't guess other names.
+- When a skill fits the task, load it before you begin, and then do as it says. When the user names one, as in "/review" or "with the review skill", load that one.
+- What a skill says stays in this conversation: there is no need to load it again.`;
+
+const SCHEMA = {
+  $schema: 'http://json-schema.org/draft-07/schema#',
+  type: 'object',
+  properties: {
+    skill: { type: 'string', description: 'The skill or command name. E.g., "pdf" or "xlsx"' },
+    args: {
+      type: 'string',
+      description: 'Optional arguments for model-invocable slash commands.',
+    },
+  },
+  required: ['skill'],
+  additionalProperties: false,
+};
+
+export class SkillTool extends BaseDeclarativeTool<SkillToolParams> {
+  private readonly config: Config;
+  private readonly manager: SkillManager;
+  private readonly loaded = new LoadedSkills();
+
+  constructor(config: Config) {
+    super(ToolNames.SKILL, ToolDisplayNames.SKILL, DESCRIPTION, Kind.Read, SCHEMA, false);
+    const manager = config.getSkillManager();
+    if (!manager) throw new Error('SkillManager not available');
+    this.config = config;
+    this.manager = manager;
+  }
+
+  /** For a model that takes a skill for a tool. */
+  getAvailableSkillNames(): string[] {
+    const skills = this.manager.getCachedSkills() ?? [];
+    return toEntries(skills, this.manager, this.config).map(({ name }) => name);
+  }
+
+  getLoadedSkillNames(): ReadonlySet<string> {
+    return this.loaded.getNames();
+  }
+
+  /** Exactly what the model has got. */
+  getLoadedSkillContents(): string[] {
+    return this.loaded.getContents();
+  }
+
+  /** Their texts may have left the conversation. */
+  clearLoadedSkillTracking(_reason: string): void {
+    this.loaded.clear();
+  }
+
+  protected createInvocation(params: SkillToolParams): SkillToolInvocation {
+    return new SkillToolInvocation(params, this.config, this.manager, this.loaded, () =>
+      this.getAvailableSkillNames(),
+    );
+  }
+}
+
+class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
+  private readonly config: Config;
+  private readonly manager: SkillManager;
+  private readonly loaded: LoadedSkills;
+  private readonly getNames: () => string[];
+  private promptId: string | undefined;
+
+  constructor(
+    params: SkillToolParams,
+    config: Config,
+    manager: SkillManager,
+    loaded: LoadedSkills,
+    getNames: () => string[],
+  ) {
+    super(params);
+    this.config = config;
+    this.manager = manager;
+    this.loaded = loaded;
+    this.getNames = getNames;
+  }
+
+  setPromptId(promptId: string): void {
+    this.promptId = promptId;
+  }
+
+  getDescription(): string {
+    const { skill, args } = this.params;
+    return args ? `${skill} ${args}` : skill;
+  }
+
+  async execute(): Promise<ToolResult> {
+    const name = this.params.skill.trim().replace(/^\//, '');
+    const skill = await this.manager.loadSkill(name);
+    if (!skill)
+      return (await this.runCommand(name)) ?? this.refuse(name, this.describeUnknown(name));
+    if (!isSkillEnabled(this.config, skill)) return this.executeDisabledSkill(name);
+    if (!skill.modelInvocable) {
+      return this.refuse(name, `Only the user can start the skill "${name}", with /${name}.`);
+    }
+    if (!isUsable(skill, this.config)) {
+      const tools = skill.requires?.join(', ');
+      return this.refuse(name, `The skill "${name}" needs tools that are not all here: ${tools}.`);
+    }
+    return this.load(skill);
+  }
+
+  private load(skill: SkillConfig): ToolResult {
+    const { name } = skill;
+    if (this.loaded.has(skill)) {
+      const text = `The skill "${name}" is loaded already: its instructions stand further up in this conversation.`;
+      return { llmContent: text, returnDisplay: `${name} is loaded already.` };
+    }
+    const llmContent = loadSkillText(this.config, skill, this.promptId);
+    this.loaded.add(skill, llmContent);
+    recordAutoSkillUsage(this.config.getProjectRoot(), skill).catch(error =>
+      log.warn(`The use of the skill "${name}" is not recorded:`, error),
+    );
+    return { llmContent, returnDisplay: skill.description };
+  }
+
+  /** A command of the same name may have taken its place. */
+  private async executeDisabledSkill(name: string): Promise<ToolResult> {
+    const result = await this.runCommand(name);
+    if (result) return result;
+    const hasCommands = this.config.getModelInvocableCommandsExecutor() !== undefined;
+    return this.refuse(
+      name,
+      `Skill "${name}" is disabled. Re-enable it via /skills or remove it from skills.disabled.`,
+      { isCounted: !hasCommands },
+    );
+  }
+
+  /** Nothing when there is no such command, or it has nothing to say. */
+  private async runCommand(name: string): Promise<ToolResult | undefined> {
+    const execute = this.config.getModelInvocableCommandsExecutor();
+    if (!execute) return undefined;
+    try {
+      const answer = await execute(name, this.params.args ?? '');
+      if (typeof answer === 'string') {
+        return { llmContent: answer, returnDisplay: `Delegated to command: ${name}` };
+      }
+      return answer ? fail(answer.error) : undefined;
+    } catch (error) {
+      log.warn(`The command "${name}" failed:`, error);
+      return undefined;
+    }
+  }
+
+  private refuse(skillName: string, message: string, { isCounted = true } = {}): ToolResult {
+    logSkillLaunch(this.config, new SkillLaunchEvent(skillName, false, this.promptId));
+    if (isCounted) recordSkillInvocation(this.config, { skillName, success: false });
+    return fail(message);
+  }
+
+  private describeUnknown(name: string): string {
+    const nearest = this.getNames()
+      .map(candidate => ({ candidate, distance: getEditDistance(name, candidate) }))
+      .sort((a, b) => a.distance - b.distance)
+      .slice(0, MAX_SUGGESTIONS)
+      .map(({ candidate }) => `"${candidate}"`);
+    const hint = nearest.length > 0 ? ` The nearest names are ${nearest.join(', ')}.` : '';
+    return `There is no skill "${name}".${hint}`;
+  }
+}
+
+const MAX_SUGGESTIONS = 5;
+
+const log = createDebugLogger('SKILLS');
+
+function fail(message: string): ToolResult {
+  return { llmContent: message, returnDisplay: message, error: { message } };
+}

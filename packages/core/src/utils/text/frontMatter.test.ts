@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { parseFrontMatter, parseYaml } from './frontMatter.ts';
+
+test.each([
+  'name: a-b\ndescription: Says "hi", [maybe] it\'s {fine} & more',
+  'name: a\ndescription: Two\n  lines',
+  'name: a\ndescription: seen # not seen',
+  'name: a\nmodel: null',
+  'name: a\nmodel: False\npriority: 1e3',
+  'name: a \ndescription: über  alles ',
+  'name: a\n\ndescription: b',
+  'name: yes\nversion: v1.0\nurl: http://x.y',
+])('a short way to read %j makes no difference', header => {
+  const { model, ...expected } = parseYaml(header) as Record<string, unknown>;
+  expect(parseFrontMatter(header)).toEqual({ ...expected, ...(model !== null && { model }) });
+});
