@@ -55,7 +55,8 @@ test('a rewind takes files and conversation back, for the next start too', async
   await terminal.type('\r');
   await expect.poll(() => existsSync(join(home.project, 'two.txt'))).toBe(false);
   expect(readFileSync(join(home.project, 'one.txt'), 'utf8')).toBe('1');
-  await terminal.waitForText(/write two/);
+  await terminal.waitForText('Restored files: 1');
+  await terminal.waitForText('write two');
 
   server.addSteps({ text: 'Third.' });
   await terminal.type(' again\n');

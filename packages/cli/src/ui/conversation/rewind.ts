@@ -23,6 +23,7 @@ export async function rewind(
   if (choice === 'cancel') return;
   const { config } = session.starting;
   const { history, requests } = session;
+  let restoredCount = 0;
   if (choice !== 'conversation') {
     const files = config.getFileHistoryService();
     const result = await files?.rewind(item.promptId, choice === 'both');
@@ -33,19 +34,22 @@ export async function rewind(
         }),
       );
     }
-    history.addItem({
-      type: 'info',
-      text: t('Restored files: {{count}}', { count: String(result?.filesChanged.length ?? 0) }),
-    });
+    restoredCount = result?.filesChanged.length ?? 0;
   }
-  if (choice === 'code') return;
-  await rewindConversation(config, item.promptId);
-  const items = history.items.get();
-  history.loadHistory(
-    items.slice(
-      0,
-      items.findIndex(({ id }) => id === item.id),
-    ),
-  );
-  requests.send({ type: 'restore_prompt', text: session.prompts.findSentText(item.text) });
+  if (choice !== 'code') {
+    await rewindConversation(config, item.promptId);
+    const items = history.items.get();
+    history.loadHistory(
+      items.slice(
+        0,
+        items.findIndex(({ id }) => id === item.id),
+      ),
+    );
+    requests.send({ type: 'restore_prompt', text: session.prompts.findSentText(item.text) });
+  }
+  if (choice === 'conversation') return;
+  history.addItem({
+    type: 'info',
+    text: t('Restored files: {{count}}', { count: String(restoredCount) }),
+  });
 }
