@@ -19,3 +19,17 @@ export function shippedFilePath(name: ShippedFile): string {
   if (existsSync(besideProgram)) return besideProgram;
   return createRequire(import.meta.url).resolve(shippedFiles[name]);
 }
+
+/** Folders that are read at run time, beside this file and beside the running program. */
+export const shippedFolders = {
+  'skills/bundled': '../skills/bundled',
+  'extensions/examples': '../../../cli/src/commands/extensions/examples',
+} as const;
+
+export type ShippedFolder = keyof typeof shippedFolders;
+
+export function shippedFolderPath(name: ShippedFolder): string {
+  const besideProgram = fileURLToPath(new URL(name, import.meta.url));
+  if (existsSync(besideProgram)) return besideProgram;
+  return fileURLToPath(new URL(shippedFolders[name], import.meta.url));
+}

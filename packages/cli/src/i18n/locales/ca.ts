@@ -198,6 +198,7 @@ export default {
   Medium: 'Mitjà',
   Memory: 'Memòria',
   'Memory Usage': 'Ús de memòria',
+  'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': "Modifica-ho a l'editor",
@@ -206,6 +207,7 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
+  'No commands can be run here.': 'Aquí no es poden executar ordres.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'No hi ha cap diferència disponible. O bé això no és un repositori git, o falta HEAD, o hi ha un merge/rebase/cherry-pick/revert en curs.',
   'No diff content available for this file.':
@@ -230,6 +232,8 @@ export default {
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    "No s'ha enviat res, perquè aquesta ordre no ha tingut èxit: {{command}}",
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
   OS: 'Sistema operatiu',
   Off: 'Desactivat',
@@ -359,6 +363,7 @@ export default {
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
+  'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
   'The session has no model yet.': 'La sessió encara no té cap model.',
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
@@ -376,6 +381,7 @@ export default {
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
+  'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
   'This machine': 'Aquesta màquina',
@@ -478,6 +484,7 @@ export default {
   'not set': 'sense definir',
   'older and newer': 'més antic i més nou',
   opens: 'obre',
+  optional: 'opcional',
   'plan mode': 'mode de planificació',
   refused: 'rebutjat',
   running: 'en execució',

@@ -199,6 +199,7 @@ export default {
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   Model: 'Modell',
   'Model:': 'Modell:',
   'Modify in the editor': 'Im Editor ändern',
@@ -207,6 +208,7 @@ export default {
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
+  'No commands can be run here.': 'Hier können keine Befehle ausgeführt werden.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
@@ -230,6 +232,8 @@ export default {
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
   'Nothing to compress.': 'Es gibt nichts zu verdichten.',
   'Nothing to show.': 'Nichts anzuzeigen.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Es wurde nichts gesendet, weil dieser Befehl nicht gelungen ist: {{command}}',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
   Off: 'Aus',
@@ -359,6 +363,7 @@ export default {
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'The server gave an empty prompt.': 'Der Server hat einen leeren Prompt geliefert.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
@@ -376,6 +381,7 @@ export default {
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
+  'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
   'This machine': 'Dieser Rechner',
@@ -477,6 +483,7 @@ export default {
   'not set': 'nicht gesetzt',
   'older and newer': 'älter und neuer',
   opens: 'öffnet',
+  optional: 'optional',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
   running: 'läuft',

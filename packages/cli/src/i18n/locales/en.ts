@@ -195,6 +195,7 @@ export default {
   Medium: 'Medium',
   Memory: 'Memory',
   'Memory Usage': 'Memory Usage',
+  'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': 'Modify in the editor',
@@ -203,6 +204,7 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No commands can be run here.': 'No commands can be run here.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
   'No diff content available for this file.': 'No diff content available for this file.',
@@ -225,6 +227,8 @@ export default {
   'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Nothing was sent, because this command did not succeed: {{command}}',
   'Now working in {{folder}}': 'Now working in {{folder}}',
   OS: 'OS',
   Off: 'Off',
@@ -353,6 +357,7 @@ export default {
     'The project does not name this server any more.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
+  'The server gave an empty prompt.': 'The server gave an empty prompt.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
@@ -369,6 +374,7 @@ export default {
   'There is nothing to export yet.': 'There is nothing to export yet.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
+  'This command needs the name of a file.': 'This command needs the name of a file.',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This machine': 'This machine',
@@ -465,6 +471,7 @@ export default {
   'not set': 'not set',
   'older and newer': 'older and newer',
   opens: 'opens',
+  optional: 'optional',
   'plan mode': 'plan mode',
   refused: 'refused',
   running: 'running',

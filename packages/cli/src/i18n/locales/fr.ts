@@ -200,6 +200,7 @@ export default {
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   Model: 'Modèle',
   'Model:': 'Modèle :',
   'Modify in the editor': "Modifier dans l'éditeur",
@@ -208,6 +209,7 @@ export default {
   No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
+  'No commands can be run here.': 'Aucune commande ne peut être exécutée ici.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Aucune différence disponible. Soit ce n’est pas un dépôt git, soit HEAD est absent, soit un merge/rebase/cherry-pick/revert est en cours.',
   'No diff content available for this file.': 'Aucune différence disponible pour ce fichier.',
@@ -231,6 +233,8 @@ export default {
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
   'Nothing to compress.': 'Rien à compresser.',
   'Nothing to show.': 'Rien à afficher.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    "Rien n'a été envoyé, car cette commande n'a pas réussi : {{command}}",
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
   Off: 'Désactivé',
@@ -359,6 +363,7 @@ export default {
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
   'The session has no model yet.': "La session n'a pas encore de modèle.",
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
@@ -376,6 +381,7 @@ export default {
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
+  'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
   'This machine': 'Cette machine',
@@ -478,6 +484,7 @@ export default {
   'not set': 'non défini',
   'older and newer': 'plus ancien et plus récent',
   opens: 'ouvre',
+  optional: 'facultatif',
   'plan mode': 'mode plan',
   refused: 'refusé',
   running: 'en cours',

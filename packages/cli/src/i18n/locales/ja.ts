@@ -194,6 +194,7 @@ export default {
   Medium: '中程度',
   Memory: 'メモリ',
   'Memory Usage': 'メモリ使用量',
+  'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   Model: 'モデル',
   'Model:': 'モデル:',
   'Modify in the editor': 'エディターで修正する',
@@ -202,6 +203,7 @@ export default {
   No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
+  'No commands can be run here.': 'ここではコマンドを実行できません。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     '差分はありません。git リポジトリではないか、HEAD がないか、merge/rebase/cherry-pick/revert の途中です。',
   'No diff content available for this file.': 'このファイルの差分はありません。',
@@ -224,6 +226,8 @@ export default {
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
   'Nothing to compress.': '圧縮するものがありません。',
   'Nothing to show.': '表示するものがありません。',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'このコマンドが成功しなかったため、何も送信されませんでした: {{command}}',
   'Now working in {{folder}}': '作業フォルダー: {{folder}}',
   OS: 'OS',
   Off: 'オフ',
@@ -351,6 +355,7 @@ export default {
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'The server gave an empty prompt.': 'サーバーから空のプロンプトが返されました。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
@@ -368,6 +373,7 @@ export default {
   'There is nothing to export yet.': 'まだ書き出すものがありません。',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
+  'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This folder is not trusted, so you are asked before each change.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。',
   'This machine': 'このマシン',
@@ -466,6 +472,7 @@ export default {
   'not set': '未設定',
   'older and newer': '前後へ',
   opens: '開く',
+  optional: '省略可',
   'plan mode': '計画モード',
   refused: '却下',
   running: '実行中',

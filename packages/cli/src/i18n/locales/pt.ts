@@ -198,6 +198,7 @@ export default {
   Medium: 'Médio',
   Memory: 'Memória',
   'Memory Usage': 'Uso de memória',
+  'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   Model: 'Modelo',
   'Model:': 'Modelo:',
   'Modify in the editor': 'Modificar no editor',
@@ -206,6 +207,7 @@ export default {
   No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
+  'No commands can be run here.': 'Não é possível executar comandos aqui.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Não há diferenças disponíveis. Ou isto não é um repositório git, ou falta HEAD, ou está em curso um merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Não há diferenças disponíveis para este ficheiro.',
@@ -229,6 +231,8 @@ export default {
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
   'Nothing to compress.': 'Nada para comprimir.',
   'Nothing to show.': 'Nada para mostrar.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Nada foi enviado, porque este comando não teve sucesso: {{command}}',
   'Now working in {{folder}}': 'Agora trabalhando em {{folder}}',
   OS: 'Sistema operacional',
   Off: 'Desativado',
@@ -357,6 +361,7 @@ export default {
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
+  'The server gave an empty prompt.': 'O servidor forneceu um prompt vazio.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
@@ -374,6 +379,7 @@ export default {
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
+  'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
   'This machine': 'Esta máquina',
@@ -474,6 +480,7 @@ export default {
   'not set': 'não definido',
   'older and newer': 'mais antigo e mais novo',
   opens: 'abre',
+  optional: 'opcional',
   'plan mode': 'modo de planejamento',
   refused: 'recusado',
   running: 'em execução',

@@ -194,6 +194,7 @@ export default {
   Medium: 'Средний',
   Memory: 'Память',
   'Memory Usage': 'Использование памяти',
+  'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   Model: 'Модель',
   'Model:': 'Модель:',
   'Modify in the editor': 'Изменить в редакторе',
@@ -202,6 +203,7 @@ export default {
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
+  'No commands can be run here.': 'Здесь нельзя выполнять команды.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Различия недоступны. Либо это не репозиторий git, либо нет HEAD, либо идёт merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Для этого файла различий нет.',
@@ -223,6 +225,8 @@ export default {
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
   'Nothing to compress.': 'Сжимать нечего.',
   'Nothing to show.': 'Нечего показать.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Ничего не отправлено, потому что эта команда не выполнена: {{command}}',
   'Now working in {{folder}}': 'Рабочая папка теперь {{folder}}',
   OS: 'ОС',
   Off: 'Выключено',
@@ -350,6 +354,7 @@ export default {
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
+  'The server gave an empty prompt.': 'Сервер вернул пустой запрос.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
@@ -367,6 +372,7 @@ export default {
   'There is nothing to export yet.': 'Пока нечего экспортировать.',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
+  'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This folder is not trusted, so you are asked before each change.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
   'This machine': 'Этот компьютер',
@@ -467,6 +473,7 @@ export default {
   'not set': 'не задано',
   'older and newer': 'раньше и позже',
   opens: 'открывает',
+  optional: 'необязательно',
   'plan mode': 'режим плана',
   refused: 'отклонено',
   running: 'выполняется',

@@ -184,6 +184,7 @@ export default {
   Medium: '中',
   Memory: '記憶',
   'Memory Usage': '記憶體用量',
+  'Missing: {{names}}. The arguments are:': '缺少：{{names}}。引數如下：',
   Model: '模型',
   'Model:': '模型：',
   'Modify in the editor': '在編輯器中修改',
@@ -192,6 +193,7 @@ export default {
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',
+  'No commands can be run here.': '此處無法執行命令。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     '沒有可用的差異。這裡不是 git 儲存庫，或缺少 HEAD，或正在進行 merge/rebase/cherry-pick/revert。',
   'No diff content available for this file.': '此檔案沒有可用的差異內容。',
@@ -212,6 +214,8 @@ export default {
   'Nothing runs in the background.': '背景沒有任何工作。',
   'Nothing to compress.': '沒有可壓縮的內容。',
   'Nothing to show.': '沒有可顯示的內容。',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    '由於此命令未成功，未傳送任何內容：{{command}}',
   'Now working in {{folder}}': '目前的工作資料夾：{{folder}}',
   OS: '作業系統',
   Off: '關閉',
@@ -331,6 +335,7 @@ export default {
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
+  'The server gave an empty prompt.': '伺服器回傳了空的提示。',
   'The session has no model yet.': '工作階段還沒有模型。',
   'The session is still starting.': '工作階段仍在啟動。',
   'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
@@ -348,6 +353,7 @@ export default {
   'There is nothing to export yet.': '還沒有可匯出的內容。',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
+  'This command needs the name of a file.': '此命令需要檔案名稱。',
   'This folder is not trusted, so you are asked before each change.':
     '此資料夾不受信任，因此每次變更前都會詢問。',
   'This machine': '本機',
@@ -441,6 +447,7 @@ export default {
   'not set': '未設定',
   'older and newer': '較舊與較新',
   opens: '開啟',
+  optional: '選用',
   'plan mode': '計畫模式',
   refused: '已拒絕',
   running: '執行中',

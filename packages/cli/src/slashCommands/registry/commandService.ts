@@ -6,8 +6,23 @@ import { BuiltinCommandLoader, type CommandLoader } from './builtinCommands.ts';
 import { getCommandSourceGroup } from './commandSource.ts';
 
 /** Everything that brings in commands. A new origin needs a line here and nothing else. */
-function createLoaders(_config: Config | undefined): CommandLoader[] {
-  return [new BuiltinCommandLoader()];
+function createLoaders(config: Config | undefined): CommandLoader[] {
+  return [
+    new BuiltinCommandLoader(),
+    loadLater(async () => {
+      const { FileCommandLoader } = await import('../loaders/fileCommandLoader.ts');
+      return new FileCommandLoader(config);
+    }),
+    loadLater(async () => {
+      const { McpPromptLoader } = await import('../loaders/mcpPromptLoader.ts');
+      return new McpPromptLoader(config);
+    }),
+  ];
+}
+
+/** The first screen needs the names of our own commands only. */
+function loadLater(load: () => Promise<CommandLoader>): CommandLoader {
+  return { loadCommands: async signal => (await load()).loadCommands(signal) };
 }
 
 /** The commands of one session. Ask for the list when it is needed: it changes. */
@@ -49,7 +64,7 @@ async function loadSafely(loader: CommandLoader, signal: AbortSignal): Promise<S
   try {
     return await loader.loadCommands(signal);
   } catch (error) {
-    debugLogger.error(`${loader.constructor.name} failed:`, error);
+    debugLogger.error('Some commands could not be loaded:', error);
     return [];
   }
 }

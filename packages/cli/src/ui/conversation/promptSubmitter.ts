@@ -178,6 +178,7 @@ export class PromptSubmitter {
       ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(clearItems && { clearItems }),
+      runTool: (name, args) => turns.runClientTool(name, args),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
     };
@@ -188,6 +189,9 @@ export class PromptSubmitter {
     switch (outcome.kind) {
       case 'handled':
       case 'not_a_command':
+        return;
+      case 'blocked':
+        this.restore(text);
         return;
       case 'open_dialog':
         request({ type: 'open_dialog', request: outcome.request });
