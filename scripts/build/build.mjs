@@ -1,21 +1,21 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { build, initialize } from 'esbuild';
-import {
-  bundleOptions,
-  bundleScript,
-  filesBehind,
-  packagesOutsideBundles,
-  readManifest,
-} from './bundle.mjs';
+import { bundleOptions, filesBehind, packagesOutsideBundles, readManifest } from './bundle.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
 import { bootstrap, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { makeProgramFiles } from './programFiles.mjs';
+import {
+  listShippedTexts,
+  loadShippedFilesTable,
+  readShippedTexts,
+  shippedFilesTable,
+} from './shippedTexts.mjs';
 import { trimLibraries } from './trimLibraries.mjs';
 
 /** What is published: this folder and nothing else. */
@@ -24,14 +24,15 @@ const packageFolder = join(projectRoot, 'build', 'package');
 /** Programs of others, in `dist`. */
 const vendorFolder = 'vendor';
 
-const shippedFilesTable = 'packages/core/src/runtime/shippedFiles.ts';
 /** Whose change calls for a new build. */
 export const buildFiles = [
   'scripts/build/build.mjs',
   'scripts/build/commonJsNames.mjs',
   'scripts/build/entryPoints.mjs',
+  'scripts/build/helpIndex.mjs',
   'scripts/build/lazyLibraries.mjs',
   'scripts/build/programFiles.mjs',
+  'scripts/build/shippedTexts.mjs',
   'scripts/build/trimLibraries.mjs',
   'scripts/build/trims.mjs',
   shippedFilesTable,
@@ -42,7 +43,9 @@ export async function buildWhenNeeded() {
   const record = join(projectRoot, 'build', 'package.json');
   const { version } = readManifest('packages/cli/package.json');
   const commit = commitId();
-  const settings = `${version} ${commit}`;
+  const texts = await listShippedTexts();
+  // A new text is noticed by its name.
+  const settings = [version, commit, ...texts.map(({ source }) => source)].join(' ');
   if (isFresh(record, settings)) return;
 
   const startedAt = Date.now();
@@ -71,6 +74,9 @@ export async function buildWhenNeeded() {
   const outputs = [
     libraries,
     ...(await readShippedFiles()),
+    ...readShippedTexts(texts).map(({ name, contents }) => ({
+      ...{ path: join(packageFolder, 'dist', name), contents },
+    })),
     ...threads.outputFiles,
     ...browser.outputFiles,
     ...(await makeProgramFiles(chunks)),
@@ -81,7 +87,8 @@ export async function buildWhenNeeded() {
   copyRipgrep();
 
   const inputs = [start, threads, browser, chunks].flatMap(({ metafile }) => filesBehind(metafile));
-  const files = [...new Set([...inputs, ...buildFiles])];
+  const sources = texts.map(({ source }) => source);
+  const files = [...new Set([...inputs, ...sources, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -122,11 +129,11 @@ async function startBundler() {
  * @param {{ path: string, contents: Uint8Array }[]} outputs
  */
 function writePackage(version, outputs) {
-  mkdirSync(join(packageFolder, 'dist'), { recursive: true });
   const entryPaths = ['dist/cli.js', 'index.js'].map(name => join(packageFolder, name));
   // Entries last: whoever starts the program at this moment finds the chunks that they name.
   outputs.sort((a, b) => entryPaths.indexOf(a.path) - entryPaths.indexOf(b.path));
   for (const { path, contents } of outputs) {
+    mkdirSync(dirname(path), { recursive: true });
     replaceFile(path, contents, entryPaths.includes(path) ? 0o755 : 0o644);
   }
 
@@ -177,20 +184,24 @@ function copyRipgrep() {
 export function removeOldFiles(folder, currentFiles) {
   // What running programs keep here of themselves fits one build only.
   rmSync(join(folder, 'dist', 'compiled'), { recursive: true, force: true });
-  for (const name of readdirSync(join(folder, 'dist'))) {
+  const current = new Set(currentFiles);
+  for (const entry of readdirSync(join(folder, 'dist'), { recursive: true, encoding: 'utf8' })) {
+    const name = entry.replaceAll('\\', '/');
     const path = join(folder, 'dist', name);
-    if (name === vendorFolder || currentFiles.includes(`dist/${name}`)) continue;
+    if (name.startsWith(vendorFolder) || current.has(`dist/${name}`)) continue;
     // Another build at the same time may have removed it already.
-    const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    if (Date.now() - writtenAt > DAY_MS) rmSync(path, { force: true });
+    const status = statSync(path, { throwIfNoEntry: false });
+    if (!status?.isFile()) continue;
+    // An old skill must not be offered any more.
+    const isText = name.includes('/');
+    if (isText || Date.now() - status.mtimeMs > DAY_MS) rmSync(path, { force: true });
   }
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 async function readShippedFiles() {
-  /** @type {typeof import('../../packages/core/src/runtime/shippedFiles.ts')} */
-  const { shippedFiles } = await import(pathToFileURL(await bundleScript(shippedFilesTable)).href);
+  const { shippedFiles } = await loadShippedFilesTable();
   const { resolve } = createRequire(join(projectRoot, 'packages', 'core', 'package.json'));
   return Object.entries(shippedFiles).map(([name, source]) => ({
     path: join(packageFolder, 'dist', name),

@@ -5,11 +5,13 @@ export const bootstrap = { index: 'scripts/cli-entry.ts' };
 
 export const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
 
-/** Threads of their own. */
+/** Threads of their own, and a script that a skill brings along. */
 export const workers = {
   'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
+  'dist/skills/bundled/loop/scripts/autonomousTick':
+    'packages/core/src/scheduling/autonomousTick.ts',
 };
 
 /** Scripts of pages, for browsers. */

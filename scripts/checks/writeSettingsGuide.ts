@@ -11,7 +11,7 @@ import { BUILT_IN_OUTPUT_STYLES } from '@tarn-code/core/engine/outputStyles/buil
 import { EDITOR_TYPES } from '@tarn-code/core/ide/externalEditors';
 import { replaceFile } from '../build/freshness.mjs';
 
-const GUIDE = 'docs/users/settings.md';
+const GUIDE = 'docs/users/configuration/settings.md';
 const MARK = '<!-- `npm run check` writes everything below this line. -->';
 
 /** For settings that take a name of a list elsewhere. */

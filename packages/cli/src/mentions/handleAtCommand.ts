@@ -21,6 +21,7 @@ import { buildMcpServerContextText } from './mcpServerContext.ts';
 import { matchMcpServerPrefix } from './mentionSources.ts';
 import {
   EXTENSION_MENTION_PREFIX,
+  escapeMentionTarget,
   findMentions,
   getMentionTargets,
   MCP_SERVER_MENTION_PREFIX,
@@ -76,6 +77,41 @@ export async function handleAtCommand(params: AtCommandParams): Promise<AtComman
   }
   for (const text of addItem ? result.notices : []) addItem?.({ type: 'info', text }, messageId);
   return { ...result, record };
+}
+
+export interface NamedFiles {
+  /** What goes into the prompt for each path. */
+  contents: Part[][];
+  toolDisplays: ToolCallDisplay[];
+  notices: string[];
+}
+
+/** For texts that name files in a way of their own. The same rules hold as for mentions. */
+export async function readNamedFiles(
+  paths: readonly string[],
+  params: Pick<AtCommandParams, 'config' | 'query' | 'signal'>,
+): Promise<NamedFiles> {
+  const { config, query, signal } = params;
+  const budget = { left: getAnswerBudget(config) };
+  const reads: MentionReadResult[] = [];
+  const contents: Part[][] = [];
+  const notices: string[] = [];
+  for (const path of paths) {
+    signal.throwIfAborted();
+    const file = await resolveFileMention(escapeMentionTarget(path), config);
+    const read = file
+      ? await readFileMention(file, config, signal, budget)
+      : createFileReadErrorResult(path, 'There is no such file.');
+    const described = await describeImages(read.contentParts, config, query, signal);
+    reads.push(read);
+    contents.push(described.parts);
+    notices.push(...[read.notice, described.notice].filter(notice => notice !== undefined));
+  }
+  const recording = createRecording(reads);
+  return {
+    ...{ contents, notices },
+    toolDisplays: recording ? createDisplays(recording, reads) : [],
+  };
 }
 
 const MAX_MENTIONS = 50;

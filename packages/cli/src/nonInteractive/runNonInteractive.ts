@@ -115,7 +115,7 @@ export async function runNonInteractive(
     });
     await describeSessionOnce(config, adapter);
     let { news = [] } = options;
-    const prompt = await readPrompt(config, settings, input, options, signal);
+    const prompt = await readPrompt(config, settings, input, options, signal, output);
     throwIfStopped(signal);
     if (prompt.kind === 'answer' && !prompt.isError) news = conversation.takeOwedNews();
     if (prompt.kind === 'answer' && news.length === 0) {
@@ -188,10 +188,14 @@ async function readPrompt(
   input: string,
   { conversation, continueLastTurn, news, isPlainText = false }: RunOptions,
   signal: AbortSignal,
+  output: RunOutput,
 ): Promise<HeadlessCommandResult> {
   if (news) return { kind: 'prompt', content: [] };
   if (continueLastTurn) return takeInterruptedTurn(config);
-  return buildPromptParts(input, config, signal, { settings, conversation, isPlainText });
+  return buildPromptParts(input, config, signal, {
+    ...{ settings, conversation, isPlainText },
+    onCallEvent: event => output.take(event),
+  });
 }
 
 function describePrompt(

@@ -9,6 +9,7 @@ import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
+import { FrameThrottle } from './conversation/frameThrottle.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import { watchSkillReviews } from './conversation/skillReviewWatch.ts';
@@ -138,6 +139,21 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       watch().catch(error => logger.warn('Changes of the settings go unnoticed:', error));
     }, [isReady, session, redraw]);
   },
+
+  serverPrompts: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return undefined;
+      const { starting, commands } = session;
+      // A server gives many at once.
+      const reload = new FrameThrottle(() => void commands.reload(), 300);
+      const registry = starting.config.getPromptRegistry();
+      if (registry?.getAllPrompts().length) reload.schedule();
+      const unsubscribe = registry?.subscribe(() => reload.schedule());
+      return () => {
+        unsubscribe?.();
+        reload.cancel();
+      };
+    }, [isReady, session]),
 
   unhandledErrors: ({ session }) =>
     useEffect(() => {

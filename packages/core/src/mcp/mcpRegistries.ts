@@ -4,12 +4,20 @@ import type { McpPrompt, McpResourceRecord } from './mcpClient.ts';
 
 export class McpPromptRegistry {
   private prompts: McpPrompt[] = [];
+  private readonly listeners = new Set<() => void>();
+
+  /** Gives a function that unsubscribes. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
 
   registerPrompt(prompt: McpPrompt): void {
     this.prompts = this.prompts.filter(
       ({ serverName, name }) => serverName !== prompt.serverName || name !== prompt.name,
     );
     this.prompts.push(prompt);
+    this.tell();
   }
 
   getAllPrompts(): readonly McpPrompt[] {
@@ -21,7 +29,13 @@ export class McpPromptRegistry {
   }
 
   removePromptsByServer(server: string): void {
+    const count = this.prompts.length;
     this.prompts = this.prompts.filter(({ serverName }) => serverName !== server);
+    if (this.prompts.length < count) this.tell();
+  }
+
+  private tell(): void {
+    for (const listener of [...this.listeners]) listener();
   }
 }
 

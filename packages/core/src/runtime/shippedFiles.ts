@@ -23,6 +23,7 @@ export function shippedFilePath(name: ShippedFile): string {
 /** Folders that are read at run time, beside this file and beside the running program. */
 export const shippedFolders = {
   'skills/bundled': '../skills/bundled',
+  'extensions/examples': '../../../cli/src/commands/extensions/examples',
 } as const;
 
 export type ShippedFolder = keyof typeof shippedFolders;

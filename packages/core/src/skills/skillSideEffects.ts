@@ -21,7 +21,11 @@ export function applySkillSideEffects(config: SideEffectsHost, skill: SkillConfi
   if (!mayHaveSideEffects(config, skill)) return;
   const { allowedTools = [], level } = skill;
   const manager = config.getPermissionManager();
-  if (manager) applySkillAllowedTools(manager, allowedTools, { trustGated: level === 'project' });
+  if (manager) {
+    applySkillAllowedTools(manager, allowedTools, {
+      ...{ trustGated: level === 'project', skillRoot: dirname(skill.filePath) },
+    });
+  }
   applySkillHooks(config, skill);
 }
 

@@ -79,13 +79,23 @@ export function createStandInServer(behaviour) {
     contents: [{ uri, text: resources[uri] ?? `unlisted ${uri}` }],
   }));
   server.setRequestHandler('prompts/list', () => ({
-    prompts: [{ name: 'greet', arguments: [{ name: 'who', required: true }] }],
-  }));
-  server.setRequestHandler('prompts/get', ({ params }) => ({
-    messages: [
-      { role: 'user', content: { type: 'text', text: `Greet ${params.arguments?.['who']}.` } },
+    prompts: [
+      { name: 'greet', arguments: [{ name: 'who', required: true }] },
+      {
+        name: 'letter',
+        description: 'Write a letter',
+        arguments: [
+          { name: 'to', description: 'Who gets it', required: true },
+          { name: 'about', required: true },
+        ],
+      },
     ],
   }));
+  server.setRequestHandler('prompts/get', ({ params }) => {
+    const { who, to, about } = params.arguments ?? {};
+    const text = who ? `Greet ${who}.` : `Write to ${to} about ${about}.`;
+    return { messages: [{ role: 'user', content: { type: 'text', text } }] };
+  });
   server.setRequestHandler('tools/call', async ({ params }, context) => {
     const { name, arguments: args = {} } = params;
     record({ call: name, args });

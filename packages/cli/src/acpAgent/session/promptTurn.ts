@@ -93,7 +93,7 @@ function readCommand(prompt: readonly ContentBlock[]): string | undefined {
 type CommandResult = { kind: 'answer'; text: string } | HeadlessPrompt;
 
 async function runCommand(
-  { config, settings, conversation, messages }: Session,
+  { config, settings, conversation, messages, approvals }: Session,
   text: string,
   signal: AbortSignal,
 ): Promise<CommandResult> {
@@ -102,6 +102,9 @@ async function runCommand(
   );
   const result = await runHeadlessSlashCommand(text, config, signal, {
     ...{ settings, conversation, mode: 'acp' },
+    onCallEvent: event => {
+      if (event.type === 'calls_changed') approvals.take(event.calls, signal);
+    },
   });
   if (result.kind === 'answer' && result.text) await messages.emitSlashCommandOutput(result.text);
   return result;

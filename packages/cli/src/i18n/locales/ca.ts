@@ -232,6 +232,7 @@ export default {
   Medium: 'Mitjà',
   Memory: 'Memòria',
   'Memory Usage': 'Ús de memòria',
+  'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': "Modifica-ho a l'editor",
@@ -241,6 +242,7 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
+  'No commands can be run here.': 'Aquí no es poden executar ordres.',
   'No conversation to title yet — send at least one message first.':
     'Encara no hi ha cap conversa — envieu primer almenys un missatge.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -270,6 +272,8 @@ export default {
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    "No s'ha enviat res, perquè aquesta ordre no ha tingut èxit: {{command}}",
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
   OS: 'Sistema operatiu',
   Off: 'Desactivat',
@@ -430,6 +434,7 @@ export default {
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
+  'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
@@ -461,6 +466,7 @@ export default {
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
+  'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
@@ -581,6 +587,7 @@ export default {
   'older and newer': 'més antic i més nou',
   'only you can start it': 'només la podeu iniciar vós',
   opens: 'obre',
+  optional: 'opcional',
   'plan mode': 'mode de planificació',
   refused: 'rebutjat',
   running: 'en execució',

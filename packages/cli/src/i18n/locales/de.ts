@@ -234,6 +234,7 @@ export default {
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   Model: 'Modell',
   'Model:': 'Modell:',
   'Modify in the editor': 'Im Editor ändern',
@@ -243,6 +244,7 @@ export default {
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
+  'No commands can be run here.': 'Hier können keine Befehle ausgeführt werden.',
   'No conversation to title yet — send at least one message first.':
     'Es gibt noch kein Gespräch — senden Sie zuerst mindestens eine Nachricht.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -270,6 +272,8 @@ export default {
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
   'Nothing to compress.': 'Es gibt nichts zu verdichten.',
   'Nothing to show.': 'Nichts anzuzeigen.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Es wurde nichts gesendet, weil dieser Befehl nicht gelungen ist: {{command}}',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
   Off: 'Aus',
@@ -429,6 +433,7 @@ export default {
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'The server gave an empty prompt.': 'Der Server hat einen leeren Prompt geliefert.',
   'The session can only be changed when the agent is not working.':
     'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
@@ -461,6 +466,7 @@ export default {
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
+  'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
@@ -582,6 +588,7 @@ export default {
   'older and newer': 'älter und neuer',
   'only you can start it': 'nur Sie können ihn starten',
   opens: 'öffnet',
+  optional: 'optional',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
   running: 'läuft',

@@ -228,6 +228,7 @@ export default {
   Medium: 'Medium',
   Memory: 'Memory',
   'Memory Usage': 'Memory Usage',
+  'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   Model: 'Model',
   'Model:': 'Model:',
   'Modify in the editor': 'Modify in the editor',
@@ -237,6 +238,7 @@ export default {
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
+  'No commands can be run here.': 'No commands can be run here.',
   'No conversation to title yet — send at least one message first.':
     'No conversation to title yet — send at least one message first.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -263,6 +265,8 @@ export default {
   'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Nothing was sent, because this command did not succeed: {{command}}',
   'Now working in {{folder}}': 'Now working in {{folder}}',
   OS: 'OS',
   Off: 'Off',
@@ -421,6 +425,7 @@ export default {
     'The project does not name this server any more.',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
+  'The server gave an empty prompt.': 'The server gave an empty prompt.',
   'The session can only be changed when the agent is not working.':
     'The session can only be changed when the agent is not working.',
   'The session is still starting.': 'The session is still starting.',
@@ -450,6 +455,7 @@ export default {
     'These files could not be restored, so the conversation stays as it is: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
+  'This command needs the name of a file.': 'This command needs the name of a file.',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
@@ -564,6 +570,7 @@ export default {
   'older and newer': 'older and newer',
   'only you can start it': 'only you can start it',
   opens: 'opens',
+  optional: 'optional',
   'plan mode': 'plan mode',
   refused: 'refused',
   running: 'running',

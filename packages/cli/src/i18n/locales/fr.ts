@@ -234,6 +234,7 @@ export default {
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   Model: 'Modèle',
   'Model:': 'Modèle :',
   'Modify in the editor': "Modifier dans l'éditeur",
@@ -243,6 +244,7 @@ export default {
   No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
+  'No commands can be run here.': 'Aucune commande ne peut être exécutée ici.',
   'No conversation to title yet — send at least one message first.':
     "Pas encore de conversation — envoyez d'abord au moins un message.",
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -270,6 +272,8 @@ export default {
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
   'Nothing to compress.': 'Rien à compresser.',
   'Nothing to show.': 'Rien à afficher.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    "Rien n'a été envoyé, car cette commande n'a pas réussi : {{command}}",
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
   Off: 'Désactivé',
@@ -429,6 +433,7 @@ export default {
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
   'The session can only be changed when the agent is not working.':
     "On ne peut changer de session que lorsque l'agent ne travaille pas.",
   'The session has no model yet.': "La session n'a pas encore de modèle.",
@@ -461,6 +466,7 @@ export default {
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
+  'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
@@ -582,6 +588,7 @@ export default {
   'older and newer': 'plus ancien et plus récent',
   'only you can start it': 'vous seul pouvez la lancer',
   opens: 'ouvre',
+  optional: 'facultatif',
   'plan mode': 'mode plan',
   refused: 'refusé',
   running: 'en cours',

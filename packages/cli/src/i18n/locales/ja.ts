@@ -227,6 +227,7 @@ export default {
   Medium: '中程度',
   Memory: 'メモリ',
   'Memory Usage': 'メモリ使用量',
+  'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   Model: 'モデル',
   'Model:': 'モデル:',
   'Modify in the editor': 'エディターで修正する',
@@ -236,6 +237,7 @@ export default {
   No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
+  'No commands can be run here.': 'ここではコマンドを実行できません。',
   'No conversation to title yet — send at least one message first.':
     'まだ会話がありません。先に少なくとも1つメッセージを送ってください。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -262,6 +264,8 @@ export default {
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
   'Nothing to compress.': '圧縮するものがありません。',
   'Nothing to show.': '表示するものがありません。',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'このコマンドが成功しなかったため、何も送信されませんでした: {{command}}',
   'Now working in {{folder}}': '作業フォルダー: {{folder}}',
   OS: 'OS',
   Off: 'オフ',
@@ -419,6 +423,7 @@ export default {
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'The server gave an empty prompt.': 'サーバーから空のプロンプトが返されました。',
   'The session can only be changed when the agent is not working.':
     'セッションはエージェントが作業していないときだけ変更できます。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
@@ -449,6 +454,7 @@ export default {
     '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
+  'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This folder is not trusted, so you are asked before each change.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。',
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
@@ -566,6 +572,7 @@ export default {
   'older and newer': '前後へ',
   'only you can start it': 'あなただけが開始できます',
   opens: '開く',
+  optional: '省略可',
   'plan mode': '計画モード',
   refused: '却下',
   running: '実行中',

@@ -233,6 +233,7 @@ export default {
   Medium: 'Médio',
   Memory: 'Memória',
   'Memory Usage': 'Uso de memória',
+  'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   Model: 'Modelo',
   'Model:': 'Modelo:',
   'Modify in the editor': 'Modificar no editor',
@@ -242,6 +243,7 @@ export default {
   No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
+  'No commands can be run here.': 'Não é possível executar comandos aqui.',
   'No conversation to title yet — send at least one message first.':
     'Ainda não há conversa — envie primeiro pelo menos uma mensagem.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -269,6 +271,8 @@ export default {
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
   'Nothing to compress.': 'Nada para comprimir.',
   'Nothing to show.': 'Nada para mostrar.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Nada foi enviado, porque este comando não teve sucesso: {{command}}',
   'Now working in {{folder}}': 'Agora trabalhando em {{folder}}',
   OS: 'Sistema operacional',
   Off: 'Desativado',
@@ -427,6 +431,7 @@ export default {
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
+  'The server gave an empty prompt.': 'O servidor forneceu um prompt vazio.',
   'The session can only be changed when the agent is not working.':
     'Só é possível mudar de sessão quando o agente não está a trabalhar.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
@@ -458,6 +463,7 @@ export default {
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
+  'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
@@ -578,6 +584,7 @@ export default {
   'older and newer': 'mais antigo e mais novo',
   'only you can start it': 'só você pode iniciá-la',
   opens: 'abre',
+  optional: 'opcional',
   'plan mode': 'modo de planejamento',
   refused: 'recusado',
   running: 'em execução',

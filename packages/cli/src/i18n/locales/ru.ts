@@ -228,6 +228,7 @@ export default {
   Medium: 'Средний',
   Memory: 'Память',
   'Memory Usage': 'Использование памяти',
+  'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   Model: 'Модель',
   'Model:': 'Модель:',
   'Modify in the editor': 'Изменить в редакторе',
@@ -237,6 +238,7 @@ export default {
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
+  'No commands can be run here.': 'Здесь нельзя выполнять команды.',
   'No conversation to title yet — send at least one message first.':
     'Разговора ещё нет — сначала отправьте хотя бы одно сообщение.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -262,6 +264,8 @@ export default {
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
   'Nothing to compress.': 'Сжимать нечего.',
   'Nothing to show.': 'Нечего показать.',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    'Ничего не отправлено, потому что эта команда не выполнена: {{command}}',
   'Now working in {{folder}}': 'Рабочая папка теперь {{folder}}',
   OS: 'ОС',
   Off: 'Выключено',
@@ -419,6 +423,7 @@ export default {
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
+  'The server gave an empty prompt.': 'Сервер вернул пустой запрос.',
   'The session can only be changed when the agent is not working.':
     'Сменить сессию можно, только когда агент не работает.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
@@ -449,6 +454,7 @@ export default {
     'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
+  'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This folder is not trusted, so you are asked before each change.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
@@ -568,6 +574,7 @@ export default {
   'older and newer': 'раньше и позже',
   'only you can start it': 'запустить его можете только вы',
   opens: 'открывает',
+  optional: 'необязательно',
   'plan mode': 'режим плана',
   refused: 'отклонено',
   running: 'выполняется',

@@ -212,6 +212,7 @@ export default {
   Medium: '中',
   Memory: '記憶',
   'Memory Usage': '記憶體用量',
+  'Missing: {{names}}. The arguments are:': '缺少：{{names}}。引數如下：',
   Model: '模型',
   'Model:': '模型：',
   'Modify in the editor': '在編輯器中修改',
@@ -221,6 +222,7 @@ export default {
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',
+  'No commands can be run here.': '此處無法執行命令。',
   'No conversation to title yet — send at least one message first.':
     '還沒有可命名的對話，請先傳送至少一則訊息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -245,6 +247,8 @@ export default {
   'Nothing runs in the background.': '背景沒有任何工作。',
   'Nothing to compress.': '沒有可壓縮的內容。',
   'Nothing to show.': '沒有可顯示的內容。',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    '由於此命令未成功，未傳送任何內容：{{command}}',
   'Now working in {{folder}}': '目前的工作資料夾：{{folder}}',
   OS: '作業系統',
   Off: '關閉',
@@ -391,6 +395,7 @@ export default {
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
+  'The server gave an empty prompt.': '伺服器回傳了空的提示。',
   'The session can only be changed when the agent is not working.':
     '只有在代理閒置時才能切換工作階段。',
   'The session has no model yet.': '工作階段還沒有模型。',
@@ -421,6 +426,7 @@ export default {
     '以下檔案無法還原，因此對話保持不變：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
+  'This command needs the name of a file.': '此命令需要檔案名稱。',
   'This folder is not trusted, so you are asked before each change.':
     '此資料夾不受信任，因此每次變更前都會詢問。',
   'This is a copy of the session: {{title}}': '這是工作階段的副本：{{title}}',
@@ -532,6 +538,7 @@ export default {
   'older and newer': '較舊與較新',
   'only you can start it': '只有您可以啟動',
   opens: '開啟',
+  optional: '選用',
   'plan mode': '計畫模式',
   refused: '已拒絕',
   running: '執行中',

@@ -212,6 +212,7 @@ export default {
   Medium: '中',
   Memory: '记忆',
   'Memory Usage': '内存占用',
+  'Missing: {{names}}. The arguments are:': '缺少：{{names}}。参数如下：',
   Model: '模型',
   'Model:': '模型：',
   'Modify in the editor': '在编辑器中修改',
@@ -221,6 +222,7 @@ export default {
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',
+  'No commands can be run here.': '此处无法运行命令。',
   'No conversation to title yet — send at least one message first.':
     '还没有可命名的对话，请先发送至少一条消息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -245,6 +247,8 @@ export default {
   'Nothing runs in the background.': '后台没有任何工作。',
   'Nothing to compress.': '没有可压缩的内容。',
   'Nothing to show.': '没有可显示的内容。',
+  'Nothing was sent, because this command did not succeed: {{command}}':
+    '由于此命令未成功，未发送任何内容：{{command}}',
   'Now working in {{folder}}': '当前工作文件夹：{{folder}}',
   OS: '操作系统',
   Off: '关闭',
@@ -390,6 +394,7 @@ export default {
   'The project does not name this server any more.': '项目中已不再有此服务器。',
   'The rest of this conversation is not saved: {{message}}':
     '此对话的其余部分不会保存：{{message}}',
+  'The server gave an empty prompt.': '服务器返回了空的提示。',
   'The session can only be changed when the agent is not working.':
     '只有在代理空闲时才能切换会话。',
   'The session has no model yet.': '会话还没有模型。',
@@ -420,6 +425,7 @@ export default {
     '以下文件无法恢复，因此对话保持不变：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
+  'This command needs the name of a file.': '此命令需要文件名。',
   'This folder is not trusted, so you are asked before each change.':
     '此文件夹不受信任，因此每次更改前都会询问。',
   'This is a copy of the session: {{title}}': '这是会话的副本：{{title}}',
@@ -531,6 +537,7 @@ export default {
   'older and newer': '较旧与较新',
   'only you can start it': '只有您可以启动',
   opens: '打开',
+  optional: '可选',
   'plan mode': '计划模式',
   refused: '已拒绝',
   running: '运行中',

@@ -1,6 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { SkillLevel } from '@tarn-code/core/skills/skillConfig';
+import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { DialogRequest } from './dialogRequests.ts';
@@ -70,6 +71,8 @@ export interface CommandContext {
   executionPolicy?: CommandExecutionPolicy;
   /** Aborted when the user cancels the command. */
   abortSignal?: AbortSignal;
+  /** Absent where no tool can run. */
+  runTool?: (name: string, args: Record<string, unknown>) => Promise<ToolCallResponseInfo>;
 }
 
 export interface CommandServices {

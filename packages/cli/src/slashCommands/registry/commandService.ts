@@ -12,7 +12,20 @@ function createLoaders(config: Config | undefined): CommandLoader[] {
     new BuiltinCommandLoader(),
     new SkillCommandLoader(config),
     new BundledSkillLoader(config),
+    loadLater(async () => {
+      const { FileCommandLoader } = await import('../loaders/fileCommandLoader.ts');
+      return new FileCommandLoader(config);
+    }),
+    loadLater(async () => {
+      const { McpPromptLoader } = await import('../loaders/mcpPromptLoader.ts');
+      return new McpPromptLoader(config);
+    }),
   ];
+}
+
+/** The first screen needs the names of our own commands only. */
+function loadLater(load: () => Promise<CommandLoader>): CommandLoader {
+  return { loadCommands: async signal => (await load()).loadCommands(signal) };
 }
 
 /** The commands of one session. Ask for the list when it is needed: it changes. */
@@ -54,7 +67,7 @@ async function loadSafely(loader: CommandLoader, signal: AbortSignal): Promise<S
   try {
     return await loader.loadCommands(signal);
   } catch (error) {
-    debugLogger.error(`${loader.constructor.name} failed:`, error);
+    debugLogger.error('Some commands could not be loaded:', error);
     return [];
   }
 }

@@ -2,13 +2,13 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import { getToolResponseDisplayText } from '@tarn-code/core/engine/content/content';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
+import type { CallEvent } from '@tarn-code/core/engine/conversation/callRunner';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { CommandExecutionMode } from '../model/slashCommand.ts';
-import { needsInterface, runSlashCommand } from './runSlashCommand.ts';
-import type { SlashOutcome } from './slashOutcome.ts';
+import { needsInterface, runSlashCommand, type SlashCommandHost } from './runSlashCommand.ts';
 
 export type HeadlessCommandResult =
   /** The run ends with this text and asks no model. */
@@ -30,6 +30,8 @@ export interface HeadlessCommandOptions {
   conversation: Conversation;
   /** "non_interactive" if not given. */
   mode?: Exclude<CommandExecutionMode, 'interactive'>;
+  /** Told of the calls that a command makes. Whoever can be asked answers them there. */
+  onCallEvent?: (event: CallEvent) => void;
 }
 
 /** Runs a text for which `isSlashCommand` is true. */
@@ -37,16 +39,19 @@ export async function runHeadlessSlashCommand(
   text: string,
   config: Config,
   signal: AbortSignal,
-  { settings, conversation, mode = 'non_interactive' }: HeadlessCommandOptions,
+  { settings, conversation, mode = 'non_interactive', onCallEvent }: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
   const items: HistoryItemContent[] = [];
+  const runTool: NonNullable<SlashCommandHost['runTool']> = async (name, args, toolSignal) =>
+    (await conversation.runClientTool(name, args, toolSignal, onCallEvent)).response;
   const outcome = await runSlashCommand(
     text,
-    { config, settings, mode, addItem: item => items.push(item) },
+    { config, settings, mode, addItem: item => items.push(item), runTool },
     signal,
   );
   switch (outcome.kind) {
     case 'handled':
+    case 'blocked':
       return answerWith(items);
     case 'quit':
       return answerWith([...items, ...outcome.messages]);
@@ -57,7 +62,7 @@ export async function runHeadlessSlashCommand(
     case 'open_dialog':
       return { kind: 'answer', text: needsInterface(text.trim()), isError: true };
     case 'schedule_tool':
-      return runTool(outcome, conversation, signal);
+      return describeResult(await runTool(outcome.toolName, outcome.toolArgs, signal));
   }
 }
 
@@ -67,12 +72,7 @@ function answerWith(items: readonly HistoryItemContent[]): HeadlessCommandResult
   return { kind: 'answer', text: texts.join('\n'), isError };
 }
 
-async function runTool(
-  { toolName, toolArgs }: Extract<SlashOutcome, { kind: 'schedule_tool' }>,
-  conversation: Conversation,
-  signal: AbortSignal,
-): Promise<HeadlessCommandResult> {
-  const { response } = await conversation.runClientTool(toolName, toolArgs, signal);
+function describeResult(response: ToolCallResponseInfo): HeadlessCommandResult {
   return { kind: 'answer', text: textOf(response), isError: response.error !== undefined };
 }
 

@@ -5,10 +5,12 @@ import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { makeSlashCommandEvent } from '@tarn-code/core/telemetry/events/interfaceEvents';
 import { logSlashCommand } from '@tarn-code/core/telemetry/loggers';
+import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import type { ExpansionVerdict } from '../loaders/promptExpansionHook.ts';
 import { isBtwCommand, isSlashCommand } from '../model/matchSlashCommand.ts';
 import { type ParsedSlashCommand, parseSlashCommand } from '../model/parseSlashCommand.ts';
 import type {
@@ -20,7 +22,7 @@ import type {
   SlashCommandResult,
 } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
-import { getCommandService } from './commandService.ts';
+import { type CommandService, getCommandService } from './commandService.ts';
 import { runSkillStack } from './skillStack.ts';
 import type { SlashOutcome } from './slashOutcome.ts';
 
@@ -41,6 +43,12 @@ export interface SlashCommandHost {
   isUnasked?: boolean;
   /** Whether the typed line stays out of the history. */
   hidesInvocation?: (parsed: ParsedSlashCommand) => boolean;
+  /** Runs a call for a command, under the user's rules and with his answers. */
+  runTool?: (
+    name: string,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+  ) => Promise<ToolCallResponseInfo>;
 }
 
 /**
@@ -53,7 +61,7 @@ export async function runSlashCommand(
   signal?: AbortSignal,
 ): Promise<SlashOutcome> {
   const service = await getCommandService(host.config);
-  const parsed = parseSlashCommand(text, service.getCommands());
+  const parsed = await findCommand(text, service);
   const command = parsed.commandToExecute;
   if (!command && startsWithPath(text)) return { kind: 'not_a_command' };
 
@@ -64,9 +72,19 @@ export async function runSlashCommand(
   const result = command
     ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
     : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
-  const outcome = await carryOver(result, output);
+  const outcome = await carryOver(result, output, content =>
+    passPrompt(content, parsed, host.config, signal),
+  );
   if (command && !host.isUnasked) report(text, parsed, host.config, output);
   return outcome;
+}
+
+async function findCommand(text: string, service: CommandService): Promise<ParsedSlashCommand> {
+  const parsed = parseSlashCommand(text, service.getCommands());
+  if (parsed.commandToExecute) return parsed;
+  // Its file may be newer than the list.
+  await service.reload();
+  return parseSlashCommand(text, service.getCommands());
 }
 
 /** Whether a text submitted while the model answers has to wait for the end of the turn. */
@@ -160,7 +178,7 @@ function createContext(
   output: CommandOutput,
   abortSignal: AbortSignal,
 ): CommandContext {
-  const { config, settings, mode, policy } = host;
+  const { config, settings, mode, policy, runTool } = host;
   return {
     services: { settings, ...(config && { config }) },
     ui: {
@@ -173,6 +191,7 @@ function createContext(
     },
     executionMode: mode,
     ...(policy && { executionPolicy: policy }),
+    ...(runTool && { runTool: (name, args) => runTool(name, args, abortSignal) }),
     abortSignal,
   };
 }
@@ -181,6 +200,7 @@ function createContext(
 async function carryOver(
   result: SlashCommandResult | undefined,
   output: CommandOutput,
+  pass: (content: PartUnion) => Promise<ExpansionVerdict>,
 ): Promise<SlashOutcome> {
   switch (result?.type) {
     case undefined:
@@ -194,7 +214,10 @@ async function carryOver(
     }
     case 'submit_prompt': {
       const { type: _, ...prompt } = result;
-      return { kind: 'submit_prompt', ...prompt, content: await passPrompt(prompt.content) };
+      const { content, blocked } = await pass(prompt.content);
+      if (!blocked) return { kind: 'submit_prompt', ...prompt, content };
+      output.add({ type: 'error', text: blocked.content });
+      return { kind: 'blocked' };
     }
     case 'tool': {
       const { type: _, ...call } = result;
@@ -205,9 +228,16 @@ async function carryOver(
   }
 }
 
-/** Every prompt that a command has made leaves through here. */
-async function passPrompt(content: PartUnion): Promise<PartUnion> {
-  return content;
+/** Every prompt that a command has made leaves through here. Hooks know our own ones already. */
+async function passPrompt(
+  content: PartUnion,
+  { commandToExecute, canonicalPath, args }: ParsedSlashCommand,
+  config: Config | undefined,
+  signal: AbortSignal | undefined,
+): Promise<ExpansionVerdict> {
+  if (!config || commandToExecute?.kind === 'built-in') return { content };
+  const { fireUserPromptExpansionHook } = await import('../loaders/promptExpansionHook.ts');
+  return fireUserPromptExpansionHook(config, canonicalPath.join(' '), args, content, signal);
 }
 
 /** Shows what a command has to say, and remembers it for the transcript. */

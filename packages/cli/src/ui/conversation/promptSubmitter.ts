@@ -179,6 +179,7 @@ export class PromptSubmitter {
       ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(screen && { screen }),
+      runTool: (name, args) => turns.runClientTool(name, args),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
     };
@@ -189,6 +190,9 @@ export class PromptSubmitter {
     switch (outcome.kind) {
       case 'handled':
       case 'not_a_command':
+        return;
+      case 'blocked':
+        this.restore(text);
         return;
       case 'open_dialog':
         request({ type: 'open_dialog', request: outcome.request });

@@ -10,6 +10,7 @@ import type {
 } from '@tarn-code/core/engine/conversation/conversation';
 import { checkImageFormatsSupport } from '@tarn-code/core/engine/conversation/promptParts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { t } from '../../i18n/translate.ts';
@@ -144,16 +145,20 @@ export class TurnRunner {
   }
 
   /** Runs a call that a command asks for. The user sees the result; the model is not told. */
-  runClientTool(name: string, args: Record<string, unknown>): Promise<void> {
-    return this.enqueue(
+  async runClientTool(name: string, args: Record<string, unknown>): Promise<ToolCallResponseInfo> {
+    let response: ToolCallResponseInfo | undefined;
+    await this.enqueue(
       () => this.startTurn({}),
       async turn => {
         const { signal } = turn.abortController;
-        await this.options.conversation.runClientTool(name, args, signal, event =>
+        const call = await this.options.conversation.runClientTool(name, args, signal, event =>
           this.take(event, turn),
         );
+        response = call.response;
       },
     );
+    if (!response) throw new Error(t('Command cancelled.'));
+    return response;
   }
 
   /** The screen shows the end at once; tools and engine need a moment. False when nothing runs. */

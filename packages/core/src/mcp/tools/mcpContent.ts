@@ -7,18 +7,19 @@ export function transformMcpContentToParts(parts: readonly Part[]): Part[] {
   const { name, response } = parts[0]?.functionResponse ?? {};
   const content = response?.['content'];
   if (!Array.isArray(content)) return [{ text: '[Error: Could not parse tool response]' }];
-  return content.filter(isRecord).flatMap(block => toParts(block, name || 'unknown tool'));
+  return content.filter(isRecord).flatMap(block => mcpBlockToParts(block, name || 'unknown tool'));
 }
 
-function toParts(block: Record<string, unknown>, tool: string): Part[] {
+/** A tool is named beside data, which say nothing of where they come from. */
+export function mcpBlockToParts(block: Record<string, unknown>, tool?: string): Part[] {
   switch (block['type']) {
     case 'text':
       return [{ text: readText(block, 'text') }];
     case 'image':
     case 'audio': {
       const mimeType = readText(block, 'mimeType') || DEFAULT_MIME_TYPE;
-      const note = `[Tool '${tool}' provided the following ${block['type']} data with mime-type: ${mimeType}]`;
-      return [{ text: note }, { inlineData: { mimeType, data: readText(block, 'data') } }];
+      const data = { inlineData: { mimeType, data: readText(block, 'data') } };
+      return withNote(data, tool, `${block['type']} data`);
     }
     case 'resource':
       return isRecord(block['resource']) ? resourceToParts(block['resource'], tool) : [];
@@ -31,14 +32,24 @@ function toParts(block: Record<string, unknown>, tool: string): Part[] {
   }
 }
 
-function resourceToParts(resource: Record<string, unknown>, tool: string): Part[] {
+function resourceToParts(resource: Record<string, unknown>, tool: string | undefined): Part[] {
   const text = readText(resource, 'text');
   if (text) return [{ text }];
   const data = readText(resource, 'blob');
   if (!data) return [];
   const mimeType = readText(resource, 'mimeType') || DEFAULT_MIME_TYPE;
-  const note = `[Tool '${tool}' provided the following embedded resource with mime-type: ${mimeType}]`;
-  return [{ text: note }, { inlineData: { mimeType, data } }];
+  return withNote({ inlineData: { mimeType, data } }, tool, 'embedded resource');
+}
+
+function withNote(
+  part: Part & { inlineData: { mimeType: string } },
+  tool: string | undefined,
+  what: string,
+): Part[] {
+  if (tool === undefined) return [part];
+  const { mimeType } = part.inlineData;
+  const text = `[Tool '${tool}' provided the following ${what} with mime-type: ${mimeType}]`;
+  return [{ text }, part];
 }
 
 export function getDisplayFromParts(parts: readonly Part[]): string {

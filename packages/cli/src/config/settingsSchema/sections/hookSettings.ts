@@ -54,7 +54,7 @@ export const hookSettings = section('Hooks', 'Your own checks at fixed points of
   PostToolBatch: event('After the last tool call of a batch.'),
   Notification: event('When the agent notifies you.'),
   UserPromptSubmit: event('Before a prompt goes to the model.'),
-  UserPromptExpansion: event('When a slash command has become a prompt.', { undocumented: true }),
+  UserPromptExpansion: event('When a command of yours, a skill or a server has made a prompt.'),
   SessionStart: event('When a session starts or is resumed.'),
   Stop: event('When the model has finished its answer.'),
   MessageDisplay: event('While an answer is shown.'),

@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { Config } from '@tarn-code/core/config/config';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FileCommandLoader } from './fileCommandLoader.ts';
+
+let home: TestHome;
+
+beforeEach(() => {
+  home = createTestHome({ git: false });
+  vi.stubEnv('TARN_HOME', home.tarnHome);
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  home.remove();
+});
+
+async function load(members: object): Promise<object[]> {
+  const config = Object.assign(new Config({ sessionId: 's', targetDir: home.project }), members);
+  const commands = await new FileCommandLoader(config).loadCommands(new AbortController().signal);
+  return commands.map(({ name, source, sourceLabel, description }) => {
+    return { name, source, ...(sourceLabel && { sourceLabel }), description };
+  });
+}
+
+test('commands come from the user, the project and extensions, in this order', async () => {
+  home.write(join(home.tarnHome, 'commands/a.md'), '# Do **this**\nnow');
+  home.write('.tarn/commands/b.toml', 'description = "From\\u001b[31m TOML"\nprompt = "x"');
+  home.write('../one/tarn-extension.json', { commands: ['missing', 'own', '../../home/.tarn'] });
+  home.write('../one/own/c.md', '---\ndescription: C\n---\n');
+  home.write('../two/commands/d.md', 'D');
+  home.write('../three/commands/e.md', 'E');
+  const describe = (name: string, rest: object = {}) => ({
+    ...{ id: name, name, path: join(home.project, '..', name), isActive: true, contextFiles: [] },
+    ...{ config: { name }, ...rest },
+  });
+  const extensions = [
+    describe('two'),
+    describe('one', { config: { name: 'one', displayName: 'The One' } }),
+    describe('three', { format: 'agent-plugins-v1' }),
+  ];
+  const members = { getActiveExtensions: () => extensions, isTrustedFolder: () => true };
+  expect(await load(members)).toEqual([
+    { name: 'a', source: 'user', description: 'Do this' },
+    { name: 'b', source: 'project', description: 'From TOML' },
+    { name: 'c', source: 'one', sourceLabel: 'The One', description: 'C' },
+    { name: 'd', source: 'two', sourceLabel: 'two', description: 'D' },
+  ]);
+  expect(await load({ ...members, isTrustedFolder: () => undefined })).toHaveLength(3);
+});
+
+test.skipIf(process.platform === 'win32')('a file that is none keeps nobody waiting', async () => {
+  home.write('.tarn/commands/good.md', 'Good');
+  execFileSync('mkfifo', [join(home.project, '.tarn/commands/pipe.md')]);
+  home.write('.tarn/commands/large.md', 'x'.repeat(1024 * 1024 + 1));
+  expect(await load({ isTrustedFolder: () => true })).toMatchObject([
+    { name: 'good', description: 'Good' },
+    { name: 'large', description: expect.stringContaining('larger than') },
+    { name: 'pipe', description: expect.stringContaining('not a regular file') },
+  ]);
+});
