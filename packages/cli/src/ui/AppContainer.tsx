@@ -25,6 +25,8 @@ import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
+import { useFooterFacts } from './hooks/footer/useFooterFacts.ts';
+import { useStatusLine } from './hooks/footer/useStatusLine.ts';
 import { useStore } from './hooks/useStore.ts';
 import { useLateViews } from './lateViews.ts';
 import type { InterfaceScreen } from './renderer/openScreen.tsx';
@@ -138,6 +140,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     pendingItems.length > 0 ? Math.max(1, Math.min(4, Math.floor(rows / 8))) : 1;
   const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
   const folder = config.getTargetDir();
+  const isReady = start.phase === 'ready';
+  const facts = useFooterFacts(session, isReady);
+  const statusLine = useStatusLine({
+    ...{ session, isReady, facts, folder, branch, streamingState: turn.streamingState },
+  });
 
   const header = (
     <AppHeader
@@ -156,7 +163,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
           isToolRunning: calls.some(({ status }) => status === 'executing'),
           ...{ redraw, setBranch, setHookStatus },
-          isReady: start.phase === 'ready',
+          isReady,
         }}
       />
       {views ? (
@@ -238,9 +245,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
           )}
           <Footer
             approvalMode={config.getApprovalMode()}
-            folder={folder}
-            branch={branch}
-            model={config.getModelDisplayName()}
+            facts={facts}
+            statusLine={statusLine}
             width={width}
             vimMode={vimMode}
             notice={keys.notice}

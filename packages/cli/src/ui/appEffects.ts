@@ -14,7 +14,9 @@ import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import { watchSkillReviews } from './conversation/skillReviewWatch.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
+import { useAwayRecap } from './hooks/app/useAwayRecap.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
+import { useNotifications } from './hooks/app/useNotifications.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
@@ -189,6 +191,10 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       follow().catch(error => logger.warn('Sign-ins are not shown:', error));
       return () => ended.abort();
     }, [isReady, session]),
+
+  notifications: ({ isReady, session }) => useNotifications(session, isReady),
+
+  awayRecap: ({ isReady, session }) => useAwayRecap(session, isReady),
 
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {

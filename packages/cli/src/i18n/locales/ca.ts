@@ -403,6 +403,8 @@ export default {
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code ha acabat',
+  'Tarn Code is waiting for your answer': 'Tarn Code espera la vostra resposta',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
@@ -578,6 +580,7 @@ export default {
   m: 'min',
   moves: 'mou',
   'needs a sign-in': 'cal iniciar la sessió',
+  'needs approval': 'cal aprovació',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
   never: 'mai',
   'not answered': 'sense resposta',
@@ -620,6 +623,8 @@ export default {
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
+  '{{count}} scheduled': '{{count}} programades',
+  '{{count}} server(s) not connected': '{{count}} servidors sense connexió',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}} (també podeu definir settings.security.auth.apiKey). Definiu-la al fitxer .env o a les variables d'entorn.",
@@ -633,6 +638,7 @@ export default {
     '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
+  '{{percent}}% of the context': '{{percent}}% del context',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} no pot definir {{names}}: aquestes variables canvien quin codi carreguen els programes.',
   '{{time}} ago': 'fa {{time}}',

@@ -402,6 +402,8 @@ export default {
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code ist fertig',
+  'Tarn Code is waiting for your answer': 'Tarn Code wartet auf Ihre Antwort',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
@@ -578,6 +580,7 @@ export default {
   m: 'min',
   moves: 'bewegt',
   'needs a sign-in': 'braucht eine Anmeldung',
+  'needs approval': 'wartet auf Erlaubnis',
   'needs tools that are not here: {{tools}}':
     'braucht Werkzeuge, die es hier nicht gibt: {{tools}}',
   never: 'nie',
@@ -620,6 +623,8 @@ export default {
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
+  '{{count}} scheduled': '{{count}} geplant',
+  '{{count}} server(s) not connected': '{{count}} Server nicht verbunden',
   '{{count}} tokens': '{{count}} Token',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
@@ -633,6 +638,7 @@ export default {
     '{{name}} ist angeheftet und bleibt, auch wenn er lange nicht verwendet wird.',
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
+  '{{percent}}% of the context': '{{percent}}% des Kontexts',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} darf {{names}} nicht setzen: Diese Variablen ändern, welchen Code Programme laden.',
   '{{time}} ago': 'vor {{time}}',

@@ -393,6 +393,8 @@ export default {
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code has finished',
+  'Tarn Code is waiting for your answer': 'Tarn Code is waiting for your answer',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
@@ -561,6 +563,7 @@ export default {
   m: 'm',
   moves: 'moves',
   'needs a sign-in': 'needs a sign-in',
+  'needs approval': 'needs approval',
   'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
   never: 'never',
   'not answered': 'not answered',
@@ -601,6 +604,8 @@ export default {
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} scheduled': '{{count}} scheduled',
+  '{{count}} server(s) not connected': '{{count}} server(s) not connected',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',
@@ -614,6 +619,7 @@ export default {
     '{{name}} is pinned: it stays, however long it is not used.',
   '{{name}} is switched off.': '{{name}} is switched off.',
   '{{name}} is switched on.': '{{name}} is switched on.',
+  '{{percent}}% of the context': '{{percent}}% of the context',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} may not set {{names}}: these variables change which code programs load.',
   '{{time}} ago': '{{time}} ago',

@@ -402,6 +402,8 @@ export default {
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code a terminé',
+  'Tarn Code is waiting for your answer': 'Tarn Code attend votre réponse',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
@@ -579,6 +581,7 @@ export default {
   m: 'min',
   moves: 'déplace',
   'needs a sign-in': 'connexion requise',
+  'needs approval': 'attend une autorisation',
   'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
   never: 'jamais',
   'not answered': 'sans réponse',
@@ -619,6 +622,8 @@ export default {
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
+  '{{count}} scheduled': '{{count}} planifiées',
+  '{{count}} server(s) not connected': '{{count}} serveur(s) non connecté(s)',
   '{{count}} tokens': '{{count}} jetons',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",
@@ -632,6 +637,7 @@ export default {
     '{{name}} est épinglée : elle reste, même si elle ne sert pas longtemps.',
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
+  '{{percent}}% of the context': '{{percent}} % du contexte',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} ne peut pas définir {{names}} : ces variables changent le code que les programmes chargent.',
   '{{time}} ago': 'il y a {{time}}',

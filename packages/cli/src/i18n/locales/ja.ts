@@ -392,6 +392,8 @@ export default {
     'Claude Code と Claude Desktop のツールサーバーを取り込む',
   'Take something out of the memory': 'メモリから項目を取り除く',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code が完了しました',
+  'Tarn Code is waiting for your answer': 'Tarn Code が回答を待っています',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
@@ -563,6 +565,7 @@ export default {
   m: '分',
   moves: '移動',
   'needs a sign-in': 'サインインが必要',
+  'needs approval': '承認待ち',
   'needs tools that are not here: {{tools}}': 'ここにないツールが必要: {{tools}}',
   never: 'なし',
   'not answered': '未回答',
@@ -604,6 +607,8 @@ export default {
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
+  '{{count}} scheduled': '予定 {{count}} 件',
+  '{{count}} server(s) not connected': '{{count}} 台のサーバーが未接続',
   '{{count}} tokens': '{{count}} トークン',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '環境変数 {{envKeyHint}} が見つかりません (settings.security.auth.apiKey でも設定できます)。.env ファイルまたは環境変数で設定してください。',
@@ -618,6 +623,7 @@ export default {
     '{{name}} を固定しました。長期間使われなくても残ります。',
   '{{name}} is switched off.': '{{name}} を無効にしました。',
   '{{name}} is switched on.': '{{name}} を有効にしました。',
+  '{{percent}}% of the context': 'コンテキストの {{percent}}%',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} では {{names}} を設定できません。これらの変数は、プログラムが読み込むコードを変えるためです。',
   '{{time}} ago': '{{time}}前',

@@ -400,6 +400,8 @@ export default {
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'O Tarn Code terminou',
+  'Tarn Code is waiting for your answer': 'O Tarn Code espera a sua resposta',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
@@ -574,6 +576,7 @@ export default {
   m: 'min',
   moves: 'move',
   'needs a sign-in': 'precisa de acesso',
+  'needs approval': 'precisa de aprovação',
   'needs tools that are not here: {{tools}}':
     'precisa de ferramentas que não estão aqui: {{tools}}',
   never: 'nunca',
@@ -615,6 +618,8 @@ export default {
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
+  '{{count}} scheduled': '{{count}} agendadas',
+  '{{count}} server(s) not connected': '{{count}} servidor(es) sem ligação',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',
@@ -628,6 +633,7 @@ export default {
     '{{name}} está fixada: permanece mesmo que fique muito tempo sem uso.',
   '{{name}} is switched off.': '{{name}} está desativado.',
   '{{name}} is switched on.': '{{name}} está ativado.',
+  '{{percent}}% of the context': '{{percent}}% do contexto',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} não pode definir {{names}}: estas variáveis mudam o código que os programas carregam.',
   '{{time}} ago': 'há {{time}}',

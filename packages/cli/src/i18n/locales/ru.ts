@@ -392,6 +392,8 @@ export default {
     'Взять серверы инструментов из Claude Code и Claude Desktop',
   'Take something out of the memory': 'Убрать что-то из памяти',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code закончил',
+  'Tarn Code is waiting for your answer': 'Tarn Code ждёт вашего ответа',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
@@ -565,6 +567,7 @@ export default {
   m: 'мин',
   moves: 'перемещение',
   'needs a sign-in': 'нужен вход',
+  'needs approval': 'нужно разрешение',
   'needs tools that are not here: {{tools}}': 'нужны инструменты, которых здесь нет: {{tools}}',
   never: 'никогда',
   'not answered': 'нет ответа',
@@ -605,6 +608,8 @@ export default {
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
+  '{{count}} scheduled': 'запланировано: {{count}}',
+  '{{count}} server(s) not connected': 'серверов без связи: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Переменная окружения {{envKeyHint}} не найдена (можно также задать settings.security.auth.apiKey). Задайте её в файле .env или в окружении.',
@@ -618,6 +623,7 @@ export default {
     '{{name}} закреплён и останется, даже если долго не используется.',
   '{{name}} is switched off.': '{{name}} выключен.',
   '{{name}} is switched on.': '{{name}} включён.',
+  '{{percent}}% of the context': '{{percent}}% контекста',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} не может задавать {{names}}: эти переменные меняют код, который загружают программы.',
   '{{time}} ago': '{{time}} назад',

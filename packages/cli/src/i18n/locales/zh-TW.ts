@@ -366,6 +366,8 @@ export default {
     '匯入 Claude Code 和 Claude Desktop 的工具伺服器',
   'Take something out of the memory': '從記憶中移除內容',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code 已完成',
+  'Tarn Code is waiting for your answer': 'Tarn Code 正在等待您的回答',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
@@ -529,6 +531,7 @@ export default {
   m: '分',
   moves: '移動',
   'needs a sign-in': '需要登入',
+  'needs approval': '需要核准',
   'needs tools that are not here: {{tools}}': '需要此處沒有的工具：{{tools}}',
   never: '從未',
   'not answered': '未回答',
@@ -568,6 +571,8 @@ export default {
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',
+  '{{count}} scheduled': '{{count}} 個已排程',
+  '{{count}} server(s) not connected': '{{count}} 個伺服器未連線',
   '{{count}} tokens': '{{count}} 個權杖',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '找不到環境變數 {{envKeyHint}}（也可以設定 settings.security.auth.apiKey）。請在 .env 檔案或環境變數中設定。',
@@ -581,6 +586,7 @@ export default {
     '{{name}} 已釘選：無論多久未使用都會保留。',
   '{{name}} is switched off.': '{{name}} 已停用。',
   '{{name}} is switched on.': '{{name}} 已啟用。',
+  '{{percent}}% of the context': '脈絡的 {{percent}}%',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} 不能設定 {{names}}：這些變數會改變程式載入的程式碼。',
   '{{time}} ago': '{{time}}前',

@@ -365,6 +365,8 @@ export default {
     '导入 Claude Code 和 Claude Desktop 的工具服务器',
   'Take something out of the memory': '从记忆中移除内容',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code has finished': 'Tarn Code 已完成',
+  'Tarn Code is waiting for your answer': 'Tarn Code 正在等待您的回答',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
@@ -528,6 +530,7 @@ export default {
   m: '分',
   moves: '移动',
   'needs a sign-in': '需要登录',
+  'needs approval': '需要批准',
   'needs tools that are not here: {{tools}}': '需要此处没有的工具：{{tools}}',
   never: '从未',
   'not answered': '未回答',
@@ -567,6 +570,8 @@ export default {
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',
+  '{{count}} scheduled': '{{count}} 个已计划',
+  '{{count}} server(s) not connected': '{{count}} 个服务器未连接',
   '{{count}} tokens': '{{count}} 个令牌',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '未找到环境变量 {{envKeyHint}}（也可以设置 settings.security.auth.apiKey）。请在 .env 文件或环境变量中设置。',
@@ -580,6 +585,7 @@ export default {
     '{{name}} 已固定：无论多久未使用都会保留。',
   '{{name}} is switched off.': '{{name}} 已停用。',
   '{{name}} is switched on.': '{{name}} 已启用。',
+  '{{percent}}% of the context': '上下文的 {{percent}}%',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} 不能设置 {{names}}：这些变量会改变程序加载的代码。',
   '{{time}} ago': '{{time}}前',

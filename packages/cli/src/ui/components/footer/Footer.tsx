@@ -1,17 +1,20 @@
-import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
+import type { GoalSnapshot } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
 import { formatApprovalModeName } from '../../../slashCommands/settings/approvalModeTexts.ts';
-import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
+import { stringWidth } from '../../../text/textWidth.ts';
+import type { FooterFacts } from '../../conversation/footerFacts.ts';
+import type { StatusLine } from '../../hooks/footer/useStatusLine.ts';
 import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { getUsedPercentage, resolveHideContextIndicator } from './statusLinePresets.ts';
 
 interface FooterProps {
   approvalMode: string;
-  folder: string;
-  branch: string | undefined;
-  model: string;
+  facts: FooterFacts;
+  statusLine: StatusLine;
   width: number;
   /** Nothing while vim mode is off. */
   vimMode?: string | undefined;
@@ -19,16 +22,16 @@ interface FooterProps {
   notice?: string | undefined;
 }
 
-/** One line below the prompt. */
-export function Footer({
-  approvalMode,
-  folder,
-  branch,
-  model,
-  width,
-  vimMode,
-  notice,
-}: FooterProps): ReactNode {
+interface Item {
+  text: string;
+  color?: string | undefined;
+  /** The highest goes first when the row is narrow; 0 stays. */
+  rank: number;
+}
+
+/** One row below the prompt. */
+export function Footer(props: FooterProps): ReactNode {
+  const { approvalMode, width, notice, statusLine } = props;
   if (notice) {
     return (
       <Text color={theme.status.warning} wrap="truncate">
@@ -36,20 +39,99 @@ export function Footer({
       </Text>
     );
   }
-  const place = [sanitizeLine(tildeifyPath(folder)), branch && sanitizeLine(branch)];
-  const facts = [...place, sanitizeLine(model)].filter(Boolean).join(' · ');
-  const vimLabel = vimMode ? `  ${vimMode}` : '';
   const modeName = formatApprovalModeName(approvalMode);
-  const room = width - stringWidth(modeName + vimLabel) - GAP;
+  const left = listLeftItems(props);
+  const right = listRightItems(props);
+  dropWhatDoesNotFit(left, right, width - stringWidth(modeName));
+  const hasColors = statusLine.config?.type === 'command';
   return (
     <Box width={width} justifyContent="space-between">
-      <Text color={getApprovalModeIndicatorColor(approvalMode)}>
+      <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
         {modeName}
-        <Text color={theme.text.secondary}>{vimLabel}</Text>
+        {left.map(({ text, color }) => (
+          <Text key={text} color={color ?? theme.text.secondary}>
+            {`  ${text}`}
+          </Text>
+        ))}
       </Text>
-      <Text color={theme.text.secondary}>{truncateToWidth(facts, room)}</Text>
+      <Text {...(!hasColors && { color: theme.text.secondary })} wrap="truncate">
+        {right.map(({ text, color }, index) => (
+          <Text key={text} {...(color && { color })}>
+            {index > 0 ? ` · ${text}` : text}
+          </Text>
+        ))}
+      </Text>
     </Box>
   );
 }
 
-const GAP = 2;
+function listLeftItems({ facts, vimMode }: FooterProps): Item[] {
+  const goal = describeGoal(facts.goal);
+  return [
+    ...(vimMode ? [{ text: vimMode, rank: 1 }] : []),
+    ...(facts.background ? [{ text: facts.background, rank: 2 }] : []),
+    ...(facts.needsApproval
+      ? [{ text: `⚠ ${t('needs approval')}`, color: theme.status.warning, rank: 1 }]
+      : []),
+    ...(goal ? [{ ...goal, rank: 2 }] : []),
+    ...(facts.scheduledTaskCount > 0
+      ? [{ text: t('{{count}} scheduled', { count: String(facts.scheduledTaskCount) }), rank: 3 }]
+      : []),
+  ];
+}
+
+function listRightItems({ facts, statusLine }: FooterProps): Item[] {
+  const used = getUsedPercentage({ ...facts, currentUsage: facts.promptTokenCount });
+  const isHidden = resolveHideContextIndicator(statusLine.config, used >= 100);
+  return [
+    ...(facts.serversInTrouble > 0
+      ? [
+          {
+            text: t('{{count}} server(s) not connected', { count: String(facts.serversInTrouble) }),
+            ...{ color: theme.status.warning, rank: 1 },
+          },
+        ]
+      : []),
+    ...(used > 0 && !isHidden
+      ? [{ text: t('{{percent}}% of the context', { percent: String(Math.round(used)) }), rank: 4 }]
+      : []),
+    ...statusLine.items.map((text, index) => ({
+      text: statusLine.config?.type === 'command' ? text : sanitizeLine(text),
+      rank: 10 + index,
+    })),
+  ];
+}
+
+/** Marks and words of the goal that the session works for. */
+function describeGoal({
+  goal,
+  activity,
+}: Partial<GoalSnapshot> = {}): { text: string; color?: string | undefined } | undefined {
+  switch (goal?.status) {
+    case 'active':
+      return activity === 'verifying'
+        ? { text: '○ checking' }
+        : { text: '◎ active', color: theme.text.accent };
+    case 'paused':
+      return { text: '! paused', color: theme.status.warning };
+    case 'blocked':
+      return { text: '✗ blocked', color: theme.status.error };
+    case 'usage_limited':
+      return { text: '! usage limited', color: theme.status.warning };
+    default:
+      return undefined;
+  }
+}
+
+function dropWhatDoesNotFit(left: Item[], right: Item[], room: number): void {
+  const measure = () =>
+    [...left, ...right].reduce((sum, { text }) => sum + stringWidth(text) + GAP, GAP);
+  while (measure() > room && left.length + right.length > 0) {
+    const items = [...left, ...right];
+    const last = items.reduce((a, b) => (b.rank >= a.rank ? b : a));
+    const list = right.includes(last) ? right : left;
+    list.splice(list.indexOf(last), 1);
+  }
+}
+
+const GAP = 3;

@@ -1,0 +1,101 @@
+import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
+import { useEffect, useState } from 'react';
+import { getCliVersion } from '../../../utils/version.ts';
+import {
+  aggregateModelTokens,
+  getStatusLineConfig,
+  type StatusLineConfig,
+  type StatusLineData,
+  showPresetItems,
+} from '../../components/footer/statusLinePresets.ts';
+import type { FooterFacts } from '../../conversation/footerFacts.ts';
+import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
+
+interface StatusLineOptions {
+  session: InterfaceSession;
+  isReady: boolean;
+  facts: FooterFacts;
+  folder: string;
+  branch: string | undefined;
+  streamingState: string;
+}
+
+export interface StatusLine {
+  config: StatusLineConfig | undefined;
+  /** The less important ones stand at the end. */
+  items: readonly string[];
+}
+
+/** What the user wants to see at the right below the prompt. */
+export function useStatusLine(options: StatusLineOptions): StatusLine {
+  const { session, isReady } = options;
+  const { settings } = session.starting;
+  const config = getStatusLineConfig(settings.merged.ui?.statusLine);
+  const data = readData(options);
+  const [line, setLine] = useState<string>();
+  const command = config?.type === 'command' && isReady ? config.command : undefined;
+  const isColored = config?.type === 'command' && config.respectUserColors === true;
+  const refreshMs = (config?.type === 'command' ? (config.refreshInterval ?? 0) : 0) * 1_000;
+  const key = JSON.stringify(data);
+  useEffect(() => {
+    if (command === undefined) return undefined;
+    let stop = () => {};
+    let isOver = false;
+    const run = async () => {
+      const { buildStatusLineInput, mayRunStatusCommand, StatusLineCommand } = await import(
+        '../../components/footer/statusLineCommand.ts'
+      );
+      if (isOver || !mayRunStatusCommand(session.starting.config, settings)) return;
+      const current: StatusLineData = JSON.parse(key);
+      const program = new StatusLineCommand(command, current.currentDir, isColored);
+      stop = () => program.stop();
+      const show = async () => {
+        const text = await program.run(
+          buildStatusLineInput(current, uiTelemetryService.getMetrics()),
+        );
+        if (!isOver) setLine(text);
+      };
+      await show();
+      if (refreshMs > 0 && !isOver) repeat = setInterval(() => void show(), refreshMs).unref();
+    };
+    let repeat: NodeJS.Timeout | undefined;
+    const timer = setTimeout(() => void run(), PAUSE_MS);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+      clearInterval(repeat);
+      stop();
+    };
+  }, [command, isColored, refreshMs, key, session, settings]);
+  if (config?.type === 'command') return { config, items: line === undefined ? [] : [line] };
+  return { config, items: config ? showPresetItems(config.items, data) : [] };
+}
+
+function readData({
+  session,
+  facts,
+  folder,
+  branch,
+  streamingState,
+}: StatusLineOptions): StatusLineData {
+  const { config } = session.starting;
+  const metrics = uiTelemetryService.getMetrics();
+  const { reasoning } = config.getContentGeneratorConfig() ?? {};
+  return {
+    sessionId: config.getSessionId(),
+    version: getCliVersion(),
+    modelDisplayName: config.getModelDisplayName(),
+    reasoning: reasoning === false ? 'off' : reasoning?.effort,
+    currentDir: folder,
+    branch,
+    contextWindowSize: facts.contextWindowSize,
+    currentUsage: facts.promptTokenCount,
+    ...aggregateModelTokens(metrics),
+    totalLinesAdded: metrics.files.totalLinesAdded,
+    totalLinesRemoved: metrics.files.totalLinesRemoved,
+    streamingState,
+  };
+}
+
+/** Several changes come together. */
+const PAUSE_MS = 300;
