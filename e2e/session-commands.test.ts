@@ -119,3 +119,32 @@ test('one window changes between sessions, copies one, and names it', async () =
   );
   await terminal.close();
 });
+
+test('a conversation is saved under any name, and others can be deleted', async () => {
+  server.addSteps({ text: 'Old.' });
+  await runTarn(['-p', 'an old session'], { home });
+  const terminal = await start();
+  server.addSteps({ text: 'I know the newt.' });
+  await terminal.type('remember the newt\n');
+  await terminal.waitForText('I know the newt.');
+  await terminal.type('/restore save my plan/1\n');
+  await terminal.waitForText('Saved as');
+  await terminal.type('/restore my plan/1\n');
+  await terminal.waitForText('goes on from');
+  server.addSteps({ text: 'A newt.' });
+  await terminal.type('which animal?\n');
+  await terminal.waitForText('A newt.');
+  expect(server.requests.at(-1)!.bodyText).toContain('I know the newt.');
+
+  await terminal.type('/delete\n');
+  await terminal.waitForText('an old session');
+  await terminal.type('old');
+  await terminal.waitForText(/old session/);
+  await terminal.type('\r');
+  await terminal.waitForText('gone for good');
+  await terminal.type('1');
+  await terminal.waitForText('Deleted sessions: 1');
+  const { stdout } = await runTarn(['sessions', 'list'], { home });
+  expect(stdout).not.toContain('an old session');
+  await terminal.close();
+});

@@ -88,6 +88,8 @@ export default {
     "Comença una sessió nova; l'anterior es pot reprendre",
   'Begin with ! to run a shell command yourself.':
     'Comenceu amb ! per executar vosaltres mateixos una ordre de shell.',
+  'Begin with a conversation that was saved under a name':
+    'Comença amb una conversa desada amb un nom',
   'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
   'Built-in commands': 'Ordres integrades',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
@@ -131,12 +133,20 @@ export default {
   'Cycle approval modes': "Canvia el mode d'aprovació",
   'Cycle prompt history': "Recorre l'historial de peticions",
   'Decide later': 'Decideix més tard',
+  'Delete a saved conversation': 'Esborra una conversa desada',
   'Delete it': "Esborra'l",
+  'Delete saved sessions': 'Esborra sessions desades',
+  'Delete sessions': 'Esborra sessions',
   'Delete the word before the cursor': 'Esborra la paraula anterior al cursor',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
+  'Delete them': 'Esborra-les',
   'Delete to the end of the line': 'Esborra fins al final de la línia',
   'Delete to the start of the line': "Esborra fins a l'inici de la línia",
+  'Deleted sessions: {{count}}': 'Sessions esborrades: {{count}}',
+  'Deleted: "{{name}}"': 'Esborrat: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Esborrades: {{count}}. No esborrades, perquè són obertes o ja no hi són: {{failed}}',
   'Describe Your Subagent': 'Descriu el teu agent',
   Details: 'Detalls',
   Disable: 'Desactiva',
@@ -177,6 +187,7 @@ export default {
   'Git commit': 'Commit de Git',
   'Give a name, or let one be found, but not both.':
     "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
+  'Give the conversation a name.': 'Doneu un nom a la conversa.',
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
   'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
@@ -243,6 +254,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No commands can be run here.': 'Aquí no es poden executar ordres.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'No hi ha cap conversa desada. Deseu-ne una amb: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'Encara no hi ha cap conversa — envieu primer almenys un missatge.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -269,6 +282,7 @@ export default {
     'Encara no hi ha prou conversa per fer-ne un resum.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
   'Nothing in it would be lost.': 'No es perdria res.',
+  'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
@@ -336,6 +350,9 @@ export default {
   Sandbox: 'Entorn aïllat',
   'Save it for all projects': "Desa'l per a tots els projectes",
   'Save it for this project': "Desa'l per a aquest projecte",
+  'Save this conversation under a name': 'Desa aquesta conversa amb un nom',
+  'Saved as "{{name}}".': 'Desat com a "{{name}}".',
+  'Saved conversations:': 'Converses desades:',
   'Saved in {{path}}': 'Desat a {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Només la previsualització desada de la sessió; el diff complet no és al JSONL',
@@ -343,6 +360,7 @@ export default {
     'Només la previsualització desada de la sessió; el contingut complet dels fitxers està escurçat al JSONL',
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
+  'Say which one.': 'Digueu quina.',
   Search: 'Cerca',
   'Search earlier prompts': 'Cerca en entrades anteriors',
   'Searched {{count}} times': '{{count}} cerques',
@@ -420,6 +438,7 @@ export default {
     "La resposta no té aquesta part, així que no s'ha copiat res.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
+  'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'El model ràpid no ha pogut generar cap títol (límit, autenticació, xarxa o format inesperat). Mireu el registre de depuració o torneu-ho a provar.',
@@ -453,6 +472,7 @@ export default {
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   'There are no commands of your own yet.': 'Encara no hi ha cap ordre pròpia.',
+  'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
   'There is no file browser here that could open the folder.':
     'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
@@ -468,6 +488,7 @@ export default {
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
+  'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
@@ -477,6 +498,7 @@ export default {
   'This machine': 'Aquesta màquina',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
+  'This session goes on from "{{name}}".': 'Aquesta sessió continua des de "{{name}}".',
   'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
   Thought: 'Pensament',

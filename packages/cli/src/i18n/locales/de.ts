@@ -87,6 +87,8 @@ export default {
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
   'Begin with ! to run a shell command yourself.':
     'Beginne mit !, um selbst einen Shell-Befehl auszuführen.',
+  'Begin with a conversation that was saved under a name':
+    'Mit einem unter einem Namen gespeicherten Gespräch beginnen',
   'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
   'Built-in commands': 'Eingebaute Befehle',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
@@ -131,12 +133,20 @@ export default {
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
   'Decide later': 'Später entscheiden',
+  'Delete a saved conversation': 'Ein gespeichertes Gespräch löschen',
   'Delete it': 'Löschen',
+  'Delete saved sessions': 'Gespeicherte Sitzungen löschen',
+  'Delete sessions': 'Sitzungen löschen',
   'Delete the word before the cursor': 'Das Wort vor dem Cursor löschen',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Den Arbeitsbaum "{{name}}" endgültig löschen? {{lost}}',
+  'Delete them': 'Löschen',
   'Delete to the end of the line': 'Bis zum Zeilenende löschen',
   'Delete to the start of the line': 'Bis zum Zeilenanfang löschen',
+  'Deleted sessions: {{count}}': 'Gelöschte Sitzungen: {{count}}',
+  'Deleted: "{{name}}"': 'Gelöscht: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Gelöscht: {{count}}. Nicht gelöscht, weil offen oder schon weg: {{failed}}',
   'Describe Your Subagent': 'Beschreiben Sie Ihren Agenten',
   Details: 'Einzelheiten',
   Disable: 'Ausschalten',
@@ -177,6 +187,7 @@ export default {
   'Git commit': 'Git-Commit',
   'Give a name, or let one be found, but not both.':
     'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
+  'Give the conversation a name.': 'Geben Sie dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
   'Go on in a copy of this session': 'In einer Kopie dieser Sitzung weitermachen',
@@ -245,6 +256,8 @@ export default {
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
   'No commands can be run here.': 'Hier können keine Befehle ausgeführt werden.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'Es ist kein Gespräch gespeichert. Speichern Sie eines mit: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'Es gibt noch kein Gespräch — senden Sie zuerst mindestens eine Nachricht.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -269,6 +282,7 @@ export default {
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
+  'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
   'Nothing to compress.': 'Es gibt nichts zu verdichten.',
   'Nothing to show.': 'Nichts anzuzeigen.',
@@ -336,6 +350,9 @@ export default {
   Sandbox: 'Sandbox',
   'Save it for all projects': 'Für alle Projekte speichern',
   'Save it for this project': 'Für dieses Projekt speichern',
+  'Save this conversation under a name': 'Dieses Gespräch unter einem Namen speichern',
+  'Saved as "{{name}}".': 'Gespeichert als "{{name}}".',
+  'Saved conversations:': 'Gespeicherte Gespräche:',
   'Saved in {{path}}': 'Liegt in {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der ganze Diff fehlt im JSONL',
@@ -343,6 +360,7 @@ export default {
     'Nur die gespeicherte Vorschau der Sitzung; der Inhalt der Dateien ist im JSONL gekürzt',
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
+  'Say which one.': 'Sagen Sie, welches.',
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Searched {{count}} times': '{{count}}-mal gesucht',
@@ -419,6 +437,7 @@ export default {
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
@@ -452,6 +471,8 @@ export default {
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
+  'There is no conversation to save yet.':
+    'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
   'There is no earlier prompt to go back to.':
     'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
   'There is no file browser here that could open the folder.':
@@ -468,6 +489,7 @@ export default {
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
+  'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
@@ -477,6 +499,7 @@ export default {
   'This machine': 'Dieser Rechner',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
+  'This session goes on from "{{name}}".': 'Diese Sitzung geht von "{{name}}" aus weiter.',
   'This session is not saved, so it has no name.':
     'Diese Sitzung wird nicht gespeichert und hat deshalb keinen Namen.',
   'This session is now called: {{title}}': 'Diese Sitzung heißt jetzt: {{title}}',

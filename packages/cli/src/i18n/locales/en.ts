@@ -84,6 +84,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     'Begin a new session; the old one can be resumed',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
+  'Begin with a conversation that was saved under a name':
+    'Begin with a conversation that was saved under a name',
   'Binary file — no diff to view.': 'Binary file — no diff to view.',
   'Built-in commands': 'Built-in commands',
   'Cancel; twice: leave': 'Cancel; twice: leave',
@@ -128,12 +130,20 @@ export default {
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
   'Decide later': 'Decide later',
+  'Delete a saved conversation': 'Delete a saved conversation',
   'Delete it': 'Delete it',
+  'Delete saved sessions': 'Delete saved sessions',
+  'Delete sessions': 'Delete sessions',
   'Delete the word before the cursor': 'Delete the word before the cursor',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Delete the worktree "{{name}}" for good? {{lost}}',
+  'Delete them': 'Delete them',
   'Delete to the end of the line': 'Delete to the end of the line',
   'Delete to the start of the line': 'Delete to the start of the line',
+  'Deleted sessions: {{count}}': 'Deleted sessions: {{count}}',
+  'Deleted: "{{name}}"': 'Deleted: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}',
   'Describe Your Subagent': 'Describe Your Subagent',
   Details: 'Details',
   Disable: 'Disable',
@@ -174,6 +184,7 @@ export default {
   'Git commit': 'Git commit',
   'Give a name, or let one be found, but not both.':
     'Give a name, or let one be found, but not both.',
+  'Give the conversation a name.': 'Give the conversation a name.',
   'Give this session a name': 'Give this session a name',
   'Go ahead with this plan?': 'Go ahead with this plan?',
   'Go on in a copy of this session': 'Go on in a copy of this session',
@@ -239,6 +250,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
   'No commands can be run here.': 'No commands can be run here.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'No conversation is saved. Save one with: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'No conversation to title yet — send at least one message first.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -262,6 +275,7 @@ export default {
     'Not enough conversation context for a recap yet.',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
+  'Nothing is saved as "{{name}}".': 'Nothing is saved as "{{name}}".',
   'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
@@ -329,12 +343,16 @@ export default {
   Sandbox: 'Sandbox',
   'Save it for all projects': 'Save it for all projects',
   'Save it for this project': 'Save it for this project',
+  'Save this conversation under a name': 'Save this conversation under a name',
+  'Saved as "{{name}}".': 'Saved as "{{name}}".',
+  'Saved conversations:': 'Saved conversations:',
   'Saved in {{path}}': 'Saved in {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Saved session preview only; full diff omitted from JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Saved session preview only; full file contents truncated in JSONL',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
+  'Say which one.': 'Say which one.',
   Search: 'Search',
   'Search earlier prompts': 'Search earlier prompts',
   'Searched {{count}} times': 'Searched {{count}} times',
@@ -410,6 +428,7 @@ export default {
     'The answer has no such part, so nothing was copied.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
+  'The conversation could not be saved.': 'The conversation could not be saved.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.',
@@ -442,6 +461,7 @@ export default {
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
+  'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
   'There is no file browser here that could open the folder.':
     'There is no file browser here that could open the folder.',
@@ -457,6 +477,7 @@ export default {
     'These files could not be restored, so the conversation stays as it is: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
+  'These sessions will be gone for good:': 'These sessions will be gone for good:',
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
@@ -466,6 +487,7 @@ export default {
   'This machine': 'This machine',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
+  'This session goes on from "{{name}}".': 'This session goes on from "{{name}}".',
   'This session is not saved, so it has no name.': 'This session is not saved, so it has no name.',
   'This session is now called: {{title}}': 'This session is now called: {{title}}',
   Thought: 'Thought',

@@ -89,6 +89,8 @@ export default {
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
   'Begin with ! to run a shell command yourself.':
     'Commencez par ! pour exécuter vous-même une commande shell.',
+  'Begin with a conversation that was saved under a name':
+    'Commencer avec une conversation enregistrée sous un nom',
   'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
   'Built-in commands': 'Commandes intégrées',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
@@ -133,12 +135,20 @@ export default {
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Decide later': 'Décider plus tard',
+  'Delete a saved conversation': 'Supprimer une conversation enregistrée',
   'Delete it': 'Supprimer',
+  'Delete saved sessions': 'Supprimer des sessions enregistrées',
+  'Delete sessions': 'Supprimer des sessions',
   'Delete the word before the cursor': 'Supprimer le mot avant le curseur',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Supprimer définitivement l’arbre de travail "{{name}}" ? {{lost}}',
+  'Delete them': 'Les supprimer',
   'Delete to the end of the line': "Supprimer jusqu'à la fin de la ligne",
   'Delete to the start of the line': "Supprimer jusqu'au début de la ligne",
+  'Deleted sessions: {{count}}': 'Sessions supprimées : {{count}}',
+  'Deleted: "{{name}}"': 'Supprimé : "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Supprimées : {{count}}. Non supprimées, car ouvertes ou disparues : {{failed}}',
   'Describe Your Subagent': 'Décrivez votre agent',
   Details: 'Détails',
   Disable: 'Désactiver',
@@ -179,6 +189,7 @@ export default {
   'Git commit': 'Commit Git',
   'Give a name, or let one be found, but not both.':
     'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
+  'Give the conversation a name.': 'Donnez un nom à la conversation.',
   'Give this session a name': 'Donner un nom à cette session',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
   'Go on in a copy of this session': 'Continuer dans une copie de cette session',
@@ -245,6 +256,8 @@ export default {
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
   'No commands can be run here.': 'Aucune commande ne peut être exécutée ici.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'Aucune conversation enregistrée. Enregistrez-en une avec : /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     "Pas encore de conversation — envoyez d'abord au moins un message.",
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -269,6 +282,7 @@ export default {
     'La conversation est encore trop courte pour un récapitulatif.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
+  'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
   'Nothing to compress.': 'Rien à compresser.',
   'Nothing to show.': 'Rien à afficher.',
@@ -335,12 +349,16 @@ export default {
   Sandbox: 'Bac à sable',
   'Save it for all projects': 'Enregistrer pour tous les projets',
   'Save it for this project': 'Enregistrer pour ce projet',
+  'Save this conversation under a name': 'Enregistrer cette conversation sous un nom',
+  'Saved as "{{name}}".': 'Enregistré sous "{{name}}".',
+  'Saved conversations:': 'Conversations enregistrées :',
   'Saved in {{path}}': 'Enregistré dans {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     "Aperçu enregistré de la session seulement ; le diff complet n'est pas dans le JSONL",
   'Saved session preview only; full file contents truncated in JSONL':
     'Aperçu enregistré de la session seulement ; le contenu des fichiers est tronqué dans le JSONL',
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
+  'Say which one.': 'Dites laquelle.',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Searched {{count}} times': '{{count}} recherches',
@@ -419,6 +437,7 @@ export default {
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
@@ -452,6 +471,7 @@ export default {
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
+  'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
   'There is no file browser here that could open the folder.':
@@ -468,6 +488,7 @@ export default {
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
+  'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
@@ -477,6 +498,7 @@ export default {
   'This machine': 'Cette machine',
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
+  'This session goes on from "{{name}}".': 'Cette session continue à partir de "{{name}}".',
   'This session is not saved, so it has no name.':
     "Cette session n'est pas enregistrée, elle n'a donc pas de nom.",
   'This session is now called: {{title}}': "Cette session s'appelle maintenant : {{title}}",

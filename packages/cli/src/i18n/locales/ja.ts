@@ -85,6 +85,7 @@ export default {
     '新しいセッションを始める(前のものは再開できます)',
   'Begin with ! to run a shell command yourself.':
     '! で始めると、シェルコマンドを自分で実行できます。',
+  'Begin with a conversation that was saved under a name': '名前を付けて保存した会話から始める',
   'Binary file — no diff to view.': 'バイナリファイルのため、差分は表示できません。',
   'Built-in commands': '組み込みコマンド',
   'Cancel; twice: leave': 'キャンセル、2 回で終了',
@@ -128,12 +129,20 @@ export default {
   'Cycle approval modes': '承認モードを切り替え',
   'Cycle prompt history': '入力履歴をたどる',
   'Decide later': '後で決める',
+  'Delete a saved conversation': '保存した会話を削除する',
   'Delete it': '削除する',
+  'Delete saved sessions': '保存したセッションを削除する',
+  'Delete sessions': 'セッションの削除',
   'Delete the word before the cursor': 'カーソル前の単語を削除',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'ワークツリー「{{name}}」を完全に削除しますか？{{lost}}',
+  'Delete them': '削除する',
   'Delete to the end of the line': '行末まで削除',
   'Delete to the start of the line': '行頭まで削除',
+  'Deleted sessions: {{count}}': '削除したセッション: {{count}}',
+  'Deleted: "{{name}}"': '削除しました: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    '削除: {{count}}。開いているか存在しないため削除していません: {{failed}}',
   'Describe Your Subagent': 'エージェントの説明',
   Details: '詳細',
   Disable: '無効にする',
@@ -174,6 +183,7 @@ export default {
   'Git commit': 'Git コミット',
   'Give a name, or let one be found, but not both.':
     '名前を指定するか自動で付けるか、どちらか一方にしてください。',
+  'Give the conversation a name.': '会話に名前を付けてください。',
   'Give this session a name': 'このセッションに名前を付ける',
   'Go ahead with this plan?': 'この計画で進めますか？',
   'Go on in a copy of this session': 'このセッションのコピーで続ける',
@@ -238,6 +248,8 @@ export default {
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
   'No commands can be run here.': 'ここではコマンドを実行できません。',
+  'No conversation is saved. Save one with: /restore save <name>':
+    '保存した会話はありません。保存するには: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'まだ会話がありません。先に少なくとも1つメッセージを送ってください。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -261,6 +273,7 @@ export default {
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
   'Nothing fits the search.': '検索に一致するものがありません。',
   'Nothing in it would be lost.': '失われるものはありません。',
+  'Nothing is saved as "{{name}}".': '"{{name}}" として保存されたものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
   'Nothing to compress.': '圧縮するものがありません。',
   'Nothing to show.': '表示するものがありません。',
@@ -328,6 +341,9 @@ export default {
   Sandbox: 'サンドボックス',
   'Save it for all projects': 'すべてのプロジェクトに保存する',
   'Save it for this project': 'このプロジェクトに保存する',
+  'Save this conversation under a name': 'この会話に名前を付けて保存する',
+  'Saved as "{{name}}".': '"{{name}}" として保存しました。',
+  'Saved conversations:': '保存した会話:',
   'Saved in {{path}}': '保存先: {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     '保存されたセッションのプレビューのみ。完全な差分は JSONL にありません',
@@ -335,6 +351,7 @@ export default {
     '保存されたセッションのプレビューのみ。ファイルの内容は JSONL では切り詰められています',
   'Say which folder to work in: /cd <folder>':
     '作業するフォルダーを指定してください: /cd <フォルダー>',
+  'Say which one.': 'どれかを指定してください。',
   Search: '検索',
   'Search earlier prompts': '以前の入力を検索',
   'Searched {{count}} times': '{{count}} 回検索',
@@ -409,6 +426,7 @@ export default {
     '回答にその部分はないため、何もコピーしていません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
+  'The conversation could not be saved.': '会話を保存できませんでした。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '高速モデルがタイトルを生成できませんでした (制限、認証、ネットワーク、または予期しない形式)。デバッグログを確認するか、もう一度お試しください。',
@@ -441,6 +459,7 @@ export default {
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
   'There are no commands of your own yet.': 'カスタムコマンドはまだありません。',
+  'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
   'There is no file browser here that could open the folder.':
     'フォルダーを開けるファイルブラウザーがここにはありません。',
@@ -456,6 +475,7 @@ export default {
     '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
+  'These sessions will be gone for good:': '次のセッションは完全に削除されます:',
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This folder is not trusted, so you are asked before each change.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。',
@@ -465,6 +485,7 @@ export default {
   'This machine': 'このマシン',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
+  'This session goes on from "{{name}}".': 'このセッションは "{{name}}" から続きます。',
   'This session is not saved, so it has no name.':
     'このセッションは保存されないため、名前がありません。',
   'This session is now called: {{title}}': 'このセッションの名前: {{title}}',

@@ -86,6 +86,8 @@ export default {
     'Começar uma nova sessão; a anterior pode ser retomada',
   'Begin with ! to run a shell command yourself.':
     'Comece com ! para executar você mesmo um comando do shell.',
+  'Begin with a conversation that was saved under a name':
+    'Começar com uma conversa guardada com um nome',
   'Binary file — no diff to view.': 'Ficheiro binário: não há diferenças para mostrar.',
   'Built-in commands': 'Comandos integrados',
   'Cancel; twice: leave': 'Cancelar; duas vezes: sair',
@@ -130,12 +132,20 @@ export default {
   'Cycle approval modes': 'Alternar os modos de aprovação',
   'Cycle prompt history': 'Percorrer o histórico de entradas',
   'Decide later': 'Decidir depois',
+  'Delete a saved conversation': 'Apagar uma conversa guardada',
   'Delete it': 'Excluir',
+  'Delete saved sessions': 'Apagar sessões guardadas',
+  'Delete sessions': 'Apagar sessões',
   'Delete the word before the cursor': 'Apagar a palavra antes do cursor',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Eliminar definitivamente a árvore de trabalho "{{name}}"? {{lost}}',
+  'Delete them': 'Apagá-las',
   'Delete to the end of the line': 'Apagar até o fim da linha',
   'Delete to the start of the line': 'Apagar até o início da linha',
+  'Deleted sessions: {{count}}': 'Sessões apagadas: {{count}}',
+  'Deleted: "{{name}}"': 'Apagado: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Apagadas: {{count}}. Não apagadas, por estarem abertas ou já não existirem: {{failed}}',
   'Describe Your Subagent': 'Descreva seu agente',
   Details: 'Detalhes',
   Disable: 'Desativar',
@@ -176,6 +186,7 @@ export default {
   'Git commit': 'Commit do Git',
   'Give a name, or let one be found, but not both.':
     'Dê um nome ou deixe que um seja encontrado, mas não ambos.',
+  'Give the conversation a name.': 'Dê um nome à conversa.',
   'Give this session a name': 'Dar um nome a esta sessão',
   'Go ahead with this plan?': 'Avançar com este plano?',
   'Go on in a copy of this session': 'Continuar numa cópia desta sessão',
@@ -244,6 +255,8 @@ export default {
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
   'No commands can be run here.': 'Não é possível executar comandos aqui.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'Não há conversa guardada. Guarde uma com: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'Ainda não há conversa — envie primeiro pelo menos uma mensagem.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -268,6 +281,7 @@ export default {
     'Ainda não há conversa suficiente para um resumo.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
   'Nothing in it would be lost.': 'Nada se perderia.',
+  'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
   'Nothing to compress.': 'Nada para comprimir.',
   'Nothing to show.': 'Nada para mostrar.',
@@ -335,12 +349,16 @@ export default {
   Sandbox: 'Sandbox',
   'Save it for all projects': 'Salvar para todos os projetos',
   'Save it for this project': 'Salvar para este projeto',
+  'Save this conversation under a name': 'Guardar esta conversa com um nome',
+  'Saved as "{{name}}".': 'Guardado como "{{name}}".',
+  'Saved conversations:': 'Conversas guardadas:',
   'Saved in {{path}}': 'Guardado em {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Apenas a pré-visualização guardada da sessão; o diff completo não está no JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Apenas a pré-visualização guardada da sessão; o conteúdo dos ficheiros está truncado no JSONL',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
+  'Say which one.': 'Diga qual.',
   Search: 'Pesquisa',
   'Search earlier prompts': 'Procurar entradas anteriores',
   'Searched {{count}} times': '{{count}} pesquisas',
@@ -417,6 +435,7 @@ export default {
     'A resposta não tem essa parte, por isso nada foi copiado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
+  'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'O modelo rápido não conseguiu gerar um título (limite, autenticação, rede ou formato inesperado). Veja o registo de depuração ou tente de novo.',
@@ -450,6 +469,7 @@ export default {
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
   'There are no commands of your own yet.': 'Ainda não há comandos personalizados.',
+  'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no file browser here that could open the folder.':
     'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
@@ -465,6 +485,7 @@ export default {
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
+  'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
@@ -474,6 +495,7 @@ export default {
   'This machine': 'Esta máquina',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
+  'This session goes on from "{{name}}".': 'Esta sessão continua a partir de "{{name}}".',
   'This session is not saved, so it has no name.':
     'Esta sessão não é guardada, por isso não tem nome.',
   'This session is now called: {{title}}': 'Esta sessão chama-se agora: {{title}}',

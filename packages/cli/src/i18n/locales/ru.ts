@@ -84,6 +84,8 @@ export default {
   'Begin a new session; the old one can be resumed': 'Начать новый сеанс; прежний можно продолжить',
   'Begin with ! to run a shell command yourself.':
     'Начните с !, чтобы самому выполнить команду оболочки.',
+  'Begin with a conversation that was saved under a name':
+    'Начать с разговора, сохранённого под именем',
   'Binary file — no diff to view.': 'Двоичный файл — показать различия нельзя.',
   'Built-in commands': 'Встроенные команды',
   'Cancel; twice: leave': 'Отменить; дважды: выйти',
@@ -127,12 +129,20 @@ export default {
   'Cycle approval modes': 'Сменить режим подтверждения',
   'Cycle prompt history': 'Листать историю ввода',
   'Decide later': 'Решить позже',
+  'Delete a saved conversation': 'Удалить сохранённый разговор',
   'Delete it': 'Удалить',
+  'Delete saved sessions': 'Удалить сохранённые сессии',
+  'Delete sessions': 'Удаление сессий',
   'Delete the word before the cursor': 'Удалить слово перед курсором',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Удалить рабочее дерево «{{name}}» навсегда? {{lost}}',
+  'Delete them': 'Удалить их',
   'Delete to the end of the line': 'Удалить до конца строки',
   'Delete to the start of the line': 'Удалить до начала строки',
+  'Deleted sessions: {{count}}': 'Удалено сессий: {{count}}',
+  'Deleted: "{{name}}"': 'Удалено: "{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    'Удалено: {{count}}. Не удалено, так как открыты или исчезли: {{failed}}',
   'Describe Your Subagent': 'Опишите своего агента',
   Details: 'Подробности',
   Disable: 'Выключить',
@@ -173,6 +183,7 @@ export default {
   'Git commit': 'Коммит Git',
   'Give a name, or let one be found, but not both.':
     'Задайте имя или позвольте его придумать, но не то и другое сразу.',
+  'Give the conversation a name.': 'Дайте разговору имя.',
   'Give this session a name': 'Дать этой сессии имя',
   'Go ahead with this plan?': 'Выполнить этот план?',
   'Go on in a copy of this session': 'Продолжить в копии этой сессии',
@@ -239,6 +250,8 @@ export default {
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
   'No commands can be run here.': 'Здесь нельзя выполнять команды.',
+  'No conversation is saved. Save one with: /restore save <name>':
+    'Нет сохранённых разговоров. Сохранить: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
     'Разговора ещё нет — сначала отправьте хотя бы одно сообщение.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -261,6 +274,7 @@ export default {
   'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
   'Nothing fits the search.': 'Ничего не найдено.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
+  'Nothing is saved as "{{name}}".': 'Под именем "{{name}}" ничего не сохранено.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
   'Nothing to compress.': 'Сжимать нечего.',
   'Nothing to show.': 'Нечего показать.',
@@ -328,12 +342,16 @@ export default {
   Sandbox: 'Песочница',
   'Save it for all projects': 'Сохранить для всех проектов',
   'Save it for this project': 'Сохранить для этого проекта',
+  'Save this conversation under a name': 'Сохранить этот разговор под именем',
+  'Saved as "{{name}}".': 'Сохранено как "{{name}}".',
+  'Saved conversations:': 'Сохранённые разговоры:',
   'Saved in {{path}}': 'Хранится в {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Только сохранённый предпросмотр сеанса; полного диффа в JSONL нет',
   'Saved session preview only; full file contents truncated in JSONL':
     'Только сохранённый предпросмотр сеанса; содержимое файлов в JSONL сокращено',
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
+  'Say which one.': 'Укажите, какой.',
   Search: 'Поиск',
   'Search earlier prompts': 'Искать в прежних запросах',
   'Searched {{count}} times': 'Поисков: {{count}}',
@@ -409,6 +427,7 @@ export default {
     'В ответе нет такой части, поэтому ничего не скопировано.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
+  'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Быстрая модель не смогла придумать название (лимит, вход, сеть или неожиданный ответ). Посмотрите журнал отладки или попробуйте ещё раз.',
@@ -441,6 +460,7 @@ export default {
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
   'There are no commands of your own yet.': 'Своих команд пока нет.',
+  'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
   'There is no file browser here that could open the folder.':
     'Здесь нет файлового менеджера, который мог бы открыть папку.',
@@ -456,6 +476,7 @@ export default {
     'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
+  'These sessions will be gone for good:': 'Эти сессии исчезнут навсегда:',
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This folder is not trusted, so you are asked before each change.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
@@ -465,6 +486,7 @@ export default {
   'This machine': 'Этот компьютер',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
+  'This session goes on from "{{name}}".': 'Эта сессия продолжается с "{{name}}".',
   'This session is not saved, so it has no name.':
     'Эта сессия не сохраняется, поэтому у неё нет имени.',
   'This session is now called: {{title}}': 'Теперь эта сессия называется: {{title}}',

@@ -80,6 +80,7 @@ export default {
   'Base URL': '基礎 URL',
   'Begin a new session; the old one can be resumed': '開始新工作階段;舊的可以繼續',
   'Begin with ! to run a shell command yourself.': '以 ! 開頭可自行執行 shell 命令。',
+  'Begin with a conversation that was saved under a name': '從已命名儲存的對話開始',
   'Binary file — no diff to view.': '二進位檔案，沒有可顯示的差異。',
   'Built-in commands': '內建命令',
   'Cancel; twice: leave': '取消;按兩次離開',
@@ -120,11 +121,19 @@ export default {
   'Cycle approval modes': '切換核准模式',
   'Cycle prompt history': '瀏覽輸入歷史',
   'Decide later': '稍後決定',
+  'Delete a saved conversation': '刪除已儲存的對話',
   'Delete it': '刪除',
+  'Delete saved sessions': '刪除已儲存的工作階段',
+  'Delete sessions': '刪除工作階段',
   'Delete the word before the cursor': '刪除游標前的單字',
   'Delete the worktree "{{name}}" for good? {{lost}}': '要永久刪除工作樹「{{name}}」嗎？{{lost}}',
+  'Delete them': '刪除',
   'Delete to the end of the line': '刪除到行尾',
   'Delete to the start of the line': '刪除到行首',
+  'Deleted sessions: {{count}}': '已刪除工作階段：{{count}}',
+  'Deleted: "{{name}}"': '已刪除："{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    '已刪除：{{count}}。因開啟中或不存在而未刪除：{{failed}}',
   'Describe Your Subagent': '描述你的代理程式',
   Details: '詳細資料',
   Disable: '停用',
@@ -161,6 +170,7 @@ export default {
   Folder: '資料夾',
   'Git commit': 'Git 提交',
   'Give a name, or let one be found, but not both.': '請給出名稱或讓系統產生，兩者不能同時使用。',
+  'Give the conversation a name.': '請為對話命名。',
   'Give this session a name': '為此工作階段命名',
   'Go ahead with this plan?': '要依此計畫執行嗎？',
   'Go on in a copy of this session': '在此工作階段的副本中繼續',
@@ -223,6 +233,8 @@ export default {
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',
   'No commands can be run here.': '此處無法執行命令。',
+  'No conversation is saved. Save one with: /restore save <name>':
+    '沒有已儲存的對話。儲存方法：/restore save <name>',
   'No conversation to title yet — send at least one message first.':
     '還沒有可命名的對話，請先傳送至少一則訊息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -244,6 +256,7 @@ export default {
   'Not enough conversation context for a recap yet.': '對話內容還不足以產生回顧。',
   'Nothing fits the search.': '沒有符合的結果。',
   'Nothing in it would be lost.': '不會遺失任何內容。',
+  'Nothing is saved as "{{name}}".': '沒有儲存為 "{{name}}" 的內容。',
   'Nothing runs in the background.': '背景沒有任何工作。',
   'Nothing to compress.': '沒有可壓縮的內容。',
   'Nothing to show.': '沒有可顯示的內容。',
@@ -306,12 +319,16 @@ export default {
   Sandbox: '沙箱',
   'Save it for all projects': '儲存到所有專案',
   'Save it for this project': '儲存到此專案',
+  'Save this conversation under a name': '以名稱儲存此對話',
+  'Saved as "{{name}}".': '已儲存為 "{{name}}"。',
+  'Saved conversations:': '已儲存的對話：',
   'Saved in {{path}}': '儲存於 {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     '僅為已儲存工作階段的預覽；JSONL 中省略了完整差異',
   'Saved session preview only; full file contents truncated in JSONL':
     '僅為已儲存工作階段的預覽；JSONL 中的檔案內容已截斷',
   'Say which folder to work in: /cd <folder>': '請指定工作資料夾：/cd <資料夾>',
+  'Say which one.': '請指明哪一個。',
   Search: '搜尋',
   'Search earlier prompts': '搜尋先前的輸入',
   'Searched {{count}} times': '搜尋了 {{count}} 次',
@@ -381,6 +398,7 @@ export default {
   'The answer has no such part, so nothing was copied.': '回答中沒有該部分，未複製任何內容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '變更後的設定「{{keys}}」尚未生效：{{message}}',
+  'The conversation could not be saved.': '無法儲存對話。',
   'The export failed: {{message}}': '匯出失敗：{{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '快速模型無法產生標題（限流、認證、網路或回應格式異常）。請查看除錯記錄或重試。',
@@ -413,6 +431,7 @@ export default {
     '工具伺服器 {{name}} 需要您登入:{{url}}',
   'The working folder does not exist any more.': '工作資料夾已不存在。',
   'There are no commands of your own yet.': '還沒有自訂命令。',
+  'There is no conversation to save yet.': '還沒有可儲存的對話。',
   'There is no earlier prompt to go back to.': '沒有可以回溯到的較早提示。',
   'There is no file browser here that could open the folder.':
     '這裡沒有可以開啟該資料夾的檔案瀏覽器。',
@@ -428,6 +447,7 @@ export default {
     '以下檔案無法還原，因此對話保持不變：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
+  'These sessions will be gone for good:': '這些工作階段將被永久刪除：',
   'This command needs the name of a file.': '此命令需要檔案名稱。',
   'This folder is not trusted, so you are asked before each change.':
     '此資料夾不受信任，因此每次變更前都會詢問。',
@@ -437,6 +457,7 @@ export default {
   'This machine': '本機',
   'This project brings the tool server {{name}}. May it start?':
     '此專案帶有工具伺服器 {{name}}。可以啟動嗎?',
+  'This session goes on from "{{name}}".': '此工作階段從 "{{name}}" 繼續。',
   'This session is not saved, so it has no name.': '此工作階段未儲存，因此沒有名稱。',
   'This session is now called: {{title}}': '此工作階段現名為：{{title}}',
   Thought: '思考',

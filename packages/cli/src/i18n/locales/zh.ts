@@ -80,6 +80,7 @@ export default {
   'Base URL': '基础 URL',
   'Begin a new session; the old one can be resumed': '开始新会话;旧会话可以恢复',
   'Begin with ! to run a shell command yourself.': '以 ! 开头可自行运行 shell 命令。',
+  'Begin with a conversation that was saved under a name': '从已命名保存的对话开始',
   'Binary file — no diff to view.': '二进制文件，没有可显示的差异。',
   'Built-in commands': '内置命令',
   'Cancel; twice: leave': '取消;按两次退出',
@@ -120,11 +121,19 @@ export default {
   'Cycle approval modes': '切换审批模式',
   'Cycle prompt history': '浏览输入历史',
   'Decide later': '稍后决定',
+  'Delete a saved conversation': '删除已保存的对话',
   'Delete it': '删除',
+  'Delete saved sessions': '删除已保存的会话',
+  'Delete sessions': '删除会话',
   'Delete the word before the cursor': '删除光标前的单词',
   'Delete the worktree "{{name}}" for good? {{lost}}': '要永久删除工作树“{{name}}”吗？{{lost}}',
+  'Delete them': '删除',
   'Delete to the end of the line': '删除到行尾',
   'Delete to the start of the line': '删除到行首',
+  'Deleted sessions: {{count}}': '已删除会话：{{count}}',
+  'Deleted: "{{name}}"': '已删除："{{name}}"',
+  'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
+    '已删除：{{count}}。因打开中或不存在而未删除：{{failed}}',
   'Describe Your Subagent': '描述你的代理',
   Details: '详情',
   Disable: '停用',
@@ -161,6 +170,7 @@ export default {
   Folder: '文件夹',
   'Git commit': 'Git 提交',
   'Give a name, or let one be found, but not both.': '请给出名称或让系统生成，两者不能同时使用。',
+  'Give the conversation a name.': '请为对话命名。',
   'Give this session a name': '为此会话命名',
   'Go ahead with this plan?': '按此计划执行？',
   'Go on in a copy of this session': '在此会话的副本中继续',
@@ -223,6 +233,8 @@ export default {
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',
   'No commands can be run here.': '此处无法运行命令。',
+  'No conversation is saved. Save one with: /restore save <name>':
+    '没有已保存的对话。保存方法：/restore save <name>',
   'No conversation to title yet — send at least one message first.':
     '还没有可命名的对话，请先发送至少一条消息。',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
@@ -244,6 +256,7 @@ export default {
   'Not enough conversation context for a recap yet.': '对话内容还不足以生成回顾。',
   'Nothing fits the search.': '没有匹配的结果。',
   'Nothing in it would be lost.': '不会丢失任何内容。',
+  'Nothing is saved as "{{name}}".': '没有保存为 "{{name}}" 的内容。',
   'Nothing runs in the background.': '后台没有任何工作。',
   'Nothing to compress.': '没有可压缩的内容。',
   'Nothing to show.': '没有可显示的内容。',
@@ -305,12 +318,16 @@ export default {
   Sandbox: '沙箱',
   'Save it for all projects': '保存到所有项目',
   'Save it for this project': '保存到此项目',
+  'Save this conversation under a name': '以名称保存此对话',
+  'Saved as "{{name}}".': '已保存为 "{{name}}"。',
+  'Saved conversations:': '已保存的对话：',
   'Saved in {{path}}': '保存在 {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     '仅为已保存会话的预览；JSONL 中省略了完整差异',
   'Saved session preview only; full file contents truncated in JSONL':
     '仅为已保存会话的预览；JSONL 中的文件内容已截断',
   'Say which folder to work in: /cd <folder>': '请指定工作文件夹：/cd <文件夹>',
+  'Say which one.': '请指明哪一个。',
   Search: '搜索',
   'Search earlier prompts': '搜索以前的输入',
   'Searched {{count}} times': '搜索了 {{count}} 次',
@@ -380,6 +397,7 @@ export default {
   'The answer has no such part, so nothing was copied.': '回答中没有该部分，未复制任何内容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '更改后的设置“{{keys}}”尚未生效：{{message}}',
+  'The conversation could not be saved.': '无法保存对话。',
   'The export failed: {{message}}': '导出失败：{{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '快速模型无法生成标题（限流、认证、网络或响应格式异常）。请查看调试日志或重试。',
@@ -412,6 +430,7 @@ export default {
     '工具服务器 {{name}} 需要您登录:{{url}}',
   'The working folder does not exist any more.': '工作文件夹已不存在。',
   'There are no commands of your own yet.': '还没有自定义命令。',
+  'There is no conversation to save yet.': '还没有可保存的对话。',
   'There is no earlier prompt to go back to.': '没有可以回退到的较早提示。',
   'There is no file browser here that could open the folder.':
     '这里没有可以打开该文件夹的文件浏览器。',
@@ -427,6 +446,7 @@ export default {
     '以下文件无法恢复，因此对话保持不变：{{files}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
+  'These sessions will be gone for good:': '这些会话将被永久删除：',
   'This command needs the name of a file.': '此命令需要文件名。',
   'This folder is not trusted, so you are asked before each change.':
     '此文件夹不受信任，因此每次更改前都会询问。',
@@ -436,6 +456,7 @@ export default {
   'This machine': '本机',
   'This project brings the tool server {{name}}. May it start?':
     '此项目带有工具服务器 {{name}}。可以启动吗?',
+  'This session goes on from "{{name}}".': '此会话从 "{{name}}" 继续。',
   'This session is not saved, so it has no name.': '此会话未保存，因此没有名称。',
   'This session is now called: {{title}}': '此会话现名为：{{title}}',
   Thought: '思考',

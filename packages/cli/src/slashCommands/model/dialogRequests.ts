@@ -19,6 +19,7 @@ export interface DialogParameters {
   agents: { isNew: boolean };
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
+  'delete-sessions': undefined;
   mcp: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };

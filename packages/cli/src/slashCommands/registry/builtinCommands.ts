@@ -109,6 +109,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     ],
   },
   {
+    name: 'delete',
+    description: 'Delete saved sessions',
+    supportedModes: ['interactive'],
+    load: async () => async () => ({ type: 'dialog', dialog: 'delete-sessions' }),
+  },
+  {
     name: 'diff',
     description: 'Show what has changed in your files',
     supportedModes: ALL_MODES,
@@ -252,6 +258,31 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     argumentHint: '[name | --auto]',
     supportedModes: ALL_MODES,
     load: async () => (await import('../session/renameCommand.ts')).rename,
+  },
+  {
+    name: 'restore',
+    description: 'Begin with a conversation that was saved under a name',
+    argumentHint: '[name]',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../session/restoreCommand.ts')).restore,
+    loadCompletion: async () => (await import('../session/restoreCommand.ts')).completion,
+    subCommands: [
+      {
+        name: 'save',
+        description: 'Save this conversation under a name',
+        argumentHint: '<name>',
+        supportedModes: ['interactive'],
+        load: async () => (await import('../session/restoreCommand.ts')).saveCheckpoint,
+      },
+      {
+        name: 'delete',
+        description: 'Delete a saved conversation',
+        argumentHint: '<name>',
+        supportedModes: ['interactive'],
+        load: async () => (await import('../session/restoreCommand.ts')).deleteCheckpoint,
+        loadCompletion: async () => (await import('../session/restoreCommand.ts')).completion,
+      },
+    ],
   },
   {
     name: 'resume',

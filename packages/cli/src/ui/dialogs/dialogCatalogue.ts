@@ -18,6 +18,9 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   background_tasks: async () => ({
     default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
   }),
+  'delete-sessions': async () => ({
+    default: (await import('./sessions/DeleteSessionsDialog.tsx')).DeleteSessionsDialog,
+  }),
   resume: async () => ({ default: (await import('./sessions/ResumeDialog.tsx')).ResumeDialog }),
   rewind: async () => ({ default: (await import('./rewind/RewindDialog.tsx')).RewindDialog }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),

@@ -1,0 +1,90 @@
+import { readdir } from 'node:fs/promises';
+import type { Config } from '@tarn-code/core/config/config';
+import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
+import { getStartupContextLength } from '@tarn-code/core/engine/content/startupEntries';
+import { Logger } from '@tarn-code/core/sessions/messageLog';
+import { t } from '../../i18n/translate.ts';
+import { failWith, inform } from '../model/answers.ts';
+import type { CommandAction, CommandCompletion } from '../model/slashCommand.ts';
+import { changeSession } from '../shared/changeSession.ts';
+
+/** Begins a session with a conversation that was saved under a name. */
+export const restore: CommandAction = async (context, args) => {
+  const { config } = context.services;
+  const name = args.trim();
+  if (!config) return failWith(t('Config is not available.'));
+  if (!name) return listCheckpoints(config);
+  const saved = await (await openLog(config)).loadCheckpoint(name);
+  if (saved.length === 0) return failWith(t('Nothing is saved as "{{name}}".', { name }));
+  return changeSession(context, undefined, () => {
+    const client = config.getLlmClient();
+    const current = client?.getHistoryShallow() ?? [];
+    const opening = current.slice(0, getStartupContextLength(current));
+    const compressedHistory = [...opening, ...saved.slice(getStartupContextLength(saved))];
+    client?.setHistory(compressedHistory);
+    // A resume begins with it.
+    config.getChatRecordingService()?.recordChatCompression({
+      info: {
+        ...{ originalTokenCount: 0, newTokenCount: 0 },
+        compressionStatus: CompressionStatus.COMPRESSED,
+      },
+      compressedHistory,
+    });
+    return inform(t('This session goes on from "{{name}}".', { name }));
+  });
+};
+
+export const saveCheckpoint: CommandAction = async ({ services: { config } }, args) => {
+  const name = args.trim();
+  const history = config?.getLlmClient()?.getHistoryShallow() ?? [];
+  if (!config || !name) return failWith(t('Give the conversation a name.'));
+  if (history.length <= getStartupContextLength(history)) {
+    return failWith(t('There is no conversation to save yet.'));
+  }
+  const log = await openLog(config);
+  await log.saveCheckpoint(history, name);
+  return (await log.checkpointExists(name))
+    ? inform(t('Saved as "{{name}}".', { name }))
+    : failWith(t('The conversation could not be saved.'));
+};
+
+export const deleteCheckpoint: CommandAction = async ({ services: { config } }, args) => {
+  const name = args.trim();
+  if (!config || !name) return failWith(t('Say which one.'));
+  return (await (await openLog(config)).deleteCheckpoint(name))
+    ? inform(t('Deleted: "{{name}}"', { name }))
+    : failWith(t('Nothing is saved as "{{name}}".', { name }));
+};
+
+export const completion: CommandCompletion = async ({ services: { config } }) =>
+  config ? readNames(config) : [];
+
+async function listCheckpoints(config: Config) {
+  const names = await readNames(config);
+  return inform(
+    names.length > 0
+      ? `${t('Saved conversations:')}\n${names.map(name => `- ${name}`).join('\n')}`
+      : t('No conversation is saved. Save one with: /restore save <name>'),
+  );
+}
+
+/** File names are written so that any name can be one. */
+async function readNames(config: Config): Promise<string[]> {
+  const folder = config.getStorage().getProjectTempCheckpointsDir();
+  const files = await readdir(folder).catch(() => []);
+  return files
+    .filter(file => file.endsWith('.json'))
+    .flatMap(file => {
+      try {
+        return decodeURIComponent(file.slice(0, -'.json'.length));
+      } catch {
+        return [];
+      }
+    });
+}
+
+async function openLog(config: Config): Promise<Logger> {
+  const log = new Logger(config.getSessionId(), config.getStorage());
+  await log.initialize();
+  return log;
+}
