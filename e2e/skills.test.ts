@@ -140,7 +140,7 @@ test('an agent begins with the skills of its definition, and a session with a co
   await terminal.waitForText('Done.');
   const [first, ofAgent] = server.requests;
   expect(first?.lastMessage).toMatch(/Text of one\.\s+go$/);
-  expect(ofAgent?.system).toMatch(/Help the user with his work\..*Text of two\./s);
+  expect(ofAgent?.lastMessage).toMatch(/Text of two\./);
   await terminal.close();
 });
 
