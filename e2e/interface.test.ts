@@ -312,9 +312,10 @@ test('without a model the prompt is kept, and the user learns what is missing', 
   const settings = { modelProviders: { openai: [entry] }, env: { KM: 'test-key' } };
   home.write(`${home.tarnHome}/settings.json`, settings);
   server.addSteps({ text: 'The answer is 42.' });
-  // The file is noticed a moment later. Until then the key opens the notice, or closes it.
+  // The file is noticed a moment later. Until then the key opens the dialog again.
   while (!getText().includes('The answer is 42.')) {
-    await terminal.type('\n');
+    if (getText().includes('Connect a Model')) terminal.press('escape');
+    else await terminal.type('\n');
     await wait(300);
   }
   for (const _ of ['ask', 'leave']) terminal.press('ctrl+c');

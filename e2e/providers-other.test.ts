@@ -174,7 +174,7 @@ test('a sign-in that the service has ended says what to do, and nothing else', a
   home.write(credentialsPath(), { ...service.issueExpired(), refresh_token: 'ended' });
   const { stderr } = await runTarn(['-p', 'hi'], { home, env });
   expect(stderr).toBe(
-    '[API Error: You are not signed in, or your sign-in has ended. Please sign in again.]\n',
+    '[API Error: You are not signed in, or your sign-in has ended. Please sign in again with /auth.]\n',
   );
 });
 

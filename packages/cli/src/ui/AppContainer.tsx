@@ -88,6 +88,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
       }),
     [session, addItem],
   );
+  // Prompts wait for a model as long as the user is connecting one.
+  const isConnecting = dialog?.dialog === 'auth';
+  useEffect(() => {
+    if (!isConnecting) session.start.endConnecting();
+  }, [isConnecting, session]);
   // The first frame goes out before that, and the first key is seen.
   useEffect(() => {
     const timer = setImmediate(() => void session.begin());

@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
 import { buildPermissionSuggestions } from '../programOutput/permissionSuggestions.ts';
 import { appEvents } from '../runtime/appEvents.ts';
@@ -22,6 +22,7 @@ import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
 import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
+import { useKeypress } from './input/useKeypress.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
 import { applyThemeSettings } from './themes/themeManager.ts';
 
@@ -126,7 +127,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       if (!isReady) return;
       const { settings } = session.starting;
       const frontEnd: WatcherFrontEnd = {
-        notify: (type, text) => void session.history.addItem({ type, text }),
+        ...session.settingsFrontEnd,
         reloadCommands: session.commands.reload,
         refreshExtensionContent: () => void session.commands.reload(),
         redraw: () => {
@@ -134,6 +135,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
           redraw();
         },
       };
+      session.settingsFrontEnd = frontEnd;
       const watch = async () => {
         const { startWatchers } = await import('../config/watchers/startWatchers.ts');
         await startWatchers(session.starting, frontEnd);
@@ -179,6 +181,26 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       };
       ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
     }, [isReady, session]),
+
+  providerUpdates: ({ isReady, session }) => {
+    const hasTyped = useRef(false);
+    useKeypress(() => void (hasTyped.current = true), { isActive: !isReady });
+    useEffect(() => {
+      const { config, settings } = session.starting;
+      const { credentialsProblem } = session.start.state.get();
+      // Other questions are more urgent, and this one comes back at the next start.
+      const isBusy = credentialsProblem !== undefined || config.mcpServersPendingApproval.size > 0;
+      if (!isReady || hasTyped.current || isBusy || !settings.merged.modelProviders) return;
+      const look = async () => {
+        const { migrateProviderMetadata } = await import('./dialogs/auth/providerMetadata.ts');
+        const { findAllPendingUpdates } = await import('./dialogs/auth/providerUpdates.ts');
+        migrateProviderMetadata(settings);
+        if (findAllPendingUpdates(settings, config.getModel()).length === 0) return;
+        session.requests.send({ type: 'open_dialog', request: { dialog: 'providerUpdates' } });
+      };
+      look().catch(error => logger.warn('New models go unnoticed:', error));
+    }, [isReady, session]);
+  },
 
   serverSignIns: ({ isReady, session }) =>
     useEffect(() => {

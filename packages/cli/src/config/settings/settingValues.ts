@@ -5,7 +5,7 @@ import type { SettingType } from '../settingsSchema/settingDefinition.ts';
 import { getDefaultValue, getSettingDefinition } from '../settingsSchema/settingsSchema.ts';
 import type { SettingsRecord } from './nestedSettings.ts';
 import { isAutoOutputLanguage } from './outputLanguageFile.ts';
-import { type LoadedSettings, SettingScope } from './settings.ts';
+import { type LoadedSettings, SettingScope, type SettingsWrite } from './settings.ts';
 import { mergeSettings } from './settingsMerge.ts';
 
 /** A dialog switches these to the next value instead of opening an editor. */
@@ -57,14 +57,14 @@ export function getDisplayValue(
   return describeValue(key, value) + (isMarked ? '*' : '');
 }
 
-/** Saves what a dialog changed. A pending record without a value removes the key. */
+/** Saves what a dialog changed, or fails. A pending record without a value removes the key. */
 export function saveModifiedSettings(
   modifiedKeys: ReadonlySet<string>,
   pendingSettings: SettingsRecord,
   settings: LoadedSettings,
   scope: SettingScope,
 ): void {
-  for (const key of modifiedKeys) {
+  const writes = [...modifiedKeys].flatMap((key): SettingsWrite[] => {
     const path = key.split('.');
     const value = getNestedValue(pendingSettings, path);
     const isSet = settingExistsInScope(key, settings.forScope(scope).settings);
@@ -74,8 +74,9 @@ export function saveModifiedSettings(
       getDefaultValue(key),
     );
     const isChoice = value !== undefined && !isDeepStrictEqual(value, otherwise);
-    if (isSet || isChoice) settings.setValue(scope, key, value);
-  }
+    return isSet || isChoice ? [{ scope, key, value }] : [];
+  });
+  if (writes.length > 0) settings.setValues(writes);
 }
 
 /** Null counts: some settings mean it. */

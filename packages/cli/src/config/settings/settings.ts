@@ -49,7 +49,8 @@ export class LoadedSettings {
   readonly systemDefaults: SettingsFile;
   readonly user: SettingsFile;
   readonly workspace: SettingsFile;
-  readonly isTrusted: boolean;
+  /** Whether the workspace file counts. */
+  isTrusted: boolean;
   /** Files in an old format: the first write to such a scope writes the new one. */
   readonly migratedInMemoryScopes: Set<SettingScope>;
   /** For the user, once, after loading. */
@@ -192,6 +193,12 @@ export class LoadedSettings {
     for (const file of [this.system, this.systemDefaults, this.user, this.workspace]) {
       file.settings = resolveSettings(file.originalSettings);
     }
+    this.recomputeMerged();
+  }
+
+  /** The user has taken his trust back: what the workspace says counts no more in this session. */
+  withdrawTrust(): void {
+    this.isTrusted = false;
     this.recomputeMerged();
   }
 

@@ -10,6 +10,7 @@ import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
 import { readHookDeclarations } from '../settings/hookDeclarations.ts';
 import { initializeLlmOutputLanguage } from '../settings/outputLanguageFile.ts';
 import { readPlainParameters } from '../settingsParameters.ts';
+import { updateSideModels } from '../sideModels.ts';
 import type { SettingsChangeEvent } from './settingsWatcher.ts';
 import type { WatchedSession, WatcherFrontEnd } from './startWatchers.ts';
 
@@ -50,6 +51,35 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
       assertModelEntriesHaveIds(settings);
       const { modelProviders, providerProtocol } = settings.merged;
       return config.reloadModelProvidersConfig(modelProviders, providerProtocol);
+    },
+  },
+  {
+    keys: [
+      ...['fastModel', 'compactionModel', 'visionModel', 'voiceModel', 'advisorModel'],
+      'imageGenerationModel',
+    ],
+    run: ({ config, settings }) => updateSideModels(config, settings),
+  },
+  {
+    keys: ['general.outputStyle'],
+    run: async ({ config, settings }) => {
+      config.outputStyleName = readPlainParameters(settings.merged).outputStyleName ?? 'default';
+      config.outputStyle = await config.factories.outputStyle?.(config, {});
+      await config.getLlmClient()?.refreshSystemInstruction();
+    },
+  },
+  {
+    keys: ['model.skipLoopDetection'],
+    run: ({ config, settings }) => {
+      config.skipLoopDetection = settings.merged.model?.skipLoopDetection ?? false;
+    },
+  },
+  {
+    keys: ['context.respectGitIgnore', 'context.respectTarnIgnore'],
+    run: ({ config, settings }) => {
+      config.fileFilteringOptions = readPlainParameters(settings.merged).fileFilteringOptions;
+      // It is made anew with these at its next use.
+      config.fileDiscoveryService = undefined;
     },
   },
   { keys: ['permissions', 'excludeTools'], run: updatePermissions },

@@ -8,12 +8,18 @@ export default {
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
+  '(default)': '(Standard)',
   '(deleted)': '(gelöscht)',
   '(empty prompt)': '(leere Eingabe)',
+  '(global)': '(global)',
   '(new)': '(neu)',
   '(new, partial)': '(neu, unvollständig)',
   '(no prompt)': '(keine Eingabe)',
   '(not set)': '(nicht gesetzt)',
+  '(this project)': '(dieses Projekt)',
+  '(←/→ or tab to cycle)': '(←/→ oder Tab wechselt)',
+  '(←/→ to switch, ↓ to return)': '(←/→ wechselt, ↓ zurück)',
+  '(↑ to switch tabs)': '(↑ zu den Reitern)',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
@@ -27,6 +33,8 @@ export default {
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
+  'A local server, a proxy or any other endpoint':
+    'Ein lokaler Server, ein Proxy oder jeder andere Endpunkt',
   'A new session has begun. The old one can be resumed.':
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -39,10 +47,21 @@ export default {
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
   Account: 'Konto',
   'Active: {{count}}': 'Aktiv: {{count}}',
+  'Add a folder': 'Ordner hinzufügen',
+  'Add a rule': 'Regel hinzufügen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
+  'Added for this session.': 'Für diese Sitzung hinzugefügt.',
   Address: 'Adresse',
+  'Advanced Config': 'Erweiterte Einstellungen',
+  'After a conversation was compacted.': 'Nachdem ein Gespräch verdichtet wurde.',
+  'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
+  'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
+  'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
   Agents: 'Agenten',
+  All: 'Alle',
+  Allow: 'Erlauben',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
+  'Already covered by existing directory: {{dir}}': 'Schon enthalten in: {{dir}}',
   'Always allow for this user': 'Für diesen Benutzer immer erlauben',
   'Always allow in this project': 'In diesem Projekt immer erlauben',
   'Always allow {{what}} for this user': '{{what}} für diesen Benutzer immer erlauben',
@@ -52,6 +71,8 @@ export default {
   'Analyze only, do not modify files or execute commands':
     'Nur untersuchen, keine Dateien ändern und keine Befehle ausführen',
   Anthropic: 'Anthropic',
+  'Anthropic-compatible': 'Anthropic-kompatibel',
+  'Any use of the {{tool}} tool': 'Jeder Gebrauch des Werkzeugs {{tool}}',
   'Apply To': 'Anwenden auf',
   'Apply this change to {{file}}?': 'Diese Änderung an {{file}} übernehmen?',
   'Approval mode': 'Genehmigungsmodus',
@@ -61,12 +82,19 @@ export default {
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
   'As answered': 'Wie geliefert',
+  Ask: 'Fragen',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
+  'Ask the model to think': 'Das Modell nachdenken lassen',
+  'Ask whether a folder is trusted before its settings count.':
+    'Fragen, ob einem Ordner vertraut wird, bevor seine Einstellungen zählen.',
+  'Asking the endpoint for its models…': 'Der Server wird nach seinen Modellen gefragt…',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
+  'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
   Auto: 'Automatisch',
+  'Auto (detect terminal theme)': 'Auto (wie das Terminal)',
   'Auto (follow user input)': 'Automatisch (wie die Eingabe)',
   'Auto mode': 'Automatikmodus',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
@@ -76,13 +104,19 @@ export default {
     'Im abgesicherten Modus können automatische Skills nicht geändert werden.',
   'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
     'Automatische Skills können nur in vertrauten Ordnern geändert werden. Vertrauen Sie diesem Ordner mit `/trust` und versuchen Sie es erneut.',
+  'Automatic memory': 'Automatisches Gedächtnis',
   'Automatic memory is off in this session.':
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
   'Automatically approve file edits': 'Änderungen an Dateien ohne Rückfrage erlauben',
+  'Available: {{models}}': 'Verfügbar: {{models}}',
   'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
   'Background work': 'Arbeit im Hintergrund',
   'Base URL': 'Basis-URL',
+  'Before a conversation is compacted.': 'Bevor ein Gespräch verdichtet wird.',
+  'Before a prompt goes to the model.': 'Bevor eine Eingabe an das Modell geht.',
+  'Before a tool runs.': 'Bevor ein Werkzeug läuft.',
+  'Before you are asked for permission.': 'Bevor du um Erlaubnis gefragt wirst.',
   'Begin a new session; the old one can be resumed':
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
   'Begin with ! to run a shell command yourself.':
@@ -92,18 +126,35 @@ export default {
   'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
   'Built-in commands': 'Eingebaute Befehle',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
+  'Cancelled. Nothing was saved.': 'Abgebrochen. Nichts wurde gespeichert.',
   'Cannot run /recap while another operation is in progress.':
     '/recap geht nicht, solange noch etwas anderes läuft.',
+  'Cannot use both --project and --global. Choose one scope flag.':
+    '--project und --global gehen nicht zusammen. Wähle eines davon.',
   Changes: 'Änderungen',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
+  'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
+  China: 'China',
   'Choose how much the agent may do without asking':
     'Wählen, wie viel der Agent ohne Rückfrage tun darf',
+  'Choose how much the model thinks before it answers':
+    'Wählen, wie viel das Modell vor der Antwort nachdenkt',
+  'Choose how the model phrases its answers': 'Wählen, wie das Modell seine Antworten formuliert',
+  'Choose one of these: {{choices}}': 'Wähle eines davon: {{choices}}',
+  'Choose the colours': 'Die Farben wählen',
+  'Choose the editor that opens files and long prompts':
+    'Den Editor für Dateien und lange Eingaben wählen',
+  'Choose the model that answers, or one for side tasks':
+    'Das Modell wählen, das antwortet, oder eines für Nebenaufgaben',
+  'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear input or cancel operation': 'Eingabe leeren oder Vorgang abbrechen',
   'Clear the screen': 'Bildschirm leeren',
+  'Code: {{code}}': 'Code: {{code}}',
+  'Collapse on resume': 'Beim Fortsetzen einklappen',
   Command: 'Befehl',
   'Command cancelled.': 'Befehl abgebrochen.',
   Commands: 'Befehle',
@@ -113,8 +164,18 @@ export default {
     'Bei einem so kurzen Verlauf lohnt sich das Verdichten nicht.',
   'Config is not available.': 'Die Konfiguration ist nicht verfügbar.',
   'Config not loaded.': 'Die Konfiguration ist noch nicht geladen.',
+  'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
+    'Trage in settings.modelProviders eine eindeutige Modell-ID ein, oder wähle mit /model --voice ein verfügbares Modell.',
   'Configured in': 'Eingerichtet in',
+  'Configured models: {{models}}.': 'Eingerichtete Modelle: {{models}}.',
+  'Confirm it on this page (c copies the address):':
+    'Bestätige ihn auf dieser Seite (c kopiert die Adresse):',
+  'Connect a Model': 'Ein Modell verbinden',
+  'Connect a provider of models, or sign in with your account':
+    'Einen Anbieter von Modellen verbinden, oder mit dem Konto anmelden',
   'Connect to your editor': 'Mit dem Editor verbinden',
+  Context: 'Kontext',
+  'Context window': 'Kontextfenster',
   'Copied: {{what}}': 'Kopiert: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
@@ -129,10 +190,14 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
+  Custom: 'Eigenes',
+  'Custom Provider': 'Eigener Anbieter',
   'Custom commands': 'Eigene Befehle',
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
   'Decide later': 'Später entscheiden',
+  'DeepSeek models': 'DeepSeek-Modelle',
+  'Delete a rule': 'Regel löschen',
   'Delete a saved conversation': 'Ein gespeichertes Gespräch löschen',
   'Delete it': 'Löschen',
   'Delete saved sessions': 'Gespeicherte Sitzungen löschen',
@@ -147,24 +212,36 @@ export default {
   'Deleted: "{{name}}"': 'Gelöscht: "{{name}}"',
   'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
     'Gelöscht: {{count}}. Nicht gelöscht, weil offen oder schon weg: {{failed}}',
+  Deny: 'Verbieten',
   'Describe Your Subagent': 'Beschreiben Sie Ihren Agenten',
+  'Describes images to models that see none.': 'Beschreibt Bilder für Modelle, die keine sehen.',
   Details: 'Einzelheiten',
+  'Directory does not exist.': 'Der Ordner existiert nicht.',
   Disable: 'Ausschalten',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
+  Documentation: 'Dokumentation',
   'Edit files without asking': 'Dateien ohne Rückfrage ändern',
+  'Edit it in {{path}}': 'Bearbeite es in {{path}}',
+  'Edit prompts with the keys of vim.': 'Eingaben mit den Tasten von vim bearbeiten.',
   'Edited {{count}} files': '{{count}} Dateien geändert',
   Enable: 'Einschalten',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
+  Endpoint: 'Endpunkt',
+  'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Geben Sie einen API-Schlüssel ein.',
   'Enter an address that begins with http:// or https://.':
     'Geben Sie eine Adresse ein, die mit http:// oder https:// beginnt.',
   'Enter at least one model ID.': 'Geben Sie mindestens eine Modell-ID ein.',
+  'Enter the API endpoint for this protocol.': 'Gib den API-Endpunkt für dieses Protokoll ein.',
   'Enter the number of tokens in digits, such as 131072.':
     'Geben Sie die Anzahl der Tokens in Ziffern ein, etwa 131072.',
   'Enter to resume': 'Enter zum Fortsetzen',
+  'Enter to save, Esc to go back': 'Enter speichert, Esc geht zurück',
+  'Entries that stay visible when folded.': 'Einträge, die eingeklappt sichtbar bleiben.',
   'Esc to cancel': 'Esc zum Abbrechen',
+  'Exit code': 'Exit-Code',
   'Exports can only be written inside of the working folder':
     'Exporte können nur innerhalb des Arbeitsordners geschrieben werden',
   Extension: 'Erweiterung',
@@ -175,21 +252,37 @@ export default {
     'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
   'Extra high': 'Sehr hoch',
   Failed: 'Fehlgeschlagen',
+  'Failed to authenticate. Message: {{message}}':
+    'Die Anmeldung ist gescheitert. Meldung: {{message}}',
   'Failed to process /dream: {{message}}': '/dream ist fehlgeschlagen: {{message}}',
   'Failed to process /forget: {{message}}': '/forget ist fehlgeschlagen: {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     'Der Stand der automatischen Skills konnte nicht gelesen werden: {{message}}',
   'Fast Model': 'Schnelles Modell',
+  'Fast model': 'Schnelles Modell',
   Files: 'Dateien',
   'Files that can not be used': 'Dateien, die nicht verwendet werden können',
+  'Fixed by your administrator': 'Von der Verwaltung festgelegt',
   Flat: 'Flach',
+  'Fold the old history of a resumed session.':
+    'Den alten Verlauf einer fortgesetzten Sitzung einklappen.',
   Folder: 'Ordner',
+  'Folder trust': 'Vertrauen in Ordner',
+  'For endpoints that take Claude requests': 'Für Endpunkte, die Claude-Anfragen annehmen',
+  'For endpoints that take Vururi requests': 'Für Endpunkte, die Vururi-Anfragen annehmen',
+  'For scripts, pass an auth-qualified selector such as {{selector}}.':
+    'In Skripten gib die Anmeldung mit an, etwa {{selector}}.',
+  'For small side tasks, such as titles.': 'Für kleine Nebenaufgaben, etwa Titel.',
+  'GLM models': 'GLM-Modelle',
+  'GPT models': 'GPT-Modelle',
+  General: 'Allgemein',
   'Git commit': 'Git-Commit',
   'Give a name, or let one be found, but not both.':
     'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
   'Give the conversation a name.': 'Geben Sie dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
+  'Go on': 'Weiter',
   'Go on in a copy of this session': 'In einer Kopie dieser Sitzung weitermachen',
   'Go on there later with tarn --worktree {{name}}':
     'Dort geht es später weiter mit tarn --worktree {{name}}',
@@ -203,18 +296,33 @@ export default {
   'Held back. Enter sends it, Up takes it back.':
     'Zurückgehalten. Enter sendet es, Pfeil nach oben holt es zurück.',
   Help: 'Hilfe',
+  'Hide banner': 'Kopf ausblenden',
+  'Hide tips': 'Tipps ausblenden',
+  'Hide window title': 'Fenstertitel nicht ändern',
   High: 'Hoch',
   'Hold for review': 'Zur Prüfung zurückhalten',
+  Hooks: 'Hooks',
+  'Hooks (all switched off)': 'Hooks (alle ausgeschaltet)',
+  'Hooks (those of this folder need your trust)':
+    'Hooks (die dieses Ordners brauchen dein Vertrauen)',
+  'How the model phrases its answers.': 'Wie das Modell seine Antworten formuliert.',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
   'IPv4 first': 'IPv4 zuerst',
+  'Ignore this version': 'Diese Version übergehen',
   'Import failed: {{error}}': 'Import fehlgeschlagen: {{error}}',
   'Imported: {{names}}': 'Übernommen: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
+  'In use: {{model}}': 'In Gebrauch: {{model}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  Interface: 'Oberfläche',
+  International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
+  'It counts after a restart.': 'Gilt nach einem Neustart.',
+  'It is trusted because a folder above it is.':
+    'Ihm wird vertraut, weil einem Ordner darüber vertraut wird.',
   'Jump through words': 'Wortweise springen',
   'Keep a skill, however long it is not used':
     'Einen Skill behalten, auch wenn er lange nicht verwendet wird',
@@ -222,10 +330,14 @@ export default {
   'Keep it and leave': 'Behalten und gehen',
   Kelvo: 'Kelvo',
   Keys: 'Tasten',
+  Language: 'Sprache',
   'Last run: {{time}}': 'Letzter Lauf: {{time}}',
+  Later: 'Später',
+  "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -241,14 +353,27 @@ export default {
   'MCP resource server': 'MCP-Ressourcenserver',
   'MCP server': 'MCP-Server',
   'MCP servers': 'MCP-Server',
+  'Manage trusted directories for this workspace.': 'Die Ordner dieses Arbeitsbereichs verwalten.',
+  'Matcher:': 'Filter:',
+  'Matching endpoints: {{endpoints}}.': 'Passende Endpunkte: {{endpoints}}.',
   Maximum: 'Maximal',
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Memory upkeep': 'Pflege des Gedächtnisses',
+  'MiMo models': 'MiMo-Modelle',
+  'MiniMax models': 'MiniMax-Modelle',
   'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
+  'Mistral and Devstral models': 'Mistral- und Devstral-Modelle',
   Model: 'Modell',
+  'Model IDs': 'Modell-IDs',
+  'Model parameters updated (context window, capabilities, etc.)':
+    'Modellparameter aktualisiert (Kontextfenster, Fähigkeiten usw.)',
   'Model:': 'Modell:',
+  'Models of many providers with one key': 'Modelle vieler Anbieter mit einem Schlüssel',
   'Modify in the editor': 'Im Editor ändern',
+  More: 'Weiteres',
+  'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'Next question': 'Nächste Frage',
@@ -266,11 +391,14 @@ export default {
   'No diff data yet.': 'Noch keine Vergleichsdaten.',
   'No file changes were captured in this turn.':
     'In dieser Runde wurden keine Dateiänderungen erfasst.',
+  'No hooks configured for this matcher.': 'Für diesen Filter gibt es keine Hooks.',
   'No managed auto-memory entries matched: {{query}}':
     'Kein Eintrag des automatischen Gedächtnisses passt zu: {{query}}',
   'No model can answer yet': 'Noch kann kein Modell antworten',
+  'No model is set up.': 'Kein Modell ist eingerichtet.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
+  'No models are configured.': 'Es sind keine Modelle eingerichtet.',
   'No new tool servers were found.': 'Keine neuen Werkzeugserver gefunden.',
   'No session found with ID "{{id}}".': 'Es gibt keine Sitzung mit der Kennung "{{id}}".',
   'No session found with title "{{title}}".': 'Es gibt keine Sitzung mit dem Titel "{{title}}".',
@@ -278,8 +406,12 @@ export default {
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
+  None: 'Keiner',
+  'Not available in sandbox': 'In der Sandbox nicht verfügbar',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
+  'Not installed': 'Nicht installiert',
+  'Not used': 'Nicht verwendet',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
@@ -290,31 +422,55 @@ export default {
     'Es wurde nichts gesendet, weil dieser Befehl nicht gelungen ist: {{command}}',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
+  'Of this session': 'Dieser Sitzung',
   Off: 'Aus',
+  'Only for this session, since it could not be saved: {{message}}':
+    'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
   'Open command menu': 'Befehlsmenü öffnen',
+  'Open models at high speed': 'Offene Modelle mit hoher Geschwindigkeit',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
   'OpenAI-compatible': 'OpenAI-kompatibel',
+  'Other exit codes': 'Andere Exit-Codes',
+  'Other settings name {{model}}, which counts again from the next start.':
+    'Andere Einstellungen nennen {{model}}; das gilt ab dem nächsten Start wieder.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Andere lesen die Einstellungen des Projekts, darum fehlen Variablen und Header bei: {{names}}',
+  'Output language': 'Sprache der Antworten',
+  'Output style': 'Stil der Antworten',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Datei zu groß, der Vergleich fehlt. `git diff` zeigt ihn.',
+  'PDF files': 'PDF-Dateien',
   'Paste a picture': 'Ein Bild einfügen',
+  'Path is not a directory.': 'Der Pfad ist kein Ordner.',
   Paused: 'Angehalten',
+  'Pay for what you use': 'Bezahlt wird, was du nutzt',
   'Per-turn diffs are unavailable because file checkpointing is disabled.':
     'Vergleiche je Runde gibt es nicht, weil Dateisicherungen ausgeschaltet sind.',
+  Permissions: 'Berechtigungen',
+  'Permissions:': 'Berechtigungen:',
+  Pictures: 'Bilder',
   'Pictures of the clipboard can not be read on this machine.':
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
   'Pinned skills:': 'Angeheftete Skills:',
   Plan: 'Planen',
   Platform: 'Plattform',
   'Please enter a value.': 'Bitte etwas eingeben.',
+  'Preferred editor': 'Bevorzugter Editor',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
+  'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
+    '↑↓ bewegt · Enter wählt · Tippen sucht · Esc bricht ab',
+  'Preview entries': 'Sichtbare Einträge',
+  Project: 'Projekt',
   'Project MCPs': 'MCPs des Projekts',
   'Project commands': 'Befehle des Projekts',
   'Project configuration imports are not available in this session.':
     'In dieser Sitzung kann nichts in die Projekteinstellungen übernommen werden.',
   'Project memory': 'Gedächtnis des Projekts',
+  'Project settings': 'Projekteinstellungen',
+  'Project settings are not available in this session.':
+    'Projekteinstellungen gibt es in dieser Sitzung nicht.',
+  Protocol: 'Protokoll',
   Proxy: 'Proxy',
   Question: 'Frage',
   'Queue message for the next turn': 'Nachricht für die nächste Runde vormerken',
@@ -323,14 +479,29 @@ export default {
     'Zu viele Anfragen. Bitte warten Sie und versuchen Sie es dann noch einmal.',
   'Re-authenticate': 'Neu anmelden',
   'Read {{count}} files': '{{count}} Dateien gelesen',
+  Reads: 'Liest',
+  'Reasoning effort': 'Denkaufwand',
+  'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
+    'Denkaufwand auf {{tier}} gesetzt, aber das Nachdenken ist zurzeit ausgeschaltet – er gilt, sobald es wieder eingeschaltet ist.',
+  'Reasoning effort set to {{tier}}, but thinking is currently disabled; after thinking is re-enabled, {{source}}.{{field}} will still have higher priority.':
+    'Denkaufwand auf {{tier}} gesetzt, aber das Nachdenken ist zurzeit ausgeschaltet; auch danach hat {{source}}.{{field}} Vorrang.',
+  'Reasoning effort: {{tier}} (requested; the effective tier depends on the active provider/model).':
+    'Denkaufwand: {{tier}} (gewünscht; die wirkliche Stufe hängt von Anbieter und Modell ab).',
+  'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
+    'Denkaufwand: {{tier}} gewünscht, aber für das aktive Lumeri-Tarn-Modell hat {{source}}.{{field}} Vorrang; dieser Wert gilt weiter.',
   Reconnect: 'Neu verbinden',
   Refuse: 'Ablehnen',
   'Refusing to display an image outside the current workspace.':
     'Ein Bild außerhalb des aktuellen Arbeitsbereichs wird nicht angezeigt.',
+  'Remember facts from conversations.': 'Sich Tatsachen aus Gesprächen merken.',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
+  'Remove a folder': 'Ordner entfernen',
+  'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
   'Require approval for file edits or shell commands':
     'Vor Änderungen an Dateien und vor Befehlen fragen',
+  'Respect .gitignore': '.gitignore beachten',
+  'Respect .tarnignore': '.tarnignore beachten',
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
   'Restore code only': 'Nur den Code wiederherstellen',
   'Restore conversation only': 'Nur das Gespräch wiederherstellen',
@@ -338,7 +509,10 @@ export default {
   'Resume a session': 'Eine Sitzung fortsetzen',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
+  Review: 'Überprüfen',
   Rewind: 'Zurückgehen',
+  'Run /model --vision without an argument and choose the exact endpoint.':
+    'Starte /model --vision ohne Angabe und wähle den genauen Endpunkt.',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -348,70 +522,107 @@ export default {
   Running: 'Läuft',
   Runtime: 'Laufzeitumgebung',
   Sandbox: 'Sandbox',
+  'Save it anyway': 'Trotzdem speichern',
   'Save it for all projects': 'Für alle Projekte speichern',
   'Save it for this project': 'Für dieses Projekt speichern',
   'Save this conversation under a name': 'Dieses Gespräch unter einem Namen speichern',
   'Saved as "{{name}}".': 'Gespeichert als "{{name}}".',
   'Saved conversations:': 'Gespeicherte Gespräche:',
+  'Saved in Project settings': 'In den Projekteinstellungen gespeichert',
+  'Saved in User settings': 'In den Benutzereinstellungen gespeichert',
+  'Saved in at ~/.tarn/settings.json': 'Gespeichert unter ~/.tarn/settings.json',
   'Saved in {{path}}': 'Liegt in {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der ganze Diff fehlt im JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der Inhalt der Dateien ist im JSONL gekürzt',
+  'Say what the model can read': 'Angeben, was das Modell lesen kann',
+  'Say whether what this folder brings may run':
+    'Sagen, ob laufen darf, was dieser Ordner mitbringt',
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sagen Sie, welches.',
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Searched {{count}} times': '{{count}}-mal gesucht',
+  Security: 'Sicherheit',
+  'Select Compaction Model': 'Modell zum Verdichten wählen',
+  'Select Fast Model': 'Schnelles Modell wählen',
+  'Select Image Model': 'Bildmodell wählen',
+  'Select Model': 'Modell wählen',
+  'Select Vision Model': 'Sehendes Modell wählen',
+  'Select Voice Model': 'Sprachmodell wählen',
   'Send your key to a server that this project names?':
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
+  'Session (temporary)': 'Sitzung (vorübergehend)',
   'Session ID': 'Sitzungs-ID',
   'Session is still initializing — try again in a moment.':
     'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
+  'Set aside in mode auto': 'Im Modus auto ausgesetzt',
+  Settings: 'Einstellungen',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
+  'Show and change the settings': 'Die Einstellungen zeigen und ändern',
   'Show and change tool servers, and sign in to them':
     'Werkzeugserver zeigen, ändern und sich dort anmelden',
+  'Show and change what the agent may do without asking':
+    'Zeigen und ändern, was der Agent ohne Nachfrage darf',
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
+  'Show no tips.': 'Keine Tipps zeigen.',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
+  'Show tool arguments': 'Argumente zeigen',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
   'Show what tarn can do': 'Zeigen, was tarn kann',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
   'Show which of them are in use': 'Anzeigen, welche davon verwendet werden',
+  'Show your hooks, and switch them on and off': 'Deine Hooks zeigen, ein- und ausschalten',
+  'Show, add and remove the folders that the agent may work in':
+    'Ordner zeigen, hinzufügen und entfernen, in denen der Agent arbeiten darf',
   'Show, write and delete the agents that the model can start':
     'Zeigt, schreibt und löscht die Agenten, die das Modell starten kann',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Melde dich auf der Seite an, die sich im Browser öffnet, oder öffne diese Adresse (c kopiert sie):',
+  'Sign in with your account': 'Mit deinem Konto anmelden',
+  'Sign out': 'Abmelden',
   'Since the last commit': 'Seit dem letzten Commit',
   Skills: 'Skills',
   'Skills of extensions': 'Skills der Erweiterungen',
   'Skills of tarn': 'Skills von tarn',
   'Skills of the project': 'Skills des Projekts',
+  'Skip loop detection': 'Keine Schleifenerkennung',
+  'Skip what .tarnignore names.': 'Übergehen, was .tarnignore nennt.',
+  'Skip what git ignores.': 'Übergehen, was git ignoriert.',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} aus {{source}} ausgelassen: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
   'Something else': 'Etwas anderes',
   'Something went wrong while rendering.': 'Beim Zeichnen ist etwas schiefgegangen.',
+  Sound: 'Ton',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
+  'Start without the banner.': 'Ohne Kopf starten.',
   Status: 'Status',
   Stay: 'Bleiben',
   'Stop "{{name}}"?': '„{{name}}“ beenden?',
   'Stop it': 'Beenden',
   Stopped: 'Beendet',
   Submit: 'Absenden',
+  'Successfully configured {{provider}}. Use /model to switch models.':
+    '{{provider}} ist eingerichtet. Mit /model wechselst du das Modell.',
   'Switch a skill off': 'Einen Skill ausschalten',
   'Switch a skill on': 'Einen Skill einschalten',
+  'Switch the keys of vim on or off': 'Die Tasten von vim ein- oder ausschalten',
   'Switch to Default Mode and allow once (recommended)':
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
+  System: 'System',
   'System Settings': 'Systemeinstellungen',
   'Tab for a preview': 'Tab für eine Vorschau',
   'Take files and conversation back to before an earlier prompt':
@@ -421,12 +632,21 @@ export default {
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Tarn Code': 'Tarn Code',
   'Tarn Code has finished': 'Tarn Code ist fertig',
+  'Tarn Code is not allowed to use denied tools.':
+    'Tarn Code darf verbotene Werkzeuge nicht verwenden.',
   'Tarn Code is waiting for your answer': 'Tarn Code wartet auf Ihre Antwort',
+  'Tarn Code will ask before using these tools.':
+    'Tarn Code fragt, bevor es diese Werkzeuge verwendet.',
+  "Tarn Code won't ask before using allowed tools.":
+    'Tarn Code fragt nicht, bevor es erlaubte Werkzeuge verwendet.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
+  'The agent has to ask again before it works in {{folder}}.':
+    'Der Agent muss wieder fragen, bevor er in {{folder}} arbeitet.',
   'The agent has written a skill for work like this. See /skills.':
     'Der Agent hat einen Skill für solche Arbeiten geschrieben. Siehe /skills.',
   'The agent has written the skill {{name}}. Keep it?':
@@ -437,7 +657,14 @@ export default {
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The choice could not be saved: {{message}}':
+    'Die Wahl konnte nicht gespeichert werden: {{message}}',
+  'The coding subscription': 'Das Abo zum Programmieren',
+  'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
+  'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
+  'The endpoint does not tell which models it has.':
+    'Der Endpunkt verrät nicht, welche Modelle er hat.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
@@ -445,8 +672,20 @@ export default {
     'Das schnelle Modell gab keinen brauchbaren Titel. Geben Sie selbst einen: `/rename <name>`.',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
+  'The folder is removed.': 'Der Ordner ist entfernt.',
+  'The folder of this session': 'Der Ordner dieser Sitzung',
+  'The following JSON will be saved to settings.json:':
+    'Das folgende JSON wird in settings.json gespeichert:',
+  'The language in which the model answers, such as German; "auto" follows your prompts.':
+    'Die Sprache der Antworten, etwa Deutsch; "auto" richtet sich nach deinen Eingaben.',
+  'The language of the interface.': 'Die Sprache der Oberfläche.',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
+  'The model does not think before it answers.': 'Das Modell denkt vor der Antwort nicht nach.',
+  'The model is in use, but it was not saved: {{message}}':
+    'Das Modell ist in Gebrauch, wurde aber nicht gespeichert: {{message}}',
+  'The model thinks as much as it does by itself.':
+    'Das Modell denkt so viel nach, wie es von selbst tut.',
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
@@ -454,6 +693,7 @@ export default {
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'The rule is deleted.': 'Die Regel ist gelöscht.',
   'The server gave an empty prompt.': 'Der Server hat einen leeren Prompt geliefert.',
   'The session can only be changed when the agent is not working.':
     'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
@@ -467,10 +707,17 @@ export default {
   'The skill "{{name}}" is switched on.': 'Der Skill „{{name}}“ ist eingeschaltet.',
   'The skill "{{name}}" stays off: {{reason}}':
     'Der Skill „{{name}}“ bleibt ausgeschaltet: {{reason}}',
+  'The subscription for teams': 'Das Abo für Teams',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
+  Theme: 'Farbschema',
+  'Theme "{{themeName}}" not found in selected scope.':
+    'Das Farbschema "{{themeName}}" gibt es hier nicht.',
+  'There are new models': 'Es gibt neue Modelle',
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
+  'There are no hooks.': 'Es gibt keine Hooks.',
+  'There are no rules.': 'Es gibt keine Regeln.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
   'There is no earlier prompt to go back to.':
@@ -483,6 +730,8 @@ export default {
   'There is no such answer.': 'Es gibt keine solche Antwort.',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
+  'There is no tool "{{tool}}", so this rule never matches.':
+    'Es gibt kein Werkzeug "{{tool}}", also greift diese Regel nie.',
   'There is nothing here yet.': 'Hier ist noch nichts.',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
@@ -490,26 +739,38 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
+  'Third-party Providers': 'Andere Anbieter',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
+  'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
+  'This endpoint serves:': 'Dieser Endpunkt bietet:',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
   'This machine': 'Dieser Rechner',
+  'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
+  'This rule can never match: its parentheses do not fit together.':
+    'Diese Regel kann nie greifen: Ihre Klammern passen nicht zusammen.',
+  'This rule lets the agent run any program unasked.':
+    'Mit dieser Regel startet der Agent jedes Programm ohne Nachfrage.',
   'This session goes on from "{{name}}".': 'Diese Sitzung geht von "{{name}}" aus weiter.',
   'This session is not saved, so it has no name.':
     'Diese Sitzung wird nicht gespeichert und hat deshalb keinen Namen.',
   'This session is now called: {{title}}': 'Diese Sitzung heißt jetzt: {{title}}',
+  'This value can not be used here.': 'Dieser Wert geht hier nicht.',
   Thought: 'Gedanke',
+  'Tidy the memory now and then.': 'Das Gedächtnis ab und zu aufräumen.',
   'Tidy what the agent remembers of this project':
     'Aufräumen, was der Agent von diesem Projekt behalten hat',
+  'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
+  Tools: 'Werkzeuge',
   Tree: 'Baum',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
@@ -522,29 +783,66 @@ export default {
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
+  'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
+  'Until the end of this session': 'Bis zum Ende dieser Sitzung',
+  Update: 'Aktualisieren',
   Usage: 'Aufruf',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
   'Usage: /skills [enable | disable] <name>': 'Verwendung: /skills [enable | disable] <Name>',
+  'Use /directory add <path> or /directory remove <path>.':
+    'Verwende /directory add <path> oder /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
   'Use the tool {{tool}} of the server {{server}}?':
     'Das Werkzeug {{tool}} des Servers {{server}} benutzen?',
+  User: 'Benutzer',
   'User MCPs': 'MCPs des Benutzers',
   'User Settings': 'Benutzereinstellungen',
   'User cancelled the request.': 'Der Benutzer hat die Anfrage abgebrochen.',
   'User commands': 'Eigene Befehle',
   'User memory': 'Gedächtnis des Benutzers',
+  'User settings': 'Benutzereinstellungen',
   Variables: 'Variablen',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  Videos: 'Videos',
   'View resources': 'Ressourcen zeigen',
   'View tools': 'Werkzeuge zeigen',
+  'Vim mode': 'Vim-Modus',
+  'Vim mode is off.': 'Der Vim-Modus ist aus.',
+  'Vim mode is on.': 'Der Vim-Modus ist an.',
+  'Vision model': 'Sehendes Modell',
+  "Vision model '{{modelName}}' matches multiple configured endpoints.":
+    "Das sehende Modell '{{modelName}}' passt zu mehreren Endpunkten.",
+  "Voice model '{{modelName}}' is not configured.":
+    "Das Sprachmodell '{{modelName}}' ist nicht eingerichtet.",
   Vururi: 'Vururi',
+  'Vururi-compatible': 'Vururi-kompatibel',
+  'Waiting for a first answer… (Esc cancels)': 'Warten auf eine erste Antwort… (Esc bricht ab)',
   'Waiting. Up on an empty input takes it back.':
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
+  'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
+  'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
+  'When a command of yours, a skill or a server has made a prompt.':
+    'Wenn ein eigener Befehl, ein Skill oder ein Server einen Prompt erzeugt hat.',
+  'When a context file is loaded.': 'Wenn eine Kontextdatei geladen wird.',
+  'When a session ends.': 'Wenn eine Sitzung endet.',
+  'When a session is deleted.': 'Wenn eine Sitzung gelöscht wird.',
+  'When a session starts or is resumed.': 'Wenn eine Sitzung beginnt oder fortgesetzt wird.',
+  'When a slash command has become a prompt.': 'Wenn aus einem Befehl eine Eingabe geworden ist.',
+  'When a subagent has finished.': 'Wenn ein Unteragent fertig ist.',
+  'When a subagent starts.': 'Wenn ein Unteragent beginnt.',
+  'When a turn ends with an error.': 'Wenn ein Durchgang mit einem Fehler endet.',
+  'When the agent notifies you.': 'Wenn der Agent dich benachrichtigt.',
+  'When the auto mode has refused a call.': 'Wenn der Modus auto einen Aufruf abgelehnt hat.',
+  'When the model adds a todo item.': 'Wenn das Modell eine Aufgabe hinzufügt.',
+  'When the model completes a todo item.': 'Wenn das Modell eine Aufgabe abschließt.',
+  'When the model has finished its answer.': 'Wenn das Modell seine Antwort beendet hat.',
+  'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
   'Work in the background is still running:': 'Im Hintergrund läuft noch Arbeit:',
   'Work on by itself until a goal is met':
@@ -552,7 +850,10 @@ export default {
   Working: 'Arbeitet',
   'Working tree is clean.': 'Der Arbeitsbaum ist unverändert.',
   'Working…': 'Einen Moment…',
+  Workspace: 'Arbeitsbereich',
   'Workspace Settings': 'Einstellungen des Arbeitsbereichs',
+  'Workspace is untrusted; run /trust first or use --global.':
+    'Dem Arbeitsbereich wird nicht vertraut; starte erst /trust oder nimm --global.',
   'Write @ and a file name to show the model a file.':
     'Schreibe @ und einen Dateinamen, um dem Modell eine Datei zu zeigen.',
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
@@ -569,36 +870,60 @@ export default {
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
   You: 'Sie',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',
+  'You are signed in.': 'Du bist angemeldet.',
+  'You are signed out.': 'Du bist abgemeldet.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Du kannst weiterschreiben, während das Modell arbeitet: Es bekommt die Eingabe beim nächsten Schritt.',
+  'You do not trust this folder. Nothing of it runs any more.':
+    'Du vertraust diesem Ordner nicht. Nichts davon läuft mehr.',
+  'You have not said that you trust this folder.':
+    'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
+  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Du vertraust diesem Ordner ab dem nächsten Start. So geht es dann mit dieser Sitzung weiter: tarn --resume {{id}}',
+  'You trust this folder.': 'Du vertraust diesem Ordner.',
+  'Your account': 'Dein Konto',
+  'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Deine Tasten gehen an den laufenden Befehl. Strg+F holt sie zurück.',
   'Your own host': 'Eigener Server',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
   'Your skills': 'Ihre Skills',
+  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [Modell]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
   '[id | name]': '[Kennung | Name]',
+  '[low | medium | high | xhigh | max | none | default]':
+    '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[Name | --auto]',
   '[name]': '[Name]',
   '[number] [language | code | latex] [number]': '[Nummer] [Sprache | code | latex] [Nummer]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
+  'as the program knows it': 'wie das Programm es kennt',
+  audio: 'Ton',
   'auto-accept edits': 'Änderungen annehmen',
   'back to the prompt': 'zurück zur Eingabe',
+  changes: 'ändert',
   chooses: 'wählt',
   closes: 'schließt',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
   d: 'd',
   disabled: 'ausgeschaltet',
+  'else the program goes by its name': 'sonst richtet sich das Programm nach dem Namen',
   'esc to cancel': 'Esc bricht ab',
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
+  'goes on': 'geht weiter',
   h: 'h',
   'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
+  image: 'Bild',
+  'it is stopped; what the hook has printed says why':
+    'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
   'just now': 'gerade eben',
   m: 'min',
   moves: 'bewegt',
@@ -607,17 +932,21 @@ export default {
   'needs tools that are not here: {{tools}}':
     'braucht Werkzeuge, die es hier nicht gibt: {{tools}}',
   never: 'nie',
+  none: 'keine',
   'not answered': 'nicht beantwortet',
   'not connected': 'nicht verbunden',
   'not set': 'nicht gesetzt',
+  'off in this session': 'in dieser Sitzung aus',
   'offered when the agent uses {{paths}}': 'wird angeboten, wenn der Agent {{paths}} verwendet',
   'older and newer': 'älter und neuer',
   'only you can start it': 'nur Sie können ihn starten',
   opens: 'öffnet',
   optional: 'optional',
+  pdf: 'PDF',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
   running: 'läuft',
+  saves: 'speichert',
   searches: 'sucht',
   'shows the change': 'zeigt die Änderung',
   'stops it': 'beendet es',
@@ -626,13 +955,20 @@ export default {
   'switched off in the settings of this computer':
     'in den Einstellungen dieses Computers ausgeschaltet',
   'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
+  'switches on or off': 'schaltet ein oder aus',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
+  text: 'Text',
+  'text-only': 'nur Text',
   'the name can not be used': 'der Name ist nicht erlaubt',
   'the name is taken': 'den Namen gibt es schon',
   'the whole answer': 'die ganze Antwort',
+  'the work goes on': 'die Arbeit geht weiter',
+  'the work goes on, and a warning is shown': 'die Arbeit geht weiter, mit einer Warnung',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
+  unknown: 'unbekannt',
+  video: 'Video',
   'waits for your approval': 'wartet auf deine Erlaubnis',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
   '{{count}} calls': '{{count}} Aufrufe',
@@ -653,7 +989,10 @@ export default {
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
+  '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{model}} always thinks.': '{{model}} denkt immer nach.',
+  '{{model}}, signed in with {{authType}}': '{{model}}, angemeldet mit {{authType}}',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
   '{{name}} is not pinned any more.': '{{name}} ist nicht mehr angeheftet.',
@@ -662,9 +1001,12 @@ export default {
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
   '{{percent}}% of the context': '{{percent}}% des Kontexts',
+  '{{setting}}: saved in {{where}}.': '{{setting}}: gespeichert in {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} darf {{names}} nicht setzen: Diese Variablen ändern, welchen Code Programme laden.',
   '{{time}} ago': 'vor {{time}}',
+  "{{tool}} commands matching '{{pattern}}'": "{{tool}}-Befehle, die zu '{{pattern}}' passen",
+  '{{value}} · Fixed by your administrator': '{{value}} · Von der Verwaltung festgelegt',
   '…and {{hidden}} more (showing first {{shown}})':
     '…und {{hidden}} weitere (die ersten {{shown}} sind aufgeführt)',
   '⚠️ History gap: earlier conversation was lost before this point (storage interruption) and could not be recovered.':

@@ -8,12 +8,18 @@ export default {
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
+  '(default)': '(par défaut)',
   '(deleted)': '(supprimé)',
   '(empty prompt)': '(invite vide)',
+  '(global)': '(global)',
   '(new)': '(nouveau)',
   '(new, partial)': '(nouveau, partiel)',
   '(no prompt)': '(aucune demande)',
   '(not set)': '(non défini)',
+  '(this project)': '(ce projet)',
+  '(←/→ or tab to cycle)': '(←/→ ou Tab pour changer)',
+  '(←/→ to switch, ↓ to return)': '(←/→ change, ↓ revient)',
+  '(↑ to switch tabs)': '(↑ vers les onglets)',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
@@ -28,6 +34,8 @@ export default {
     'Un changement de dossier prend fin avec sa commande.',
   'A hook did not let the prompt pass: {{reason}}':
     "Un hook n'a pas laissé passer la demande : {{reason}}",
+  'A local server, a proxy or any other endpoint':
+    "Un serveur local, un proxy ou tout autre point d'accès",
   'A new session has begun. The old one can be resumed.':
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -40,10 +48,21 @@ export default {
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
   Account: 'Compte',
   'Active: {{count}}': 'Actives : {{count}}',
+  'Add a folder': 'Ajouter un dossier',
+  'Add a rule': 'Ajouter une règle',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
+  'Added for this session.': 'Ajouté pour cette session.',
   Address: 'Adresse',
+  'Advanced Config': 'Configuration avancée',
+  'After a conversation was compacted.': "Après le compactage d'une conversation.",
+  'After a tool has failed.': "Après l'échec d'un outil.",
+  'After a tool has run.': "Après l'exécution d'un outil.",
+  'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
   Agents: 'Agents',
+  All: 'Tout',
+  Allow: 'Autoriser',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
+  'Already covered by existing directory: {{dir}}': 'Déjà couvert par le dossier : {{dir}}',
   'Always allow for this user': 'Toujours autoriser pour cet utilisateur',
   'Always allow in this project': 'Toujours autoriser dans ce projet',
   'Always allow {{what}} for this user': 'Toujours autoriser {{what}} pour cet utilisateur',
@@ -53,6 +72,8 @@ export default {
   'Analyze only, do not modify files or execute commands':
     'Analyser seulement, sans modifier de fichiers ni exécuter de commandes',
   Anthropic: 'Anthropic',
+  'Anthropic-compatible': 'Compatible Anthropic',
+  'Any use of the {{tool}} tool': "Toute utilisation de l'outil {{tool}}",
   'Apply To': 'Appliquer à',
   'Apply this change to {{file}}?': 'Appliquer cette modification à {{file}} ?',
   'Approval mode': "Mode d'approbation",
@@ -63,12 +84,19 @@ export default {
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
   'As answered': "Dans l'ordre reçu",
+  Ask: 'Demander',
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
+  'Ask the model to think': 'Demander au modèle de réfléchir',
+  'Ask whether a folder is trusted before its settings count.':
+    'Demander si un dossier est fiable avant que ses paramètres comptent.',
+  'Asking the endpoint for its models…': 'Demande des modèles au serveur…',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
+  'Asking where to sign in…': 'Préparation de la connexion…',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
   Auto: 'Automatique',
+  'Auto (detect terminal theme)': 'Auto (selon le terminal)',
   'Auto (follow user input)': "Automatique (selon l'utilisateur)",
   'Auto mode': 'Mode automatique',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
@@ -78,13 +106,19 @@ export default {
     'Les compétences automatiques ne peuvent pas être modifiées en mode sans échec.',
   'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
     'Les compétences automatiques ne peuvent être modifiées que dans un dossier de confiance. Accordez votre confiance à ce dossier avec `/trust`, puis réessayez.',
+  'Automatic memory': 'Mémoire automatique',
   'Automatic memory is off in this session.':
     'La mémoire automatique est désactivée dans cette session.',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
   'Automatically approve file edits': 'Approuver automatiquement les modifications de fichiers',
+  'Available: {{models}}': 'Disponibles : {{models}}',
   'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
   'Background work': 'Travail en arrière-plan',
   'Base URL': 'URL de base',
+  'Before a conversation is compacted.': "Avant le compactage d'une conversation.",
+  'Before a prompt goes to the model.': "Avant qu'une demande parte vers le modèle.",
+  'Before a tool runs.': "Avant l'exécution d'un outil.",
+  'Before you are asked for permission.': "Avant qu'on vous demande une autorisation.",
   'Begin a new session; the old one can be resumed':
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
   'Begin with ! to run a shell command yourself.':
@@ -94,18 +128,35 @@ export default {
   'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
   'Built-in commands': 'Commandes intégrées',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
+  'Cancelled. Nothing was saved.': "Annulé. Rien n'a été enregistré.",
   'Cannot run /recap while another operation is in progress.':
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
+  'Cannot use both --project and --global. Choose one scope flag.':
+    "--project et --global s'excluent. Choisissez-en un.",
   Changes: 'Modifications',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
+  'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
+  China: 'Chine',
   'Choose how much the agent may do without asking':
     "Choisir ce que l'agent peut faire sans demander",
+  'Choose how much the model thinks before it answers':
+    'Choisir combien le modèle réfléchit avant de répondre',
+  'Choose how the model phrases its answers': 'Choisir comment le modèle formule ses réponses',
+  'Choose one of these: {{choices}}': 'Choisissez parmi : {{choices}}',
+  'Choose the colours': 'Choisir les couleurs',
+  'Choose the editor that opens files and long prompts':
+    "Choisir l'éditeur des fichiers et des longues demandes",
+  'Choose the model that answers, or one for side tasks':
+    'Choisir le modèle qui répond, ou un pour les tâches annexes',
+  'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear input or cancel operation': "Effacer la saisie ou annuler l'opération",
   'Clear the screen': "Effacer l'écran",
+  'Code: {{code}}': 'Code : {{code}}',
+  'Collapse on resume': 'Replier à la reprise',
   Command: 'Commande',
   'Command cancelled.': 'Commande annulée.',
   Commands: 'Commandes',
@@ -115,8 +166,18 @@ export default {
     "La compression n'apporte rien pour un historique de cette taille.",
   'Config is not available.': "La configuration n'est pas disponible.",
   'Config not loaded.': "La configuration n'est pas chargée.",
+  'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
+    'Configurez un ID de modèle unique dans settings.modelProviders ou lancez /model --voice pour choisir un modèle disponible.',
   'Configured in': 'Configuré dans',
+  'Configured models: {{models}}.': 'Modèles configurés : {{models}}.',
+  'Confirm it on this page (c copies the address):':
+    "Confirmez-le sur cette page (c copie l'adresse) :",
+  'Connect a Model': 'Connecter un modèle',
+  'Connect a provider of models, or sign in with your account':
+    'Connecter un fournisseur de modèles, ou se connecter avec son compte',
   'Connect to your editor': 'Se connecter à votre éditeur',
+  Context: 'Contexte',
+  'Context window': 'Fenêtre de contexte',
   'Copied: {{what}}': 'Copié : {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copier une réponse, ou un bloc de code ou une formule',
@@ -131,10 +192,14 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
+  Custom: 'Personnalisé',
+  'Custom Provider': 'Fournisseur personnalisé',
   'Custom commands': 'Commandes personnalisées',
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Decide later': 'Décider plus tard',
+  'DeepSeek models': 'Modèles DeepSeek',
+  'Delete a rule': 'Supprimer une règle',
   'Delete a saved conversation': 'Supprimer une conversation enregistrée',
   'Delete it': 'Supprimer',
   'Delete saved sessions': 'Supprimer des sessions enregistrées',
@@ -149,24 +214,37 @@ export default {
   'Deleted: "{{name}}"': 'Supprimé : "{{name}}"',
   'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}':
     'Supprimées : {{count}}. Non supprimées, car ouvertes ou disparues : {{failed}}',
+  Deny: 'Refuser',
   'Describe Your Subagent': 'Décrivez votre agent',
+  'Describes images to models that see none.': "Décrit les images aux modèles qui n'en voient pas.",
   Details: 'Détails',
+  'Directory does not exist.': "Le dossier n'existe pas.",
   Disable: 'Désactiver',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
+  Documentation: 'Documentation',
   'Edit files without asking': 'Modifier les fichiers sans demander',
+  'Edit it in {{path}}': 'Modifiez-le dans {{path}}',
+  'Edit prompts with the keys of vim.': 'Modifier les demandes avec les touches de vim.',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
   Enable: 'Activer',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
+  Endpoint: "Point d'accès",
+  'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
   'Enter an address that begins with http:// or https://.':
     'Saisissez une adresse qui commence par http:// ou https://.',
   'Enter at least one model ID.': 'Saisissez au moins un identifiant de modèle.',
+  'Enter the API endpoint for this protocol.':
+    "Saisissez le point d'accès de l'API pour ce protocole.",
   'Enter the number of tokens in digits, such as 131072.':
     'Saisissez le nombre de jetons en chiffres, par exemple 131072.',
   'Enter to resume': 'Entrée pour reprendre',
+  'Enter to save, Esc to go back': 'Entrée enregistre, Échap revient',
+  'Entries that stay visible when folded.': 'Entrées visibles une fois replié.',
   'Esc to cancel': 'Échap pour annuler',
+  'Exit code': 'Code de sortie',
   'Exports can only be written inside of the working folder':
     'Les exports ne peuvent être écrits que dans le dossier de travail',
   Extension: 'Extension',
@@ -177,21 +255,39 @@ export default {
     'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
   'Extra high': 'Très élevé',
   Failed: 'Échec',
+  'Failed to authenticate. Message: {{message}}':
+    "Échec de l'authentification. Message : {{message}}",
   'Failed to process /dream: {{message}}': 'Échec de /dream : {{message}}',
   'Failed to process /forget: {{message}}': 'Échec de /forget : {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     "Impossible de lire l'état des compétences automatiques : {{message}}",
   'Fast Model': 'Modèle rapide',
+  'Fast model': 'Modèle rapide',
   Files: 'Fichiers',
   'Files that can not be used': 'Fichiers inutilisables',
+  'Fixed by your administrator': 'Fixé par votre administrateur',
   Flat: 'À plat',
+  'Fold the old history of a resumed session.':
+    "Replier l'ancien historique d'une session reprise.",
   Folder: 'Dossier',
+  'Folder trust': 'Confiance aux dossiers',
+  'For endpoints that take Claude requests':
+    "Pour les points d'accès qui prennent les requêtes Claude",
+  'For endpoints that take Vururi requests':
+    "Pour les points d'accès qui prennent les requêtes Vururi",
+  'For scripts, pass an auth-qualified selector such as {{selector}}.':
+    "Dans les scripts, précisez l'authentification, par exemple {{selector}}.",
+  'For small side tasks, such as titles.': 'Pour de petites tâches annexes, comme les titres.',
+  'GLM models': 'Modèles GLM',
+  'GPT models': 'Modèles GPT',
+  General: 'Général',
   'Git commit': 'Commit Git',
   'Give a name, or let one be found, but not both.':
     'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
   'Give the conversation a name.': 'Donnez un nom à la conversation.',
   'Give this session a name': 'Donner un nom à cette session',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
+  'Go on': 'Continuer',
   'Go on in a copy of this session': 'Continuer dans une copie de cette session',
   'Go on there later with tarn --worktree {{name}}':
     'Reprenez-y plus tard avec tarn --worktree {{name}}',
@@ -204,18 +300,32 @@ export default {
   Headers: 'En-têtes',
   'Held back. Enter sends it, Up takes it back.': 'Retenu. Entrée l’envoie, Haut le reprend.',
   Help: 'Aide',
+  'Hide banner': 'Masquer la bannière',
+  'Hide tips': 'Masquer les astuces',
+  'Hide window title': 'Ne pas changer le titre de la fenêtre',
   High: 'Élevé',
   'Hold for review': 'Retenir pour examen',
+  Hooks: 'Hooks',
+  'Hooks (all switched off)': 'Hooks (tous désactivés)',
+  'Hooks (those of this folder need your trust)':
+    'Hooks (ceux de ce dossier exigent votre confiance)',
+  'How the model phrases its answers.': 'Comment le modèle formule ses réponses.',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': "IPv4 d'abord",
+  'Ignore this version': 'Ignorer cette version',
   'Import failed: {{error}}': "Échec de l'importation : {{error}}",
   'Imported: {{names}}': 'Importés : {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
+  'In use: {{model}}': 'Utilisé : {{model}}',
   'Insert a newline': 'Insérer un saut de ligne',
+  Interface: 'Interface',
+  International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
+  'It counts after a restart.': 'Effectif après un redémarrage.',
+  'It is trusted because a folder above it is.': "Il est fiable car un dossier parent l'est.",
   'Jump through words': 'Se déplacer mot à mot',
   'Keep a skill, however long it is not used':
     'Garder une compétence même si elle ne sert pas longtemps',
@@ -223,9 +333,13 @@ export default {
   'Keep it and leave': 'Le garder et quitter',
   Kelvo: 'Kelvo',
   Keys: 'Touches',
+  Language: 'Langue',
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
+  Later: 'Plus tard',
+  "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let the model repeat itself.': 'Laisser le modèle se répéter.',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -241,14 +355,27 @@ export default {
   'MCP resource server': 'Serveur de ressources MCP',
   'MCP server': 'Serveur MCP',
   'MCP servers': 'Serveurs MCP',
+  'Manage trusted directories for this workspace.': 'Gérer les dossiers de cet espace de travail.',
+  'Matcher:': 'Filtre :',
+  'Matching endpoints: {{endpoints}}.': "Points d'accès correspondants : {{endpoints}}.",
   Maximum: 'Maximum',
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Memory upkeep': 'Entretien de la mémoire',
+  'MiMo models': 'Modèles MiMo',
+  'MiniMax models': 'Modèles MiniMax',
   'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
+  'Mistral and Devstral models': 'Modèles Mistral et Devstral',
   Model: 'Modèle',
+  'Model IDs': 'ID des modèles',
+  'Model parameters updated (context window, capabilities, etc.)':
+    'Paramètres des modèles mis à jour (fenêtre de contexte, capacités, etc.)',
   'Model:': 'Modèle :',
+  'Models of many providers with one key': 'Modèles de nombreux fournisseurs avec une clé',
   'Modify in the editor': "Modifier dans l'éditeur",
+  More: 'Plus',
+  'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'Next question': 'Question suivante',
@@ -266,11 +393,14 @@ export default {
   'No diff data yet.': 'Pas encore de différences.',
   'No file changes were captured in this turn.':
     'Aucune modification de fichier n’a été enregistrée pendant ce tour.',
+  'No hooks configured for this matcher.': 'Aucun hook pour ce filtre.',
   'No managed auto-memory entries matched: {{query}}':
     'Aucune entrée de la mémoire automatique ne correspond à : {{query}}',
   'No model can answer yet': 'Aucun modèle ne peut encore répondre',
+  'No model is set up.': "Aucun modèle n'est configuré.",
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
+  'No models are configured.': "Aucun modèle n'est configuré.",
   'No new tool servers were found.': "Aucun nouveau serveur d'outils trouvé.",
   'No session found with ID "{{id}}".': 'Aucune session avec l\'identifiant "{{id}}".',
   'No session found with title "{{title}}".': 'Aucune session avec le titre "{{title}}".',
@@ -278,8 +408,12 @@ export default {
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
+  None: 'Aucun',
+  'Not available in sandbox': 'Indisponible en bac à sable',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
+  'Not installed': 'Non installé',
+  'Not used': 'Non utilisé',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
@@ -290,31 +424,55 @@ export default {
     "Rien n'a été envoyé, car cette commande n'a pas réussi : {{command}}",
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
+  'Of this session': 'De cette session',
   Off: 'Désactivé',
+  'Only for this session, since it could not be saved: {{message}}':
+    "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   'Open command menu': 'Ouvrir le menu des commandes',
+  'Open models at high speed': 'Modèles ouverts à grande vitesse',
   'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
   'OpenAI-compatible': 'Compatible OpenAI',
+  'Other exit codes': 'Autres codes de sortie',
+  'Other settings name {{model}}, which counts again from the next start.':
+    "D'autres paramètres indiquent {{model}}, qui reprendra au prochain démarrage.",
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "D'autres lisent les réglages du projet ; variables et en-têtes omis pour : {{names}}",
+  'Output language': 'Langue des réponses',
+  'Output style': 'Style des réponses',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Fichier trop volumineux : différence omise. Utilisez `git diff` pour la voir.',
+  'PDF files': 'Fichiers PDF',
   'Paste a picture': 'Coller une image',
+  'Path is not a directory.': "Le chemin n'est pas un dossier.",
   Paused: 'En pause',
+  'Pay for what you use': 'Payez ce que vous utilisez',
   'Per-turn diffs are unavailable because file checkpointing is disabled.':
     'Les différences par tour sont indisponibles car les points de contrôle de fichiers sont désactivés.',
+  Permissions: 'Autorisations',
+  'Permissions:': 'Autorisations :',
+  Pictures: 'Images',
   'Pictures of the clipboard can not be read on this machine.':
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
   'Pinned skills:': 'Compétences épinglées :',
   Plan: 'Planifier',
   Platform: 'Plateforme',
   'Please enter a value.': 'Veuillez saisir une valeur.',
+  'Preferred editor': 'Éditeur préféré',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
+  'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
+    '↑↓ navigue · Entrée choisit · Tapez pour chercher · Échap annule',
+  'Preview entries': 'Entrées visibles',
+  Project: 'Projet',
   'Project MCPs': 'MCP du projet',
   'Project commands': 'Commandes du projet',
   'Project configuration imports are not available in this session.':
     "L'importation dans la configuration du projet n'est pas disponible dans cette session.",
   'Project memory': 'Mémoire du projet',
+  'Project settings': 'Paramètres du projet',
+  'Project settings are not available in this session.':
+    'Les paramètres du projet ne sont pas disponibles dans cette session.',
+  Protocol: 'Protocole',
   Proxy: 'Proxy',
   Question: 'Question',
   'Queue message for the next turn': 'Mettre le message en attente pour le prochain tour',
@@ -322,14 +480,29 @@ export default {
   'Rate limit exceeded. Please wait and try again.': 'Trop de requêtes. Patientez, puis réessayez.',
   'Re-authenticate': 'Se réauthentifier',
   'Read {{count}} files': '{{count}} fichiers lus',
+  Reads: 'Lit',
+  'Reasoning effort': 'Effort de réflexion',
+  'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
+    "Effort de réflexion réglé sur {{tier}}, mais la réflexion est désactivée — il s'appliquera une fois réactivée.",
+  'Reasoning effort set to {{tier}}, but thinking is currently disabled; after thinking is re-enabled, {{source}}.{{field}} will still have higher priority.':
+    'Effort de réflexion réglé sur {{tier}}, mais la réflexion est désactivée ; une fois réactivée, {{source}}.{{field}} restera prioritaire.',
+  'Reasoning effort: {{tier}} (requested; the effective tier depends on the active provider/model).':
+    'Effort de réflexion : {{tier}} (demandé ; le niveau effectif dépend du fournisseur et du modèle).',
+  'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
+    'Effort de réflexion : {{tier}} demandé, mais {{source}}.{{field}} est prioritaire pour le modèle Lumeri Tarn actif ; cette valeur reste en vigueur.',
   Reconnect: 'Reconnecter',
   Refuse: 'Refuser',
   'Refusing to display an image outside the current workspace.':
     "Refus d'afficher une image hors de l'espace de travail actuel.",
+  'Remember facts from conversations.': 'Retenir des faits des conversations.',
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
+  'Remove a folder': 'Retirer un dossier',
+  'Remove it': 'Le retirer',
   'Remove it and leave': 'Le supprimer et quitter',
   'Require approval for file edits or shell commands':
     "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
+  'Respect .gitignore': 'Respecter .gitignore',
+  'Respect .tarnignore': 'Respecter .tarnignore',
   'Restore code and conversation': 'Restaurer le code et la conversation',
   'Restore code only': 'Restaurer seulement le code',
   'Restore conversation only': 'Restaurer seulement la conversation',
@@ -337,7 +510,10 @@ export default {
   'Resume a session': 'Reprendre une session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
+  Review: 'Vérification',
   Rewind: 'Revenir en arrière',
+  'Run /model --vision without an argument and choose the exact endpoint.':
+    "Lancez /model --vision sans argument et choisissez le point d'accès exact.",
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -347,71 +523,109 @@ export default {
   Running: 'En cours',
   Runtime: "Environnement d'exécution",
   Sandbox: 'Bac à sable',
+  'Save it anyway': "L'enregistrer quand même",
   'Save it for all projects': 'Enregistrer pour tous les projets',
   'Save it for this project': 'Enregistrer pour ce projet',
   'Save this conversation under a name': 'Enregistrer cette conversation sous un nom',
   'Saved as "{{name}}".': 'Enregistré sous "{{name}}".',
   'Saved conversations:': 'Conversations enregistrées :',
+  'Saved in Project settings': 'Enregistré dans les paramètres du projet',
+  'Saved in User settings': 'Enregistré dans les paramètres utilisateur',
+  'Saved in at ~/.tarn/settings.json': 'Enregistré dans ~/.tarn/settings.json',
   'Saved in {{path}}': 'Enregistré dans {{path}}',
   'Saved session preview only; full diff omitted from JSONL':
     "Aperçu enregistré de la session seulement ; le diff complet n'est pas dans le JSONL",
   'Saved session preview only; full file contents truncated in JSONL':
     'Aperçu enregistré de la session seulement ; le contenu des fichiers est tronqué dans le JSONL',
+  'Say what the model can read': 'Indiquer ce que le modèle peut lire',
+  'Say whether what this folder brings may run':
+    "Dire si ce que ce dossier apporte peut s'exécuter",
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Searched {{count}} times': '{{count}} recherches',
+  Security: 'Sécurité',
+  'Select Compaction Model': 'Choisir le modèle de compactage',
+  'Select Fast Model': 'Choisir le modèle rapide',
+  'Select Image Model': "Choisir le modèle d'images",
+  'Select Model': 'Choisir le modèle',
+  'Select Vision Model': 'Choisir le modèle de vision',
+  'Select Voice Model': 'Choisir le modèle vocal',
   'Send your key to a server that this project names?':
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
+  'Session (temporary)': 'Session (temporaire)',
   'Session ID': 'ID de session',
   'Session is still initializing — try again in a moment.':
     'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
+  'Set aside in mode auto': 'Mise de côté en mode auto',
+  Settings: 'Paramètres',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
     'Afficher et modifier la connexion à votre éditeur',
+  'Show and change the settings': 'Afficher et modifier les paramètres',
   'Show and change tool servers, and sign in to them':
     "Voir et modifier les serveurs d'outils, et s'y connecter",
+  'Show and change what the agent may do without asking':
+    "Afficher et modifier ce que l'agent peut faire sans demander",
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Show no tips.': "N'afficher aucune astuce.",
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
+  'Show tool arguments': 'Afficher les arguments',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
   'Show which of them are in use': 'Montrer celles qui servent',
+  'Show your hooks, and switch them on and off':
+    'Afficher vos hooks, les activer et les désactiver',
+  'Show, add and remove the folders that the agent may work in':
+    "Afficher, ajouter et retirer les dossiers où l'agent peut travailler",
   'Show, write and delete the agents that the model can start':
     'Afficher, écrire et supprimer les agents que le modèle peut lancer',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Connectez-vous sur la page qui s'ouvre dans le navigateur, ou ouvrez cette adresse (c la copie) :",
+  'Sign in with your account': 'Se connecter avec votre compte',
+  'Sign out': 'Se déconnecter',
   'Since the last commit': 'Depuis le dernier commit',
   Skills: 'Compétences',
   'Skills of extensions': 'Compétences des extensions',
   'Skills of tarn': 'Compétences de tarn',
   'Skills of the project': 'Compétences du projet',
+  'Skip loop detection': 'Sans détection de boucle',
+  'Skip what .tarnignore names.': 'Ignorer ce que liste .tarnignore.',
+  'Skip what git ignores.': 'Ignorer ce que git ignore.',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignoré : {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
     "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
   'Something else': 'Autre chose',
   'Something went wrong while rendering.': "Une erreur s'est produite lors de l'affichage.",
+  Sound: 'Son',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
+  'Start without the banner.': 'Démarrer sans la bannière.',
   Status: 'État',
   Stay: 'Rester',
   'Stop "{{name}}"?': 'Arrêter « {{name}} » ?',
   'Stop it': 'Arrêter',
   Stopped: 'Arrêté',
   Submit: 'Envoyer',
+  'Successfully configured {{provider}}. Use /model to switch models.':
+    '{{provider}} est configuré. Utilisez /model pour changer de modèle.',
   'Switch a skill off': 'Désactiver une compétence',
   'Switch a skill on': 'Activer une compétence',
+  'Switch the keys of vim on or off': 'Activer ou désactiver les touches de vim',
   'Switch to Default Mode and allow once (recommended)':
     'Passer en mode par défaut et autoriser une fois (recommandé)',
+  System: 'Système',
   'System Settings': 'Paramètres système',
   'Tab for a preview': 'Tab pour un aperçu',
   'Take files and conversation back to before an earlier prompt':
@@ -421,12 +635,21 @@ export default {
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Tarn Code': 'Tarn Code',
   'Tarn Code has finished': 'Tarn Code a terminé',
+  'Tarn Code is not allowed to use denied tools.':
+    "Tarn Code n'a pas le droit d'utiliser les outils refusés.",
   'Tarn Code is waiting for your answer': 'Tarn Code attend votre réponse',
+  'Tarn Code will ask before using these tools.':
+    "Tarn Code demandera avant d'utiliser ces outils.",
+  "Tarn Code won't ask before using allowed tools.":
+    "Tarn Code ne demandera pas avant d'utiliser les outils autorisés.",
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
+  'The agent has to ask again before it works in {{folder}}.':
+    "L'agent devra redemander avant de travailler dans {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
     "L'agent a écrit une compétence pour ce genre de travail. Voir /skills.",
   'The agent has written the skill {{name}}. Keep it?':
@@ -437,7 +660,14 @@ export default {
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
+  'The coding subscription': "L'abonnement pour coder",
+  'The colour theme.': 'Le thème de couleurs.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
+  'The editor that opens files and long prompts.':
+    "L'éditeur des fichiers et des longues demandes.",
+  'The endpoint does not tell which models it has.':
+    "Le point d'accès ne dit pas quels modèles il a.",
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
@@ -445,8 +675,20 @@ export default {
     "Le modèle rapide n'a donné aucun titre utilisable. Donnez-en un avec `/rename <name>`.",
   'The folder can only be changed when the agent is not working.':
     'Le dossier ne peut être changé que lorsque l’agent ne travaille pas.',
+  'The folder is removed.': 'Le dossier est retiré.',
+  'The folder of this session': 'Le dossier de cette session',
+  'The following JSON will be saved to settings.json:':
+    'Le JSON suivant sera enregistré dans settings.json :',
+  'The language in which the model answers, such as German; "auto" follows your prompts.':
+    'La langue des réponses, par exemple l\'allemand ; "auto" suit vos demandes.',
+  'The language of the interface.': "La langue de l'interface.",
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",
+  'The model does not think before it answers.': 'Le modèle ne réfléchit pas avant de répondre.',
+  'The model is in use, but it was not saved: {{message}}':
+    "Le modèle est utilisé, mais n'a pas été enregistré : {{message}}",
+  'The model thinks as much as it does by itself.':
+    "Le modèle réfléchit autant qu'il le fait de lui-même.",
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
@@ -454,6 +696,7 @@ export default {
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The rule is deleted.': 'La règle est supprimée.',
   'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
   'The session can only be changed when the agent is not working.':
     "On ne peut changer de session que lorsque l'agent ne travaille pas.",
@@ -467,10 +710,17 @@ export default {
   'The skill "{{name}}" is switched on.': 'La compétence « {{name}} » est activée.',
   'The skill "{{name}}" stays off: {{reason}}':
     'La compétence « {{name}} » reste désactivée : {{reason}}',
+  'The subscription for teams': "L'abonnement pour les équipes",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
+  Theme: 'Thème',
+  'Theme "{{themeName}}" not found in selected scope.':
+    'Thème "{{themeName}}" introuvable dans la portée choisie.',
+  'There are new models': 'Il y a de nouveaux modèles',
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
+  'There are no hooks.': "Il n'y a pas de hooks.",
+  'There are no rules.': "Il n'y a pas de règles.",
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
@@ -482,6 +732,8 @@ export default {
   'There is no such answer.': "Il n'y a pas de telle réponse.",
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
+  'There is no tool "{{tool}}", so this rule never matches.':
+    "Il n'y a pas d'outil \"{{tool}}\" : cette règle ne s'appliquera jamais.",
   'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
@@ -489,26 +741,38 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
+  'Third-party Providers': 'Autres fournisseurs',
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
+  'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
+  'This endpoint serves:': "Ce point d'accès propose :",
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
   'This machine': 'Cette machine',
+  'This model is not there any more.': "Ce modèle n'existe plus.",
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
+  'This rule can never match: its parentheses do not fit together.':
+    "Cette règle ne s'appliquera jamais : ses parenthèses ne concordent pas.",
+  'This rule lets the agent run any program unasked.':
+    "Cette règle laisse l'agent lancer n'importe quel programme sans demander.",
   'This session goes on from "{{name}}".': 'Cette session continue à partir de "{{name}}".',
   'This session is not saved, so it has no name.':
     "Cette session n'est pas enregistrée, elle n'a donc pas de nom.",
   'This session is now called: {{title}}': "Cette session s'appelle maintenant : {{title}}",
+  'This value can not be used here.': 'Cette valeur ne convient pas ici.',
   Thought: 'Réflexion',
+  'Tidy the memory now and then.': 'Ranger la mémoire de temps en temps.',
   'Tidy what the agent remembers of this project':
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
+  'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
+  Tools: 'Outils',
   Tree: 'Arborescence',
   'Try the last prompt again': 'Réessayer la dernière saisie',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
@@ -522,29 +786,66 @@ export default {
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
+  'Unknown option: {{option}}': 'Option inconnue : {{option}}',
+  'Until the end of this session': "Jusqu'à la fin de cette session",
+  Update: 'Mettre à jour',
   Usage: 'Utilisation',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
   'Usage: /skills [enable | disable] <name>': 'Utilisation : /skills [enable | disable] <nom>',
+  'Use /directory add <path> or /directory remove <path>.':
+    'Utilisez /directory add <path> ou /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
   'Use the tool {{tool}} of the server {{server}}?':
     "Utiliser l'outil {{tool}} du serveur {{server}} ?",
+  User: 'Utilisateur',
   'User MCPs': "MCP de l'utilisateur",
   'User Settings': 'Paramètres utilisateur',
   'User cancelled the request.': "L'utilisateur a annulé la requête.",
   'User commands': "Commandes de l'utilisateur",
   'User memory': "Mémoire de l'utilisateur",
+  'User settings': 'Paramètres utilisateur',
   Variables: 'Variables',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  Videos: 'Vidéos',
   'View resources': 'Voir les ressources',
   'View tools': 'Voir les outils',
+  'Vim mode': 'Mode vim',
+  'Vim mode is off.': 'Le mode vim est désactivé.',
+  'Vim mode is on.': 'Le mode vim est activé.',
+  'Vision model': 'Modèle de vision',
+  "Vision model '{{modelName}}' matches multiple configured endpoints.":
+    "Le modèle de vision '{{modelName}}' correspond à plusieurs points d'accès.",
+  "Voice model '{{modelName}}' is not configured.":
+    "Le modèle vocal '{{modelName}}' n'est pas configuré.",
   Vururi: 'Vururi',
+  'Vururi-compatible': 'Compatible Vururi',
+  'Waiting for a first answer… (Esc cancels)': "En attente d'une première réponse… (Échap annule)",
   'Waiting. Up on an empty input takes it back.':
     'En attente. Haut sur une saisie vide le reprend.',
+  'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
+  'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
+  'When a command of yours, a skill or a server has made a prompt.':
+    'Quand une de vos commandes, une compétence ou un serveur a produit une invite.',
+  'When a context file is loaded.': 'Quand un fichier de contexte est chargé.',
+  'When a session ends.': 'Quand une session se termine.',
+  'When a session is deleted.': 'Quand une session est supprimée.',
+  'When a session starts or is resumed.': 'Quand une session commence ou reprend.',
+  'When a slash command has become a prompt.': 'Quand une commande est devenue une demande.',
+  'When a subagent has finished.': 'Quand un sous-agent a terminé.',
+  'When a subagent starts.': 'Quand un sous-agent démarre.',
+  'When a turn ends with an error.': 'Quand un tour se termine par une erreur.',
+  'When the agent notifies you.': "Quand l'agent vous avertit.",
+  'When the auto mode has refused a call.': 'Quand le mode auto a refusé un appel.',
+  'When the model adds a todo item.': 'Quand le modèle ajoute une tâche.',
+  'When the model completes a todo item.': 'Quand le modèle termine une tâche.',
+  'When the model has finished its answer.': 'Quand le modèle a fini sa réponse.',
+  'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'Without a key, in your browser': 'Sans clé, dans votre navigateur',
   'Work in another folder': 'Travailler dans un autre dossier',
   'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
   'Work on by itself until a goal is met':
@@ -552,7 +853,10 @@ export default {
   Working: 'En cours',
   'Working tree is clean.': 'L’arbre de travail est propre.',
   'Working…': 'En cours…',
+  Workspace: 'Espace de travail',
   'Workspace Settings': "Paramètres de l'espace de travail",
+  'Workspace is untrusted; run /trust first or use --global.':
+    "L'espace de travail n'est pas fiable ; lancez d'abord /trust ou utilisez --global.",
   'Write @ and a file name to show the model a file.':
     'Écrivez @ et un nom de fichier pour montrer un fichier au modèle.',
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
@@ -569,36 +873,60 @@ export default {
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',
+  'You are signed in.': 'Vous êtes connecté.',
+  'You are signed out.': 'Vous êtes déconnecté.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Vous pouvez continuer à écrire pendant que le modèle travaille : il reçoit votre saisie à l’étape suivante.',
+  'You do not trust this folder. Nothing of it runs any more.':
+    "Vous ne faites pas confiance à ce dossier. Rien n'en est plus exécuté.",
+  'You have not said that you trust this folder.':
+    "Vous n'avez pas dit que vous faites confiance à ce dossier.",
+  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Vous ferez confiance à ce dossier dès le prochain démarrage. Pour poursuivre alors cette session : tarn --resume {{id}}',
+  'You trust this folder.': 'Vous faites confiance à ce dossier.',
+  'Your account': 'Votre compte',
+  'Your editor trusts this folder.': 'Votre éditeur fait confiance à ce dossier.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Vos touches vont à la commande en cours. Ctrl+F les reprend.',
   'Your own host': 'Votre propre serveur',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Votre saisie est conservée. Entrée ou Échap y ramène.',
   'Your skills': 'Vos compétences',
+  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modèle]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
   '[create]': '[create]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
   '[id | name]': '[id | nom]',
+  '[low | medium | high | xhigh | max | none | default]':
+    '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[numéro] [langage | code | latex] [numéro]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
+  'as the program knows it': 'comme le programme la connaît',
+  audio: 'audio',
   'auto-accept edits': 'accepter les modifications',
   'back to the prompt': 'revenir à la saisie',
+  changes: 'modifie',
   chooses: 'choisit',
   closes: 'ferme',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
   d: 'j',
   disabled: 'désactivé',
+  'else the program goes by its name': 'sinon le programme se fie à son nom',
   'esc to cancel': 'Échap pour annuler',
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
+  'goes on': 'continue',
   h: 'h',
   'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
+  image: 'image',
+  'it is stopped; what the hook has printed says why':
+    "c'est arrêté ; ce que le hook a affiché dit pourquoi",
   'just now': 'à l’instant',
   m: 'min',
   moves: 'déplace',
@@ -606,17 +934,21 @@ export default {
   'needs approval': 'attend une autorisation',
   'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
   never: 'jamais',
+  none: 'aucun',
   'not answered': 'sans réponse',
   'not connected': 'non connecté',
   'not set': 'non défini',
+  'off in this session': 'désactivé dans cette session',
   'offered when the agent uses {{paths}}': "proposée quand l'agent utilise {{paths}}",
   'older and newer': 'plus ancien et plus récent',
   'only you can start it': 'vous seul pouvez la lancer',
   opens: 'ouvre',
   optional: 'facultatif',
+  pdf: 'pdf',
   'plan mode': 'mode plan',
   refused: 'refusé',
   running: 'en cours',
+  saves: 'enregistre',
   searches: 'recherche',
   'shows the change': 'montre la modification',
   'stops it': "l'arrête",
@@ -624,13 +956,20 @@ export default {
   'switched off': 'désactivée',
   'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
   'switched off in your own settings': 'désactivée dans vos propres réglages',
+  'switches on or off': 'active ou désactive',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
+  text: 'texte',
+  'text-only': 'texte seul',
   'the name can not be used': 'le nom ne peut pas être utilisé',
   'the name is taken': 'le nom est déjà pris',
   'the whole answer': 'toute la réponse',
+  'the work goes on': 'le travail continue',
+  'the work goes on, and a warning is shown': 'le travail continue, avec un avertissement',
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
+  unknown: 'inconnue',
+  video: 'vidéo',
   'waits for your approval': 'attend votre approbation',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
   '{{count}} calls': '{{count}} appels',
@@ -651,7 +990,10 @@ export default {
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable. Définissez-la dans votre fichier .env ou dans l'environnement.",
+  '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{model}} always thinks.': '{{model}} réfléchit toujours.',
+  '{{model}}, signed in with {{authType}}': '{{model}}, connecté avec {{authType}}',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
   '{{name}} is not pinned any more.': "{{name}} n'est plus épinglée.",
@@ -660,9 +1002,12 @@ export default {
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
   '{{percent}}% of the context': '{{percent}} % du contexte',
+  '{{setting}}: saved in {{where}}.': '{{setting}} : enregistré dans {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} ne peut pas définir {{names}} : ces variables changent le code que les programmes chargent.',
   '{{time}} ago': 'il y a {{time}}',
+  "{{tool}} commands matching '{{pattern}}'": "Commandes {{tool}} correspondant à '{{pattern}}'",
+  '{{value}} · Fixed by your administrator': '{{value}} · Fixé par votre administrateur',
   '…and {{hidden}} more (showing first {{shown}})':
     '…et {{hidden}} de plus ({{shown}} premiers affichés)',
   '⚠️ History gap: earlier conversation was lost before this point (storage interruption) and could not be recovered.':

@@ -1,6 +1,8 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import type { PendingSkill } from '@tarn-code/core/memory/background/pendingSkills';
 import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
+import type { ModelPurpose } from '../shared/modelPurposes.ts';
+import type { ModelPersistScope } from '../shared/persistModelSelection.ts';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -11,7 +13,19 @@ export interface DialogParameters {
   /** What the conversation shows only in part. */
   details: undefined;
   auth: undefined;
+  /** New models of providers that the user has connected. */
+  providerUpdates: undefined;
+  model: { purpose: ModelPurpose; persistScope: ModelPersistScope };
+  effort: undefined;
+  settings: undefined;
+  /** A name is chosen at once, if there is such a theme. */
+  theme: { name?: string };
+  editor: undefined;
+  'output-style': undefined;
   'approval-mode': undefined;
+  permissions: { tab: 'allow' | 'ask' | 'deny' | 'workspace' };
+  trust: undefined;
+  hooks: undefined;
   memory: undefined;
   diff: undefined;
   'worktree-exit': undefined;

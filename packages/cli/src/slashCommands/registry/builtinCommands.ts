@@ -56,6 +56,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../session/branchCommand.ts')).branch,
   },
   {
+    name: 'auth',
+    description: 'Connect a provider of models, or sign in with your account',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/authCommand.ts')).auth,
+  },
+  {
     name: 'cd',
     description: 'Work in another folder',
     argumentHint: '<folder>',
@@ -115,11 +121,26 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => async () => ({ type: 'dialog', dialog: 'delete-sessions' }),
   },
   {
+    name: 'config',
+    description: 'Show and change the settings',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../settings/configCommand.ts')).config,
+  },
+  {
     name: 'diff',
     description: 'Show what has changed in your files',
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../workspace/diffCommand.ts')).diff,
+  },
+  {
+    name: 'directory',
+    description: 'Show, add and remove the folders that the agent may work in',
+    argumentHint: 'add <path> | remove <path>',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/directoryCommand.ts')).directory,
+    loadCompletion: async () =>
+      (await import('../workspace/directoryCommand.ts')).completeDirectory,
   },
   {
     name: 'dream',
@@ -133,6 +154,21 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     argumentHint: '<memory text to remove>',
     supportedModes: ALL_MODES,
     load: async () => (await import('../workspace/forgetCommand.ts')).forget,
+  },
+  {
+    name: 'editor',
+    description: 'Choose the editor that opens files and long prompts',
+    argumentHint: '[name]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/preferenceCommands.ts')).editor,
+  },
+  {
+    name: 'effort',
+    description: 'Choose how much the model thinks before it answers',
+    argumentHint: '[low | medium | high | xhigh | max | none | default]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../settings/effortCommand.ts')).effort,
   },
   {
     name: 'export',
@@ -155,6 +191,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../info/helpCommand.ts')).help,
+  },
+  {
+    name: 'hooks',
+    description: 'Show your hooks, and switch them on and off',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/hooksCommand.ts')).hooks,
   },
   {
     name: 'ide',
@@ -209,6 +251,28 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../workspace/mcpCommand.ts')).mcp,
+  },
+  {
+    name: 'model',
+    description: 'Choose the model that answers, or one for side tasks',
+    argumentHint:
+      '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/modelCommand.ts')).model,
+    loadCompletion: async () => (await import('../settings/modelCommand.ts')).completeModel,
+  },
+  {
+    name: 'output-style',
+    description: 'Choose how the model phrases its answers',
+    argumentHint: '[name]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/preferenceCommands.ts')).outputStyle,
+  },
+  {
+    name: 'permissions',
+    description: 'Show and change what the agent may do without asking',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/permissionsCommand.ts')).permissions,
   },
   {
     name: 'quit',
@@ -296,6 +360,26 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: 'Take files and conversation back to before an earlier prompt',
     supportedModes: ['interactive'],
     load: async () => async () => ({ type: 'dialog', dialog: 'rewind' }),
+  },
+  {
+    name: 'theme',
+    description: 'Choose the colours',
+    argumentHint: '[name]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../settings/preferenceCommands.ts')).theme,
+  },
+  {
+    name: 'trust',
+    description: 'Say whether what this folder brings may run',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/trustCommand.ts')).trust,
+  },
+  {
+    name: 'vim',
+    description: 'Switch the keys of vim on or off',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/preferenceCommands.ts')).vim,
   },
   {
     name: 'recap',

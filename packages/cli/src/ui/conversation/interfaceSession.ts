@@ -4,6 +4,7 @@ import { GOAL_PAUSE_REASON_INTERRUPTED } from '@tarn-code/core/goals/goalState';
 import { subscribeToGoals } from '@tarn-code/core/goals/sessionGoals';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import type { WatcherFrontEnd } from '../../config/watchers/startWatchers.ts';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
@@ -44,6 +45,10 @@ export class InterfaceSession {
   readonly prompts: PromptSubmitter;
   readonly commands: CommandList;
   readonly start: SessionStart;
+  /** What the interface does about changed settings. It adds the rest when it is there. */
+  settingsFrontEnd: WatcherFrontEnd = {
+    notify: (type, text) => void this.history.addItem({ type, text }),
+  };
 
   constructor(starting: StartingSession, terminal: TerminalHandOver) {
     const { config, settings } = starting;
@@ -83,6 +88,7 @@ export class InterfaceSession {
     this.start = new SessionStart({
       ...{ session: starting, conversation: this.conversation, messageLog: this.messageLog },
       ...{ addItem, loadHistory, request, returnQueue: this.returnQueue },
+      sendQueue: () => this.sendWaiting(),
     });
     this.conversation.inbox.addSource(this.prompts.inboxSource);
     this.conversation.inbox.subscribe(this.turns.deliverNews);
@@ -98,7 +104,7 @@ export class InterfaceSession {
     void this.commands.load();
     const started = this.start.run();
     const stopWaiting = this.start.state.subscribe(() => {
-      if (!this.start.isReady()) return;
+      if (this.start.state.get().phase === 'starting') return;
       stopWaiting();
       const { promptInteractive } = this.starting.args;
       if (promptInteractive?.trim()) void this.submit(promptInteractive);
@@ -126,8 +132,11 @@ export class InterfaceSession {
     }
     // Commands work without a model, and "/quit" must work in any case.
     if (!isForShell && !isSlashCommand(text) && !(await start.canReachModel())) {
-      this.requests.send({ type: 'restore_prompt', text });
-      return;
+      // While a model is being connected the prompt waits for it.
+      if (start.isReady()) {
+        this.requests.send({ type: 'restore_prompt', text });
+        return;
+      }
     }
     const { config } = this.starting;
     const mode = config.getApprovalMode();
@@ -183,6 +192,14 @@ export class InterfaceSession {
 
   /** Shows something about an answer that is complete, while its turn still goes on. */
   readonly addBelowAnswer = (item: HistoryItemContent): void => this.turns.screen.addItem(item);
+
+  /** Shows what a choice in a dialog has led to, also when the session is resumed. */
+  readonly recordDialogResult = (rawCommand: string, item: HistoryItemContent): void => {
+    this.history.addItem(item);
+    this.starting.config
+      .getChatRecordingService()
+      ?.recordSlashCommand({ phase: 'result', rawCommand, outputHistoryItems: [item] });
+  };
 
   /** After a change of the approval mode: answers the calls that wait and need no answer any more. */
   readonly autoApproveOnModeChange = (): Promise<void> => {

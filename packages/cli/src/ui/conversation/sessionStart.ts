@@ -27,6 +27,8 @@ export interface SessionStartState {
   failure?: string;
   /** What is missing before a model can be asked. */
   credentialsProblem?: string;
+  /** The dialog for that is open, and prompts wait for what comes of it. */
+  isConnecting?: boolean;
   /** The newest first; nothing until they have been read. */
   earlierPrompts?: readonly string[];
 }
@@ -40,6 +42,7 @@ export interface SessionStartOptions {
   request: InterfaceRequests['send'];
   /** Gives what has waited back to the user. */
   returnQueue: () => void;
+  sendQueue: () => void;
 }
 
 export class SessionStart {
@@ -51,7 +54,10 @@ export class SessionStart {
   }
 
   /** What waits may go out. */
-  readonly isReady = (): boolean => this.state.get().phase !== 'starting';
+  readonly isReady = (): boolean => {
+    const { phase, isConnecting } = this.state.get();
+    return phase !== 'starting' && !isConnecting;
+  };
 
   /** Runs behind the usable prompt, once. Never fails. */
   async run(): Promise<void> {
@@ -99,6 +105,16 @@ export class SessionStart {
       addItem({ type: 'info', text: t('Press Ctrl+Y to retry') });
     }
   }
+  /** A model has answered. */
+  readonly noteConnection = (): void => this.change({ credentialsProblem: undefined });
+  /** The dialog is closed: what has waited goes to the model, or back to the user without one. */
+  readonly endConnecting = (): void => {
+    const { isConnecting, credentialsProblem } = this.state.get();
+    if (!isConnecting) return;
+    if (credentialsProblem !== undefined) this.options.returnQueue();
+    this.change({ isConnecting: false });
+    this.options.sendQueue();
+  };
 
   private async start(): Promise<void> {
     const { session, conversation, addItem, returnQueue } = this.options;
@@ -124,7 +140,6 @@ export class SessionStart {
     if (problem !== undefined) {
       this.change({ credentialsProblem: problem });
       this.openCredentials();
-      returnQueue();
     }
     this.change({ phase: 'ready' });
     followSchedules(config).catch(error => logger.warn('The schedules are not followed:', error));
@@ -147,6 +162,7 @@ export class SessionStart {
   }
 
   private openCredentials(): void {
+    this.change({ isConnecting: true });
     this.options.request({ type: 'open_dialog', request: { dialog: 'auth' } });
   }
 

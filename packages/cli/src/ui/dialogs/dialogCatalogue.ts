@@ -5,10 +5,28 @@ import type { DialogLoader } from './parts/dialogTypes.ts';
 export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   help: async () => ({ default: (await import('./help/Help.tsx')).HelpDialog }),
   details: async () => ({ default: (await import('./details/DetailsDialog.tsx')).DetailsDialog }),
-  auth: async () => ({ default: (await import('./auth/CredentialsDialog.tsx')).CredentialsDialog }),
+  auth: async () => ({ default: (await import('./auth/AuthDialog.tsx')).AuthDialog }),
+  providerUpdates: async () => ({
+    default: (await import('./auth/ProviderUpdatesDialog.tsx')).ProviderUpdatesDialog,
+  }),
+  model: async () => ({ default: (await import('./model/ModelDialog.tsx')).ModelDialog }),
+  effort: async () => ({ default: (await import('./model/EffortDialog.tsx')).EffortDialog }),
+  settings: async () => ({
+    default: (await import('./settings/SettingsDialog.tsx')).SettingsDialog,
+  }),
+  theme: async () => ({ default: (await import('./theme/ThemeDialog.tsx')).ThemeDialog }),
+  editor: async () => ({ default: (await import('./preferences/EditorDialog.tsx')).EditorDialog }),
+  'output-style': async () => ({
+    default: (await import('./preferences/OutputStyleDialog.tsx')).OutputStyleDialog,
+  }),
   'approval-mode': async () => ({
     default: (await import('./approvalMode/ApprovalModeDialog.tsx')).ApprovalModeDialog,
   }),
+  permissions: async () => ({
+    default: (await import('./permissions/PermissionsDialog.tsx')).PermissionsDialog,
+  }),
+  trust: async () => ({ default: (await import('./permissions/TrustDialog.tsx')).TrustDialog }),
+  hooks: async () => ({ default: (await import('./hooks/HooksDialog.tsx')).HooksDialog }),
   memory: async () => ({ default: (await import('./memory/MemoryDialog.tsx')).MemoryDialog }),
   diff: async () => ({ default: (await import('./diff/DiffDialog.tsx')).DiffDialog }),
   'worktree-exit': async () => ({

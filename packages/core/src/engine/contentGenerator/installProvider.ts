@@ -17,11 +17,15 @@ export type ProvidedSession = SignedInSession & {
   ): Promise<void>;
 };
 
-/** Connects a provider and lets this session use it, once it has answered a first request. */
+/**
+ * Connects a provider and lets this session use it, once it has answered a first request. An abort
+ * until then leaves everything as it was.
+ */
 export async function installProvider(
   config: ProvidedSession,
   plan: ProviderInstallPlan,
   settings: InstallSettings,
+  signal?: AbortSignal,
 ): Promise<void> {
   const models = config.getModelsConfig();
   await applyProviderInstallPlan(plan, {
@@ -35,7 +39,7 @@ export async function installProvider(
       models.syncAfterAuthRefresh(authType, modelId, baseUrl),
     async refreshAuth(authType) {
       await config.refreshAuth(authType);
-      await askOnce(config);
+      await askOnce(config, signal);
     },
   });
 }
@@ -55,16 +59,16 @@ function rememberSession(config: ProvidedSession): () => void {
 }
 
 /** Nothing else tells a wrong key. A provider that is only busy knows the key. */
-async function askOnce(config: ProvidedSession): Promise<void> {
+async function askOnce(config: ProvidedSession, signal?: AbortSignal): Promise<void> {
   const request = {
     model: config.getModel(),
     contents: 'Hello',
     // No limit for the answer: some models think before it, and fail when that uses it up.
-    config: { thinkingConfig: { includeThoughts: false } },
+    config: { thinkingConfig: { includeThoughts: false }, ...(signal && { abortSignal: signal }) },
   };
   try {
     await config.getContentGenerator()?.generateContent(request, 'provider-setup');
   } catch (error) {
-    if (!isThrottle(error)) throw error;
+    if (signal?.aborted || !isThrottle(error)) throw error;
   }
 }

@@ -58,6 +58,9 @@ export class SignInRequiredError extends Error {
   readonly code = 'SIGN_IN_REQUIRED';
 
   constructor(options?: ErrorOptions) {
-    super('You are not signed in, or your sign-in has ended. Please sign in again.', options);
+    super(
+      'You are not signed in, or your sign-in has ended. Please sign in again with /auth.',
+      options,
+    );
   }
 }

@@ -84,9 +84,11 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
 
 /** These stand beside the sections. */
 export const modelChoiceSettings = {
-  fastModel: text('Fast model', 'For small side tasks, such as titles.'),
+  fastModel: text('Fast model', 'For small side tasks, such as titles.', { showInDialog: true }),
   compactionModel: text('Compaction model', 'Writes the summary of a long conversation.'),
-  visionModel: text('Vision model', 'Describes images to models that see none.'),
+  visionModel: text('Vision model', 'Describes images to models that see none.', {
+    showInDialog: true,
+  }),
   voiceModel: text('Voice model', 'Turns speech into text.', { undocumented: true }),
   advisorModel: text('Advisor model', 'Gives the main model a second opinion.', {
     undocumented: true,

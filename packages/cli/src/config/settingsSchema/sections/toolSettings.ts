@@ -14,7 +14,12 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
       { value: 'auto', label: 'Auto' },
       { value: 'yolo', label: 'YOLO' },
     ],
-    { default: 'default', strictness: approvalStrictness, showInDialog: true },
+    {
+      default: 'default',
+      strictness: approvalStrictness,
+      showInDialog: true,
+      requiresRestart: true,
+    },
   ),
   sandbox: mixed<boolean | string>('Sandbox', 'Run in a container, or the command to start it.', {
     workspaceRestricted: true,

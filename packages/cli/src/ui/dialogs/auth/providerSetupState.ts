@@ -12,6 +12,7 @@ import type {
   ProviderConfig,
   ProviderInstallInputs,
 } from '@tarn-code/core/models/providerSetup/providerSetupTypes';
+import { maskApiKey } from '../../../text/maskApiKey.ts';
 
 export type SetupStep = ProviderStep | 'review';
 
@@ -116,13 +117,6 @@ function resolveEnvKey({ envKey }: ProviderConfig, protocol: AuthType, baseUrl: 
 export function normalizeModelIds(text: string): string[] {
   const ids = text.split(/[,\n]/).map(id => id.trim());
   return [...new Set(ids.filter(Boolean))];
-}
-
-/** Enough to recognise a key by, and too little to use it. */
-export function maskApiKey(key: string): string {
-  const trimmed = key.trim();
-  if (trimmed.length < 12) return '*'.repeat(trimmed.length);
-  return `${trimmed.slice(0, 3)}${'*'.repeat(6)}${trimmed.slice(-4)}`;
 }
 
 /** What the settings will hold, with a masked key. */

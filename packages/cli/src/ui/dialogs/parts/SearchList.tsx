@@ -16,12 +16,16 @@ interface SearchListProps<Value> {
   height: number;
   /** May change while the list is open: the chosen row stays chosen. */
   rows: ReadonlyArray<SearchRow<Value>>;
+  /** What a search looks through, where only a part of it is listed. */
+  searchedRows?: ReadonlyArray<SearchRow<Value>>;
   /** Without it, the row in effect is chosen first. */
   initialKey?: string;
   onSelect: (value: Value) => void;
   onHighlight?: (value: Value) => void;
   /** Space switches the chosen row, while nothing is searched. */
   onToggle?: (value: Value) => void;
+  /** Up leads from the first row to what stands above the list. Without it, round to the last one. */
+  onLeave?: () => void;
   /** Escape clears the search first, and only then means the dialog. */
   onEscape?: () => void;
   isFocused?: boolean;
@@ -41,10 +45,12 @@ export function SearchList<Value>({
   width,
   height,
   rows,
+  searchedRows = rows,
   initialKey,
   onSelect,
   onHighlight,
   onToggle,
+  onLeave,
   onEscape,
   isFocused = true,
   emptyText = t('There is nothing here yet.'),
@@ -58,8 +64,19 @@ export function SearchList<Value>({
   // Several keys may arrive before the next drawing, so each goes on from where the last one led.
   const current = useRef(place);
   const shown = useRef<RowWindow>({ first: 0, end: 0 });
+  // One key asks several times, and a list may be long.
+  const lastFound = useRef<{ in: typeof rows; query: string; found: Array<Item<Value>> }>(
+    undefined,
+  );
+  const find = (query: string) => {
+    const all = query === '' ? rows : searchedRows;
+    if (lastFound.current?.in !== all || lastFound.current.query !== query) {
+      lastFound.current = { in: all, query, found: findRows(all, query).map(toItem) };
+    }
+    return lastFound.current.found;
+  };
   const look = ({ query, key, index }: Place) => {
-    const found = findRows(rows, query).map(toItem);
+    const found = find(query);
     const at = found[index]?.key === key ? index : found.findIndex(row => row.key === key);
     return { found, active: at >= 0 ? at : Math.max(0, Math.min(index, found.length - 1)) };
   };
@@ -79,10 +96,10 @@ export function SearchList<Value>({
     const { found, active } = look(current.current);
     const before = found[active]?.row;
     // Whoever takes the search back wants to see where the row stands that he has found.
-    const matches = findRows(rows, query);
-    const kept = query === '' ? matches.findIndex(row => row.key === before?.key) : 0;
+    const matches = find(query);
+    const kept = query === '' ? matches.findIndex(({ key }) => key === before?.key) : 0;
     const index = Math.max(0, kept);
-    const row = matches[index];
+    const row = matches[index]?.row;
     change({ query, key: row?.key, index });
     if (row && row.key !== before?.key) onHighlight?.(row.value);
   };
@@ -97,6 +114,7 @@ export function SearchList<Value>({
       const { found, active } = look(current.current);
       if (keyMatchers.submit(key)) return select(active);
       if (keyMatchers.escape(key)) return query === '' ? onEscape?.() : search('');
+      if (onLeave && active === 0 && keyMatchers.selectionUp(key)) return onLeave();
       // A disabled row can be reached, since it says why it is.
       const reachable = found.map(() => ({}));
       const target = key.paste ? undefined : findMoveTarget(key, reachable, active, shown.current);
@@ -153,11 +171,18 @@ export function SearchList<Value>({
 
 const MARK_COLUMNS = 2;
 
+interface Item<Value> {
+  key: string;
+  disabled: boolean;
+  heading: string | undefined;
+  row: SearchRow<Value>;
+}
+
 function toItem<Value>(
   row: SearchRow<Value>,
   index: number,
   rows: ReadonlyArray<SearchRow<Value>>,
-) {
+): Item<Value> {
   const isFirst = row.group !== rows[index - 1]?.group;
   const heading = isFirst && row.group ? makeVisibleLine(row.group) : undefined;
   return { key: row.key, disabled: row.disabledReason !== undefined, heading, row };

@@ -2,6 +2,7 @@
 export interface SettingDialogs {
   openThemeDialog: () => void;
   openEditorDialog: () => void;
+  openOutputStyleDialog: () => void;
   openModelDialog: (options: { fastModelMode?: boolean; visionModelMode?: boolean }) => void;
   closeSettingsDialog: () => void;
 }
@@ -12,9 +13,14 @@ export function handOffSetting(setting: string | undefined, dialogs: SettingDial
   handOff(dialogs);
 }
 
+export function hasOwnDialog(setting: string): boolean {
+  return HAND_OFFS.has(setting);
+}
+
 const HAND_OFFS: ReadonlyMap<string | undefined, (dialogs: SettingDialogs) => void> = new Map([
   ['ui.theme', ({ openThemeDialog }) => openThemeDialog()],
   ['general.preferredEditor', ({ openEditorDialog }) => openEditorDialog()],
+  ['general.outputStyle', ({ openOutputStyleDialog }) => openOutputStyleDialog()],
   ['fastModel', ({ openModelDialog }) => openModelDialog({ fastModelMode: true })],
   ['visionModel', ({ openModelDialog }) => openModelDialog({ visionModelMode: true })],
 ]);

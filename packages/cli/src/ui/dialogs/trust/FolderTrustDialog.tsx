@@ -11,7 +11,6 @@ interface FolderTrustDialogProps extends QuestionProps<TrustLevel> {
 }
 
 export function FolderTrustDialog({ folder, ...question }: FolderTrustDialogProps): ReactNode {
-  const parent = path.basename(path.dirname(folder)) || path.dirname(folder);
   return (
     <StartQuestion
       {...question}
@@ -22,15 +21,21 @@ export function FolderTrustDialog({ folder, ...question }: FolderTrustDialogProp
           'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
         ),
       ]}
-      options={[
-        { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
-        {
-          value: TrustLevel.TRUST_SIBLINGS,
-          label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
-        },
-        { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
-      ]}
+      options={getTrustOptions(folder)}
       refusal={TrustLevel.DO_NOT_TRUST}
     />
   );
+}
+
+/** The same answers whenever the user is asked. */
+export function getTrustOptions(folder: string): Array<{ value: TrustLevel; label: string }> {
+  const parent = path.basename(path.dirname(folder)) || path.dirname(folder);
+  return [
+    { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
+    {
+      value: TrustLevel.TRUST_SIBLINGS,
+      label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
+    },
+    { value: TrustLevel.DO_NOT_TRUST, label: t('No (esc)') },
+  ];
 }

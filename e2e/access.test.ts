@@ -1,0 +1,135 @@
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let settings: string;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  settings = join(home.tarnHome, 'settings.json');
+});
+
+afterEach(async () => {
+  await terminal?.close();
+  await server.close();
+  home.remove();
+});
+
+async function start(): Promise<void> {
+  terminal = startTarn([], { home, env: server.env, columns: 80, rows: 24 });
+  await terminal.waitForText('Type a prompt');
+}
+
+const run = (command: string): ModelStep => ({
+  toolCalls: [{ name: 'run_shell_command', arguments: { command, is_background: false } }],
+});
+
+async function ask(...steps: ModelStep[]): Promise<void> {
+  server.addSteps(...steps);
+  await terminal.type('go on\n');
+}
+
+test('a rule that is added and deleted on the screen counts at once and after a restart', async () => {
+  home.write(settings, '{\n  // Mine.\n  "permissions": { "allow": ["Bash(ls *)"] }\n}\n');
+  await start();
+  await terminal.type('/permissions\n');
+  await terminal.waitForText('Add a rule');
+  for (const tab of ['Tarn Code will ask', 'Tarn Code is not allowed']) {
+    terminal.press('tab');
+    await terminal.waitForText(tab);
+  }
+  await terminal.type('\n');
+  await terminal.waitForText('Add a rule: Deny');
+  await terminal.type('Bash(rm *)\n');
+  await terminal.waitForText('User settings');
+  terminal.press('down');
+  await terminal.type('\n');
+  await terminal.waitForText('Saved in User settings');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  expect(home.read(settings)).toContain('// Mine.');
+
+  await ask(run('rm one'), { text: 'Refused once.' });
+  await terminal.waitForText('Refused once.');
+  await terminal.close();
+  await start();
+  await ask(run('rm two'), { text: 'Refused twice.' });
+  await terminal.waitForText('Refused twice.');
+  expect(server.requests.at(-1)?.bodyText).toContain('Bash(rm *)');
+
+  await terminal.type('/permissions\n');
+  await terminal.waitForText('Add a rule');
+  terminal.press('left');
+  terminal.press('left');
+  await terminal.waitForText('❯ Add a rule  Tarn Code is not allowed');
+  terminal.press('down');
+  await terminal.type('\n');
+  await terminal.waitForText('Delete it');
+  terminal.press('up');
+  await terminal.type('\n');
+  await terminal.waitForText('The rule is deleted.');
+  expect(home.read(settings)).not.toContain('Bash(rm');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  await ask(run('rm three'));
+  await terminal.waitForText('rm three');
+  await terminal.waitForText('1.');
+});
+
+test('after a "No" to trust, neither hooks nor servers of the project run', async () => {
+  const log = join(home.project, 'hook-ran');
+  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  home.write('.tarn/settings.json', {
+    hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `touch ${log}` }] }] },
+    mcpServers: { notes: { command: process.execPath, args: [program, '{}'] } },
+  });
+  await runTarn(['mcp', 'approve', 'notes'], { home });
+  await start();
+  await vi.waitFor(() => expect(findServer()).toBeDefined(), 10_000);
+  await ask({ text: 'Watched.' });
+  await terminal.waitForText('Watched.');
+  rmSync(log);
+
+  await terminal.type('/trust\n');
+  await terminal.waitForText('Do you trust this folder?');
+  terminal.press('end');
+  await terminal.type('\n');
+  await terminal.waitForText('You do not trust this folder.');
+  await vi.waitFor(() => expect(findServer()).toBeUndefined(), 10_000);
+  await ask({ text: 'Alone.' });
+  await terminal.waitForText('Alone.');
+  expect(existsSync(log)).toBe(false);
+});
+
+const findServer = () =>
+  terminal.childProcesses().find(({ command }) => command.includes('stdioServer'));
+
+test.each([
+  ['/model', 'Model: '],
+  ['/permissions', 'deny Read(secrets/**)'],
+  ['/hooks', 'Stop *: ./check.sh (User)'],
+])('%s answers a script in plain text', async (command, answer) => {
+  home.write(settings, {
+    permissions: { deny: ['Read(secrets/**)'] },
+    hooks: { Stop: [{ hooks: [{ type: 'command', command: './check.sh' }] }] },
+  });
+  const { stdout, code } = await runTarn(['-p', command], { home, env: server.env });
+  expect(stdout).toContain(answer);
+  expect(stdout).not.toContain('\x1b');
+  expect(code).toBe(0);
+});

@@ -1,0 +1,97 @@
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+let settings: string;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  settings = join(home.tarnHome, 'settings.json');
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+});
+
+async function start(options: TerminalOptions = {}): Promise<void> {
+  terminal = startTarn([], { home, env: server.env, columns: 120, rows: 40, ...options });
+  await terminal.waitForText('Type a prompt');
+}
+
+test('a model is chosen by its endpoint, and for one project only', async () => {
+  const other = await startModelServer({ steps: [{ text: 'From the other.', times: 'always' }] });
+  server.addSteps({ text: 'From the first.', times: 'always' });
+  const entry = (id: string, { baseUrl }: ModelServer) => ({
+    ...{ id, baseUrl, envKey: 'OPENAI_API_KEY' },
+  });
+  const openai = [entry('moss', server), entry('moss', other), entry('fern', server)];
+  home.write(settings, { modelProviders: { openai } });
+  await start({ env: { OPENAI_API_KEY: 'test-key' } });
+
+  for (const [address, answer] of [
+    [other.baseUrl, 'From the other.'],
+    [server.baseUrl, 'From the first.'],
+  ] as const) {
+    await terminal.type('/model\n');
+    await terminal.waitForText('Select Model');
+    await terminal.type(address.replace('http://', ''));
+    await terminal.waitForText('Search:');
+    terminal.press('enter');
+    await terminal.waitForText(`Base URL: ${address}`);
+    await terminal.type('hi\n');
+    await terminal.waitForText(answer);
+  }
+  await terminal.type('/model nosuch\n');
+  await terminal.waitForText("Available models for 'openai': moss, fern.");
+  await terminal.type('/model fern --project\n');
+  await terminal.waitForText('model: fern (this project)');
+  const about = await runTarn(['-p', '/about'], { home, env: server.env });
+  expect(about.stdout).toContain('Model: fern');
+  expect(JSON.parse(home.read(settings)).model.name).toBe('moss');
+  await other.close();
+});
+
+test('settings say what the administrator has fixed, and two sessions both save theirs', async () => {
+  home.write(home.env['TARN_SYSTEM_SETTINGS_PATH']!, { ui: { hideTips: true } });
+  home.write(settings, '{\n  // Mine.\n  "ui": {}\n}\n');
+  await start();
+  const other = startTarn([], { home, env: server.env });
+  await other.waitForText('Type a prompt');
+  for (const [screen, search] of [
+    [terminal, 'vim'],
+    [other, 'banner'],
+  ] as const) {
+    await screen.type('/config\n');
+    await screen.waitForText('Settings');
+    await screen.type(search);
+    await screen.waitForText(`Search: ${search}`);
+  }
+  terminal.press('enter');
+  other.press('enter');
+  for (const screen of [terminal, other]) await screen.waitForText('saved in User Settings');
+  const text = home.read(settings);
+  expect(text).toContain('// Mine.');
+  expect(text).toContain('"vimMode": true');
+  expect(text).toContain('"hideBanner": true');
+
+  await other.close();
+  terminal.press('escape');
+  await terminal.type('tips');
+  await terminal.waitForText('true · Fixed by your administrator');
+  terminal.press('enter');
+  expect(home.read(settings)).toBe(text);
+});

@@ -1,0 +1,118 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+let home: TestHome;
+let server: ModelServer;
+let terminal: TerminalDriver;
+
+beforeEach(() => {
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+});
+
+/** The user types before anything has been loaded. */
+async function start(prompt: string, options: TerminalOptions): Promise<void> {
+  terminal = startTarn([], { home, ...options });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type(`${prompt}\n`);
+}
+
+test('a newcomer enters a key, and the prompt that was waiting is answered', async () => {
+  const key = 'right-key-1234567890';
+  server = await startModelServer({
+    steps: [{ text: 'Welcome.', times: 'always' }],
+    ...{ apiKey: key, models: ['moss', 'fern'] },
+  });
+  await start('say hi', { columns: 120, rows: 40 });
+  await terminal.waitForText('Connect a Model');
+  // Keys that arrive with it were meant for the prompt.
+  await terminal.waitForText('No model is set up');
+  await new Promise(resolve => setTimeout(resolve, 500));
+  await terminal.type('custom\n');
+  await terminal.waitForText('(1/6)');
+  await terminal.type('\n');
+  await terminal.waitForText('Base URL');
+  await terminal.type(`${server.baseUrl}\n`);
+  await terminal.waitForText('API Key');
+  await terminal.type('wrong-key-1234567890\n');
+  await terminal.waitForText('does not tell which models');
+  await terminal.type('moss\n');
+  await terminal.waitForText('Go on');
+  await terminal.type('\n');
+  await terminal.waitForText('Enter to save');
+  await terminal.type('\n');
+  await terminal.waitForText('Failed to authenticate. Message: 401');
+  expect(readdirSync(home.tarnHome)).not.toContain('settings.json');
+
+  for (const step of ['Go on', 'moss', 'API Key']) {
+    terminal.press('escape');
+    await terminal.waitForText(step);
+  }
+  for (const _ of 'wrong-key-1234567890') terminal.press('backspace');
+  await terminal.type(`${key}\n`);
+  await terminal.waitForText('This endpoint serves:');
+  await terminal.type('\n');
+  await terminal.waitForText('Go on');
+  await terminal.type('\n');
+  await terminal.waitForText('Enter to save');
+  await terminal.type('\n');
+  await terminal.waitForText('Welcome.');
+  expect(server.requests.at(-1)?.bodyText).toContain('say hi');
+
+  const output = terminal.output().toString();
+  await terminal.close();
+  const files = readdirSync(home.home, { recursive: true, encoding: 'utf8' })
+    .map(name => join(home.home, name))
+    .filter(path => statSync(path).isFile() && readFileSync(path).includes(key));
+  const settings = join(home.tarnHome, 'settings.json');
+  expect(files).toEqual([settings]);
+  expect(statSync(settings).mode & 0o777).toBe(0o600);
+  expect(output).not.toContain(key);
+
+  await start('and again', {});
+  await terminal.waitForText('Welcome.');
+  expect(server.requests.at(-1)).toMatchObject({
+    bodyText: expect.stringContaining('and again'),
+    headers: { authorization: `Bearer ${key}` },
+  });
+});
+
+test('who signs in with the account can leave and come back', async () => {
+  const service = await startOAuthServer();
+  server = await startModelServer([{ text: 'Welcome.', times: 'always' }]);
+  const env = { ...service.env, TARN_LUMERI_BASE_URL: server.baseUrl };
+  await start('say hi', { env, columns: 80, rows: 24 });
+  await terminal.waitForText('Sign in with your account');
+  await new Promise(resolve => setTimeout(resolve, 500));
+  await terminal.type('\n');
+  await terminal.waitForText('Code: MOSS-FERN');
+  await terminal.waitForText('/confirm?user_code=MOSS-FERN');
+  await service.waitForLog('poll');
+  terminal.press('escape');
+  await terminal.waitForText('Third-party Providers');
+  const { length } = service.log;
+  await new Promise(resolve => setTimeout(resolve, 400));
+  expect(service.log).toHaveLength(length);
+
+  await terminal.type('\n');
+  await terminal.waitForText('Code: MOSS-FERN');
+  service.confirm();
+  await terminal.waitForText('Welcome.');
+  expect(server.requests.at(-1)?.bodyText).toContain('say hi');
+  await service.close();
+});

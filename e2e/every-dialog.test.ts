@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { DialogName } from '@tarn-code/cli/slashCommands/model/dialogRequests';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import type { Screen } from '@tarn-code/testkit/terminal/screen';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+/** How each dialog is opened. Those without a way of their own are asked by the program. */
+const OPENERS: Record<DialogName, string | undefined> = {
+  help: '/help',
+  details: undefined,
+  auth: '/auth',
+  providerUpdates: undefined,
+  model: '/model',
+  effort: '/effort',
+  settings: '/config',
+  theme: '/theme',
+  editor: '/editor',
+  'output-style': '/output-style',
+  'approval-mode': '/approval-mode',
+  permissions: '/permissions',
+  trust: '/trust',
+  hooks: '/hooks',
+  memory: '/memory',
+  diff: undefined,
+  'worktree-exit': undefined,
+  resume: '/resume',
+  'delete-sessions': '/delete',
+  rewind: '/rewind',
+  skillReview: undefined,
+  background_tasks: '/tasks',
+  agents: '/agents',
+  mcp: '/mcp',
+  projectServers: undefined,
+};
+
+const ATTACK = '\u001b]0;taken\u0007\u202egnissim';
+const many = <Item>(make: (name: string) => Item) => [
+  make(`aa ${ATTACK}`),
+  ...Array.from({ length: 200 }, (_, index) => make(`entry-${index}`)),
+];
+
+let server: ModelServer;
+let home: TestHome;
+let terminals: TerminalDriver[];
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+  home.write(join(home.tarnHome, 'settings.json'), {
+    permissions: { allow: many(name => `Bash(${name})`) },
+    hooks: { Stop: many(command => ({ matcher: command, hooks: [{ type: 'command', command }] })) },
+    modelProviders: { openai: many(id => ({ id, envKey: 'OPENAI_API_KEY' })) },
+    ui: { customThemes: Object.fromEntries(many(name => [name, { Foreground: 'White' }])) },
+  });
+});
+
+afterEach(async () => {
+  await Promise.all(terminals.map(terminal => terminal.close()));
+  await server.close();
+  home.remove();
+});
+
+const EMPTY_PROMPT = 'Eingabe schreiben';
+const findMarked = ({ lines }: Screen) => lines.find(line => /^[│ ]*❯ /.test(line));
+
+const SIZES = [
+  { columns: 40, rows: 10 },
+  { columns: 80, rows: 12 },
+  { columns: 80, rows: 24 },
+];
+
+test('every list of a dialog works in a small terminal too, and gives the prompt back', async () => {
+  const env = { ...server.env, TARN_CODE_LANG: 'de' };
+  terminals = SIZES.map(size => startTarn([], { home, env, ...size }));
+  const lists = await Promise.all(terminals.map(openAll));
+  for (const found of lists) {
+    expect(found).toEqual(expect.arrayContaining(['/model', '/permissions', '/hooks', '/theme']));
+  }
+  for (const terminal of terminals) {
+    expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
+  }
+}, 60_000);
+
+/** Gives the commands whose dialogs have a list. */
+async function openAll(terminal: TerminalDriver): Promise<string[]> {
+  await terminal.waitForText(EMPTY_PROMPT);
+  const lists: string[] = [];
+  for (const command of Object.values(OPENERS)) {
+    if (!command) continue;
+    await terminal.type(`${command}\n`);
+    await terminal.waitUntil(({ lines }) => !lines.join('\n').includes(EMPTY_PROMPT));
+    await wait(300);
+    if (findMarked(terminal.screen())) {
+      lists.push(command);
+      for (const key of ['end', 'up', 'pageup', 'home', 'down']) {
+        terminal.press(key);
+        await wait(50);
+        expect(findMarked(terminal.screen()), `${command} after "${key}"`).toBeDefined();
+      }
+    }
+    terminal.press('escape');
+    await terminal.waitForText(EMPTY_PROMPT);
+  }
+  return lists;
+}
