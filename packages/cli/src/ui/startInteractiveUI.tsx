@@ -39,6 +39,11 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     leave: () => screen.terminal.leave(),
     enter: () => screen.terminal.enter(),
   });
+  // A screen reader follows what is printed, and would read a screen that is drawn anew from its top.
+  const hasOwnScreen = settings.merged.ui?.useTerminalBuffer && !config.getScreenReader();
+  const BufferStage = hasOwnScreen
+    ? (await import('./renderer/bufferStage.ts')).BufferStage
+    : undefined;
   const { screen, closed } = openScreen(
     each => (
       <AppContainer
@@ -54,6 +59,9 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
       config,
       setTitle: () => setWindowTitle(settings, path.basename(config.getTargetDir())),
       isScreenReaderEnabled: config.getScreenReader(),
+      ...(BufferStage && {
+        createBuffer: (write: (text: string) => void) => new BufferStage(process.stdout, write),
+      }),
       onReturn: () => redraw(),
     },
   );

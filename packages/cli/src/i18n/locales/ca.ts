@@ -176,6 +176,7 @@ export default {
   'Connect to your editor': "Connecta amb l'editor",
   Context: 'Context',
   'Context window': 'Finestra de context',
+  'Copied.': 'Copiat.',
   'Copied: {{what}}': 'Copiat: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
@@ -744,6 +745,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
+  'This leads to {{url}}. Click again to open it.':
+    'Això porta a {{url}}. Torneu a fer clic per obrir-ho.',
   'This machine': 'Aquesta màquina',
   'This model is not there any more.': 'Aquest model ja no hi és.',
   'This project brings the tool server {{name}}. May it start?':
@@ -763,6 +766,7 @@ export default {
   'Time left: {{time}}': 'Temps restant: {{time}}',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
+  'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   Tools: 'Eines',
@@ -977,6 +981,7 @@ export default {
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
+  '{{count}} new rows': '{{count}} files noves',
   '{{count}} scheduled': '{{count}} programades',
   '{{count}} server(s) not connected': '{{count}} servidors sense connexió',
   '{{count}} tokens': '{{count}} tokens',

@@ -176,6 +176,7 @@ export default {
   'Connect to your editor': 'Mit dem Editor verbinden',
   Context: 'Kontext',
   'Context window': 'Kontextfenster',
+  'Copied.': 'Kopiert.',
   'Copied: {{what}}': 'Kopiert: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
@@ -748,6 +749,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
+  'This leads to {{url}}. Click again to open it.':
+    'Das führt zu {{url}}. Noch ein Klick öffnet es.',
   'This machine': 'Dieser Rechner',
   'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
   'This project brings the tool server {{name}}. May it start?':
@@ -768,6 +771,7 @@ export default {
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'Too long to copy: {{size}} bytes': 'Zu lang zum Kopieren: {{size}} Bytes',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   Tools: 'Werkzeuge',
@@ -982,6 +986,7 @@ export default {
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
+  '{{count}} new rows': '{{count}} neue Zeilen',
   '{{count}} scheduled': '{{count}} geplant',
   '{{count}} server(s) not connected': '{{count}} Server nicht verbunden',
   '{{count}} tokens': '{{count}} Token',

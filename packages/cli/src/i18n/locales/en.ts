@@ -173,6 +173,7 @@ export default {
   'Connect to your editor': 'Connect to your editor',
   Context: 'Context',
   'Context window': 'Context window',
+  'Copied.': 'Copied.',
   'Copied: {{what}}': 'Copied: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copy an answer, or a code block or formula of it',
@@ -727,6 +728,8 @@ export default {
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'This is too long for the clipboard of the terminal, so nothing was copied.',
+  'This leads to {{url}}. Click again to open it.':
+    'This leads to {{url}}. Click again to open it.',
   'This machine': 'This machine',
   'This model is not there any more.': 'This model is not there any more.',
   'This project brings the tool server {{name}}. May it start?':
@@ -745,6 +748,7 @@ export default {
   'Time left: {{time}}': 'Time left: {{time}}',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
+  'Too long to copy: {{size}} bytes': 'Too long to copy: {{size}} bytes',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   Tools: 'Tools',
@@ -950,6 +954,7 @@ export default {
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} new rows': '{{count}} new rows',
   '{{count}} scheduled': '{{count}} scheduled',
   '{{count}} server(s) not connected': '{{count}} server(s) not connected',
   '{{count}} tokens': '{{count}} tokens',

@@ -178,6 +178,7 @@ export default {
   'Connect to your editor': 'Se connecter à votre éditeur',
   Context: 'Contexte',
   'Context window': 'Fenêtre de contexte',
+  'Copied.': 'Copié.',
   'Copied: {{what}}': 'Copié : {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copier une réponse, ou un bloc de code ou une formule',
@@ -750,6 +751,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
+  'This leads to {{url}}. Click again to open it.':
+    "Ceci mène à {{url}}. Cliquez à nouveau pour l'ouvrir.",
   'This machine': 'Cette machine',
   'This model is not there any more.': "Ce modèle n'existe plus.",
   'This project brings the tool server {{name}}. May it start?':
@@ -770,6 +773,7 @@ export default {
   'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'Too long to copy: {{size}} bytes': 'Trop long pour être copié : {{size}} octets',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   Tools: 'Outils',
@@ -983,6 +987,7 @@ export default {
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
+  '{{count}} new rows': '{{count}} nouvelles lignes',
   '{{count}} scheduled': '{{count}} planifiées',
   '{{count}} server(s) not connected': '{{count}} serveur(s) non connecté(s)',
   '{{count}} tokens': '{{count}} jetons',

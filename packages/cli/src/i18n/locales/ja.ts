@@ -171,6 +171,7 @@ export default {
   'Connect to your editor': 'エディターに接続する',
   Context: 'コンテキスト',
   'Context window': 'コンテキストウィンドウ',
+  'Copied.': 'コピーしました。',
   'Copied: {{what}}': 'コピーしました: {{what}}',
   'Copy an answer, or a code block or formula of it':
     '回答、またはその中のコードや数式をコピーする',
@@ -726,6 +727,8 @@ export default {
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '端末のクリップボードには長すぎるため、何もコピーしていません。',
+  'This leads to {{url}}. Click again to open it.':
+    'リンク先は {{url}} です。開くにはもう一度クリックしてください。',
   'This machine': 'このマシン',
   'This model is not there any more.': 'このモデルはもうありません。',
   'This project brings the tool server {{name}}. May it start?':
@@ -745,6 +748,7 @@ export default {
   'Time left: {{time}}': '残り時間: {{time}}',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
+  'Too long to copy: {{size}} bytes': '長すぎてコピーできません: {{size}} バイト',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   Tools: 'ツール',
@@ -954,6 +958,7 @@ export default {
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
+  '{{count}} new rows': '新しい行 {{count}}',
   '{{count}} scheduled': '予定 {{count}} 件',
   '{{count}} server(s) not connected': '{{count}} 台のサーバーが未接続',
   '{{count}} tokens': '{{count}} トークン',

@@ -175,6 +175,7 @@ export default {
   'Connect to your editor': 'Ligar ao seu editor',
   Context: 'Contexto',
   'Context window': 'Janela de contexto',
+  'Copied.': 'Copiado.',
   'Copied: {{what}}': 'Copiado: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copiar uma resposta, um bloco de código ou uma fórmula',
@@ -736,6 +737,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
+  'This leads to {{url}}. Click again to open it.':
+    'Isto leva a {{url}}. Clique de novo para abrir.',
   'This machine': 'Esta máquina',
   'This model is not there any more.': 'Este modelo não existe mais.',
   'This project brings the tool server {{name}}. May it start?':
@@ -755,6 +758,7 @@ export default {
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'Too long to copy: {{size}} bytes': 'Longo demais para copiar: {{size}} bytes',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   Tools: 'Ferramentas',
@@ -967,6 +971,7 @@ export default {
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
+  '{{count}} new rows': '{{count}} novas linhas',
   '{{count}} scheduled': '{{count}} agendadas',
   '{{count}} server(s) not connected': '{{count}} servidor(es) sem ligação',
   '{{count}} tokens': '{{count}} tokens',

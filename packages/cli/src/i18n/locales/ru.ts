@@ -172,6 +172,7 @@ export default {
   'Connect to your editor': 'Подключиться к редактору',
   Context: 'Контекст',
   'Context window': 'Окно контекста',
+  'Copied.': 'Скопировано.',
   'Copied: {{what}}': 'Скопировано: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Скопировать ответ либо блок кода или формулу из него',
@@ -731,6 +732,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
+  'This leads to {{url}}. Click again to open it.':
+    'Ссылка ведёт на {{url}}. Щёлкните ещё раз, чтобы открыть.',
   'This machine': 'Этот компьютер',
   'This model is not there any more.': 'Этой модели больше нет.',
   'This project brings the tool server {{name}}. May it start?':
@@ -751,6 +754,7 @@ export default {
   'Time left: {{time}}': 'Осталось: {{time}}',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
+  'Too long to copy: {{size}} bytes': 'Слишком длинно для копирования: {{size}} байт',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   Tools: 'Инструменты',
@@ -960,6 +964,7 @@ export default {
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
+  '{{count}} new rows': 'новых строк: {{count}}',
   '{{count}} scheduled': 'запланировано: {{count}}',
   '{{count}} server(s) not connected': 'серверов без связи: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',

@@ -160,6 +160,7 @@ export default {
   'Connect to your editor': '連線到編輯器',
   Context: '上下文',
   'Context window': '上下文視窗',
+  'Copied.': '已複製。',
   'Copied: {{what}}': '已複製：{{what}}',
   'Copy an answer, or a code block or formula of it': '複製回答，或其中的程式碼區塊或公式',
   'Could not compress chat history due to a token counting error.':
@@ -684,6 +685,7 @@ export default {
   'This is a copy of the session: {{title}}': '這是工作階段的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '內容超出終端機剪貼簿的長度，未複製任何內容。',
+  'This leads to {{url}}. Click again to open it.': '此連結指向 {{url}}。再按一次即可開啟。',
   'This machine': '本機',
   'This model is not there any more.': '此模型已不存在。',
   'This project brings the tool server {{name}}. May it start?':
@@ -701,6 +703,7 @@ export default {
   'Time left: {{time}}': '剩餘時間：{{time}}',
   'Title generation was cancelled.': '已取消產生標題。',
   'To continue this session, run': '要繼續此工作階段，請執行',
+  'Too long to copy: {{size}} bytes': '內容過長，無法複製：{{size}} 位元組',
   'Tool Server {{name}}': '工具伺服器 {{name}}',
   'Tool Servers': '工具伺服器',
   Tools: '工具',
@@ -902,6 +905,7 @@ export default {
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',
+  '{{count}} new rows': '{{count}} 行新內容',
   '{{count}} scheduled': '{{count}} 個已排程',
   '{{count}} server(s) not connected': '{{count}} 個伺服器未連線',
   '{{count}} tokens': '{{count}} 個權杖',

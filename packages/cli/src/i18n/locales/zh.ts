@@ -160,6 +160,7 @@ export default {
   'Connect to your editor': '连接到编辑器',
   Context: '上下文',
   'Context window': '上下文窗口',
+  'Copied.': '已复制。',
   'Copied: {{what}}': '已复制：{{what}}',
   'Copy an answer, or a code block or formula of it': '复制回答，或其中的代码块或公式',
   'Could not compress chat history due to a token counting error.':
@@ -683,6 +684,7 @@ export default {
   'This is a copy of the session: {{title}}': '这是会话的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '内容超出终端剪贴板的长度，未复制任何内容。',
+  'This leads to {{url}}. Click again to open it.': '此链接指向 {{url}}。再次点击即可打开。',
   'This machine': '本机',
   'This model is not there any more.': '此模型已不存在。',
   'This project brings the tool server {{name}}. May it start?':
@@ -700,6 +702,7 @@ export default {
   'Time left: {{time}}': '剩余时间：{{time}}',
   'Title generation was cancelled.': '已取消生成标题。',
   'To continue this session, run': '要继续此会话，请运行',
+  'Too long to copy: {{size}} bytes': '内容过长，无法复制：{{size}} 字节',
   'Tool Server {{name}}': '工具服务器 {{name}}',
   'Tool Servers': '工具服务器',
   Tools: '工具',
@@ -901,6 +904,7 @@ export default {
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',
+  '{{count}} new rows': '{{count}} 行新内容',
   '{{count}} scheduled': '{{count}} 个已计划',
   '{{count}} server(s) not connected': '{{count}} 个服务器未连接',
   '{{count}} tokens': '{{count}} 个令牌',

@@ -12,8 +12,8 @@ import { t } from '../../i18n/translate.ts';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
 import type { KittyImage } from '../images/kittyImage.ts';
-import { type ColorDepth, getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
 import { setTextRows } from '../renderer/textRows.ts';
+import { getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
 import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
 import { theme } from '../themes/semanticColors.ts';
 import { getLoadedHighlighter, loadHighlighter } from './codeHighlighting.ts';
@@ -75,7 +75,7 @@ const Rows = memo(function Rows({
   depth,
 }: {
   rows: readonly TextRow[];
-  depth: ColorDepth;
+  depth: number;
 }): ReactNode {
   const text = reduceColors(rows.map(row => row.text).join('\n'), depth);
   return (

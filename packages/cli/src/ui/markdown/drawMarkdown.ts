@@ -114,9 +114,7 @@ function drawBlock(block: MarkdownBlock, label: string, options: BlockOptions): 
     case 'table': {
       const { isOpen: isStreaming, hasOpenLine: hasOpenRow } = block;
       const tableOptions = { ...options, isStreaming, hasOpenRow };
-      return finished(
-        renderTable(parseTable(block.lines), tableOptions).map(text => ({ text })),
-      );
+      return finished(renderTable(parseTable(block.lines), tableOptions).map(text => ({ text })));
     }
     case 'code':
       return block.language === 'mermaid' && !block.isOpen
@@ -186,7 +184,11 @@ function drawQuote(text: string, isPending: boolean, options: BlockOptions): Dra
     quoteDepth: options.quoteDepth + 1,
   });
   return {
-    rows: indentRows(inner.flatMap(({ rows }) => rows), 2, bar),
+    rows: indentRows(
+      inner.flatMap(({ rows }) => rows),
+      2,
+      bar,
+    ),
     isComplete: inner.every(({ isComplete }) => isComplete),
   };
 }
@@ -195,7 +197,9 @@ const DEEPEST_QUOTE = 6;
 
 /** Behind a fence may stand anything, not only the name of a language. */
 function drawLabel(label: string, width: number): TextRow[] {
-  return label ? [{ text: colorize(fitLine(label, width), theme.text.secondary), lead: width }] : [];
+  return label
+    ? [{ text: colorize(fitLine(label, width), theme.text.secondary), lead: width }]
+    : [];
 }
 
 function drawFormula(source: readonly string[], width: number): TextRow[] {

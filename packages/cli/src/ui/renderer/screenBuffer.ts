@@ -1,10 +1,12 @@
+import type { AnsiCode } from '@alcalzone/ansi-tokenize';
+
 /** What stands on the screen, readable cell by cell. */
 export interface FrameCell extends TextOwner {
   /** Empty in the second column of a wide character. */
   value: string;
   /** On the first column of a wide character. */
   fullWidth: boolean;
-  styles: ReadonlyArray<string | { code: string }>;
+  styles: readonly AnsiCode[];
 }
 
 interface TextOwner {
@@ -88,7 +90,7 @@ export function hyperlinkAtCell(
   const left = cells?.[column - 1];
   const cell = cells?.[column]?.value === '' && left?.fullWidth ? left : cells?.[column];
   for (const style of cell?.styles ?? []) {
-    const url = typeof style === 'string' ? undefined : extractUrlFromOsc8Code(style.code);
+    const url = extractUrlFromOsc8Code(style.code);
     if (url) return url;
   }
   return undefined;

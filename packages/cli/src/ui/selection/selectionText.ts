@@ -79,7 +79,9 @@ export function selectedFlows(
 ): number[] {
   const columns = getSelectedColumns(frame, row, selection);
   if (!columns) return [];
-  const collect = (owners: ReadonlyArray<Pick<FrameCell, 'selectable' | 'flowId'> | null | undefined>) =>
+  const collect = (
+    owners: ReadonlyArray<Pick<FrameCell, 'selectable' | 'flowId'> | null | undefined>,
+  ) =>
     owners
       .slice(columns.first, columns.last + 1)
       .flatMap(owner => (owner?.selectable && owner.flowId !== null ? [owner.flowId] : []));

@@ -2,11 +2,7 @@
 import type { FrameCell, ScreenFrame } from '../renderer/screenBuffer.ts';
 import type { ScreenSelection } from './selectionText.ts';
 
-export function wordSpanAt(
-  frame: ScreenFrame,
-  x: number,
-  y: number,
-): ScreenSelection | undefined {
+export function wordSpanAt(frame: ScreenFrame, x: number, y: number): ScreenSelection | undefined {
   const cells = frame.cells[y];
   const hit = cells?.[x];
   if (!cells || !hit || !isWordCell(hit.value)) return undefined;
@@ -29,11 +25,7 @@ export function isWordCell(value: string): boolean {
 const SENTENCE_MARKS: ReadonlySet<string> = new Set(['.', ':']);
 
 /** The text nearest to a cell in its row. */
-export function lineSpanAt(
-  frame: ScreenFrame,
-  x: number,
-  y: number,
-): ScreenSelection | undefined {
+export function lineSpanAt(frame: ScreenFrame, x: number, y: number): ScreenSelection | undefined {
   const cells = frame.cells[y] ?? [];
   const column = Math.min(Math.max(0, x), cells.length - 1);
   for (let distance = 0; distance < cells.length; distance++) {
