@@ -185,7 +185,9 @@ test('a new session waits for the agents of the old one, and begins without its 
   await terminal.type('/tasks\n');
   await terminal.waitForText('Background work');
   await terminal.type('\r');
-  await terminal.waitForText('Stop it');
+  await terminal.waitForText('stops it');
+  await terminal.type('\r');
+  await terminal.waitForText('1. Stop it');
   server.addSteps({ text: 'A pity.' });
   await terminal.type('1');
   await terminal.waitForText('Stopped');
@@ -219,23 +221,38 @@ test('the model writes an agent from a description, and can start it at once', a
   const terminal = startTarn([], { home, env: server.env, columns: 60, rows: 24 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('/agents create\n');
-  await terminal.waitForText('Describe Your Subagent');
+  await terminal.waitForText('Step 1: Choose Location');
+  await terminal.type('\r');
+  await terminal.waitForText('Step 2: Choose Generation Method');
+  await terminal.type('\r');
+  await terminal.waitForText('Step 3: Describe Your Subagent');
   server.addSteps({ times: 3, text: 'I would rather not.' });
   await terminal.type('counts files\r');
+  // What was typed is still there, below it stands why it came to nothing.
+  await terminal.waitForText('Invalid');
   await terminal.waitForText('> counts files');
-  await expect.poll(() => server.requests.length).toBe(3);
   const draft = {
     name: 'file-counter',
     description: 'Counts files.',
     systemPrompt: 'Count the files that you are asked about.',
   };
   server.addSteps({ text: JSON.stringify(draft) });
-  await terminal.waitForText('Describe Your Subagent');
   await terminal.type('\r');
-  await terminal.waitForText('Save it for this project');
+  await terminal.waitForText('Step 4: Select Tools');
+  await terminal.type('Glob');
+  await terminal.waitForText('Search: Glob');
+  await terminal.type('\u001b');
+  await terminal.waitForText('Space');
+  await terminal.type(' ');
+  await terminal.waitForText('Glob ✓');
+  await terminal.type('\r');
+  await terminal.waitForText('Step 5: Choose Background Color');
+  await terminal.type('2');
+  await terminal.waitForText('Step 6: Confirm and Save');
   await terminal.type('\r');
   await terminal.waitForText('is saved');
-  expect(home.read('.tarn/agents/file-counter.md')).toContain(draft.systemPrompt);
+  const file = home.read('.tarn/agents/file-counter.md');
+  for (const part of [draft.systemPrompt, 'color: red', '- Glob']) expect(file).toContain(part);
   await terminal.type('\u001b');
   server.addSteps(
     { when: { system: draft.systemPrompt }, text: 'seven' },
@@ -245,5 +262,39 @@ test('the model writes an agent from a description, and can start it at once', a
   await terminal.waitForText('Type a prompt');
   await terminal.type('count\n');
   await terminal.waitForText('There are seven.');
+  const ofAgent = server.requests.find(({ bodyText }) => bodyText.includes(draft.systemPrompt));
+  expect(ofAgent?.body.tools?.map(tool => tool.function?.name)).toEqual(['glob']);
+  await terminal.close();
+});
+
+test('the user sees who works for whom, and afterwards each step', async () => {
+  const worker = { system: 'You work on one task' };
+  const glob = { name: 'glob', arguments: { pattern: 'x*' } };
+  server.addSteps(
+    { when: { ...worker, lastMessage: 'inner job' }, toolCalls: [glob] },
+    { when: { ...worker, lastMessage: 'No files' }, hold: 'inner', text: 'inner result' },
+    { when: { ...worker, lastMessage: 'outer job' }, toolCalls: [agent('inner job')] },
+    { when: { ...worker, lastMessage: 'inner result' }, text: 'outer result' },
+    { toolCalls: [agent('outer job')] },
+    { text: 'All is done.' },
+  );
+  const terminal = startTarn([], { home, env: server.env, columns: 80, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('go\n');
+  await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(4);
+  await terminal.type('/tasks\n');
+  await terminal.waitForText('❯ [foreground] outer job');
+  await terminal.waitForText('    [foreground] inner job');
+  await terminal.type('inner\r');
+  await terminal.waitForText('main › general-purpose — outer job');
+  await terminal.waitForText("- Glob 'x*'");
+  server.release('inner');
+  await terminal.waitForText('All is done.');
+  await terminal.waitForText('Nothing runs in the background.');
+  await terminal.type('\u001b');
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('\u000f');
+  await terminal.waitForText('- Agent general-purpose: inner job');
+  await terminal.waitForText('outer result');
   await terminal.close();
 });

@@ -21,6 +21,7 @@ import { AppHeader } from './components/header/AppHeader.tsx';
 import { pickStartupTip } from './components/header/selectTip.ts';
 import { type PromptHandle, PromptInput } from './components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import type { HistoryItemContent } from './history/historyItem.ts';
@@ -200,6 +201,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         <Box ref={controls} flexDirection="column" flexShrink={0}>
           {isWorking && (
             <WorkingLine
+              agentTokens={getResponseCandidateTokens(pendingItems)}
               subject={hookStatus || turn.loadingThought?.subject}
               isHidden={hasDialog}
               isEscapeTaken={keys.isShellFocused}

@@ -96,3 +96,22 @@ test('the end of an agent is told once, also when it is cancelled in the moment 
   expect(told[0]).toContain('found');
   expect([entry.status, registry.hasUnfinalizedTasks()]).toEqual(['completed', false]);
 });
+
+test('who writes to an agent that is just ending waits until it has ended', async () => {
+  const registry = new BackgroundTaskRegistry();
+  const entry = registry.register({
+    ...{ agentId: 'a', description: 'x', subagentType: 'y', outputFile: '', startTime: 0 },
+    ...{ status: 'running', isBackgrounded: true, abortController: new AbortController() },
+  });
+  let hasEnded = false;
+  const end = registry.waitForEnd('a').then(() => {
+    hasEnded = true;
+  });
+  registry.cancel('a');
+  await Promise.resolve();
+  expect(hasEnded).toBe(false);
+  const stats = { totalTokens: 0, outputTokens: 0, toolUses: 0, durationMs: 0 };
+  registry.finish(entry, { status: 'cancelled' }, stats);
+  await end;
+  await registry.waitForEnd('nobody');
+});

@@ -14,6 +14,7 @@ import {
   type GoalTurnEnd,
   type GoalTurnHost,
 } from './goalRuntime.ts';
+import { takeAgentSpend } from './goalSpend.ts';
 import type { GoalTurnPermit } from './goalState.ts';
 import { formatGoalState } from './goalText.ts';
 import { ensureGoalRuntime } from './sessionGoals.ts';
@@ -126,7 +127,7 @@ export async function beginGoalTurn(
       const spend = config.getChatRecordingService()?.getGoalTurnSpend();
       await runtime.finishTurn(permit, {
         ...describeOutcome(end),
-        tokens: spend?.turnId === permit.turnId ? spend.tokens : 0,
+        tokens: (spend?.turnId === permit.turnId ? spend.tokens : 0) + takeAgentSpend(config),
         progressed: hasProgressed,
       });
     },

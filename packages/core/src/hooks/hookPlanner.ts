@@ -1,5 +1,5 @@
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
-import { subagentNameContext } from '../runtime/asyncContexts.ts';
+import { subagentIdentityContext, subagentNameContext } from '../runtime/asyncContexts.ts';
 import { getHookIdentity, type HookRegistryEntry } from './hookConfig.ts';
 import { MATCHER_FIELDS } from './hookInputs.ts';
 import { matchesPattern, matchesToolPattern } from './hookMatchers.ts';
@@ -36,6 +36,9 @@ export class HookPlanner {
       .filter(({ agentScope }) => !agentScope || agentScope === subagentNameContext.getStore());
     const ofSession = this.sessionHooks
       .getHooksForEvent(sessionId, eventName)
+      .filter(
+        ({ agentScope }) => !agentScope || agentScope === subagentIdentityContext.getStore()?.id,
+      )
       .filter(({ trustGated }) => !trustGated || mayRunProjectCode(this.config.isTrustedFolder()))
       .map(toRegistryEntry);
     const chosen = dropRepeated(

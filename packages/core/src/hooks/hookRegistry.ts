@@ -8,7 +8,14 @@ import {
   type HookRegistryEntry,
   validateHookConfig,
 } from './hookConfig.ts';
-import { getHookId, type HookEventName, type HookSource, isHookEventName } from './hookTypes.ts';
+import {
+  type FunctionHookConfig,
+  getHookId,
+  type HookConfig,
+  type HookEventName,
+  type HookSource,
+  isHookEventName,
+} from './hookTypes.ts';
 
 export interface HookRegistryConfig extends Pick<SessionValues, 'getUserHooks'> {
   getProjectHooks(): Record<string, unknown> | undefined;
@@ -95,6 +102,25 @@ export class HookRegistry {
         `${enabled ? 'Enabled' : 'Disabled'} ${matching.length} hook(s) matching "${hookName}"`,
       );
   }
+}
+
+/** For those who bring hooks of their own: their declarations, as the settings write them. */
+export function readHookDefinitions(
+  hooks: Readonly<Record<string, readonly unknown[]>>,
+  source: string,
+  warnUser: (text: string) => void,
+): Array<HookRegistryEntry & { config: Exclude<HookConfig, FunctionHookConfig> }> {
+  return Object.entries(hooks).flatMap(([name, definitions]) => {
+    if (!isHookEventName(name)) {
+      warnUser(`Invalid hook event name: "${name}" from ${source}. Skipping.`);
+      return [];
+    }
+    return definitions
+      .flatMap(definition => readDefinition(definition, name, 'session', warnUser))
+      .flatMap(({ config, ...entry }) =>
+        config.type === 'function' ? [] : [{ ...entry, config }],
+      );
+  });
 }
 
 function readDefinition(

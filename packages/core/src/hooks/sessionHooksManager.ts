@@ -17,6 +17,8 @@ export interface SessionHookEntry {
   skillRoot?: string;
   /** Runs only in a folder that the user trusts. */
   trustGated?: true;
+  /** The id of the agent that brought the hook: it runs for no other one. */
+  agentScope?: string;
 }
 
 export interface FunctionHookOptions
@@ -27,7 +29,10 @@ export interface FunctionHookOptions
   skillRoot?: string;
 }
 
-export type SessionHookOptions = Pick<SessionHookEntry, 'sequential' | 'skillRoot' | 'trustGated'>;
+export type SessionHookOptions = Pick<
+  SessionHookEntry,
+  'sequential' | 'skillRoot' | 'trustGated' | 'agentScope'
+>;
 
 /** Hooks that live as long as a session: those of the program's own features, and of skills. */
 export class SessionHooksManager {

@@ -4,7 +4,9 @@ import { t } from '../../i18n/translate.ts';
 
 /** Why the session can't be left now; nothing when it can. Who was stopped already does not count. */
 export function describeBlockingWork(config: Config, baseMessage: string): string | undefined {
-  const running = listBackgroundWork(config).filter(({ status }) => status === 'running');
+  const running = listBackgroundWork(config).filter(
+    ({ status, isQuiet }) => status === 'running' && !isQuiet,
+  );
   if (running.length === 0) return undefined;
   return [
     baseMessage,

@@ -1,7 +1,21 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import type { AgentActivity, AgentStats } from '../runtime/agentHeadless.ts';
 import { BackgroundSlots, resolveMaxConcurrentBackgroundAgents } from './backgroundSlots.ts';
 import { buildTaskNotification } from './taskNotification.ts';
+
+export interface AgentActivity {
+  /** Name of the tool. */
+  name: string;
+  description: string;
+  /** Milliseconds since 1970. */
+  at: number;
+}
+
+export interface AgentStats {
+  totalTokens: number;
+  outputTokens: number;
+  toolUses: number;
+  durationMs: number;
+}
 
 export type BackgroundAgentStatus = 'running' | 'paused' | 'completed' | 'failed' | 'cancelled';
 
@@ -15,6 +29,11 @@ export interface BackgroundAgentEntry {
   readonly isBackgrounded: boolean;
   /** The call that started it. */
   readonly toolUseId?: string;
+  readonly prompt?: string;
+  readonly model?: string;
+  /** There when another agent has started it. */
+  readonly parentAgentId?: string;
+  readonly parentName?: string;
   /** Holds the conversation. */
   readonly outputFile: string;
   status: BackgroundAgentStatus;
@@ -97,9 +116,28 @@ export class BackgroundTaskRegistry {
   finish(entry: BackgroundAgentEntry, end: AgentEnd, stats: AgentStats): void {
     if (entry.notified) return;
     Object.assign(entry, { ...end, stats, endTime: Date.now(), notified: true });
+    // It would keep all that the agent knew.
+    delete entry.deliver;
     if (!entry.isBackgrounded) this.agents.delete(entry.agentId);
     else this.publish(entry);
     this.tell();
+  }
+
+  /** For somebody who wants to go on with an agent that is just ending. */
+  waitForEnd(agentId: string): Promise<void> {
+    // One that was stopped needs a moment, too.
+    const hasEnded = () => {
+      const { status = 'paused', notified } = this.agents.get(agentId) ?? {};
+      return status === 'paused' || notified === true;
+    };
+    return new Promise(resolve => {
+      if (hasEnded()) return resolve();
+      const unsubscribe = this.subscribe(() => {
+        if (!hasEnded()) return;
+        unsubscribe();
+        resolve();
+      });
+    });
   }
 
   /** For the end of the session: those that work are interrupted, and can go on when it is resumed. */

@@ -1,5 +1,7 @@
 /** Everything that goes on beside the conversation, told in one way. */
 import type { Config } from '../../config/config.ts';
+import type { BackgroundAgentEntry } from './backgroundTaskRegistry.ts';
+import { buildBackgroundEntryLabel } from './entryLabel.ts';
 
 export interface BackgroundWorkItem {
   id: string;
@@ -8,7 +10,13 @@ export interface BackgroundWorkItem {
   status: string;
   /** Milliseconds since 1970. */
   startTime: number;
+  endTime?: number | undefined;
   outputFile?: string;
+  error?: string | undefined;
+  /** There for agents, which may have others below them. */
+  agent?: BackgroundAgentEntry;
+  /** The session can be left while it goes on. */
+  isQuiet?: true;
 }
 
 type WorkHost = Pick<
@@ -17,6 +25,8 @@ type WorkHost = Pick<
   | 'getBackgroundAgentResumeService'
   | 'getBackgroundShellRegistry'
   | 'getMonitorRegistry'
+  | 'getMemoryManager'
+  | 'getProjectRoot'
 >;
 
 interface WorkRow {
@@ -28,11 +38,11 @@ interface WorkRow {
 const ROWS = {
   agent: {
     list: config =>
-      (config.getBackgroundTaskRegistry()?.getAll() ?? []).map(
-        ({ id, subagentType, description, status, startTime, outputFile }) => ({
-          ...{ id, status, startTime, outputFile, label: `${subagentType}: ${description}` },
-        }),
-      ),
+      (config.getBackgroundTaskRegistry()?.getAll() ?? []).map(agent => ({
+        ...{ id: agent.id, status: agent.status, startTime: agent.startTime, agent },
+        ...{ endTime: agent.endTime, outputFile: agent.outputFile, error: agent.error },
+        label: buildBackgroundEntryLabel(agent),
+      })),
     stop: (config, id) => {
       const isPaused = config.getBackgroundTaskRegistry()?.get(id)?.status === 'paused';
       if (isPaused) void config.getBackgroundAgentResumeService()?.abandonBackgroundAgent(id);
@@ -42,8 +52,8 @@ const ROWS = {
   shell: {
     list: config =>
       (config.getBackgroundShellRegistry()?.getAll() ?? []).map(
-        ({ shellId, command, status, startTime, outputFile }) => ({
-          ...{ id: shellId, label: command, status, startTime, outputFile },
+        ({ shellId, command, status, startTime, endTime, outputFile }) => ({
+          ...{ id: shellId, label: command, status, startTime, endTime, outputFile },
         }),
       ),
     stop: (config, id) => config.getBackgroundShellRegistry()?.cancel(id, Date.now()),
@@ -51,26 +61,44 @@ const ROWS = {
   monitor: {
     list: config =>
       (config.getMonitorRegistry()?.getAll() ?? []).map(
-        ({ monitorId, description, status, startTime }) => ({
-          ...{ id: monitorId, label: description, status, startTime },
+        ({ monitorId, description, status, startTime, endTime, error }) => ({
+          ...{ id: monitorId, label: description, status, startTime, endTime, error },
         }),
       ),
     stop: (config, id) => config.getMonitorRegistry()?.cancel(id),
+  },
+  dream: {
+    list: config =>
+      (config.getMemoryManager()?.listTasksByType('dream', config.getProjectRoot()) ?? [])
+        .filter(({ status }) => status !== 'skipped')
+        .map(({ id, status, updatedAt, error, progressText }) => ({
+          ...{ id, status: status === 'pending' ? 'running' : status, error, isQuiet: true },
+          label: progressText ?? '',
+          startTime: Date.parse(updatedAt),
+        })),
+    stop: (config, id) => void config.getMemoryManager()?.cancelTask(id),
   },
 } as const satisfies Record<string, WorkRow>;
 
 export type BackgroundWorkKind = keyof typeof ROWS;
 
-/** What goes on comes first, and then the newest. */
+/** What goes on comes first, and then what has ended last. */
 export function listBackgroundWork(config: WorkHost): BackgroundWorkItem[] {
   const kinds = Object.keys(ROWS) as BackgroundWorkKind[];
   return kinds
     .flatMap(kind => ROWS[kind].list(config).map(item => ({ ...item, kind })))
-    .sort((a, b) => Number(isActive(b)) - Number(isActive(a)) || b.startTime - a.startTime);
+    .sort(compareActiveThenTerminal);
+}
+
+function compareActiveThenTerminal(a: BackgroundWorkItem, b: BackgroundWorkItem): number {
+  if (isActive(a) !== isActive(b)) return isActive(a) ? -1 : 1;
+  const getTime = (item: BackgroundWorkItem) =>
+    (isActive(item) ? undefined : item.endTime) ?? item.startTime;
+  return getTime(b) - getTime(a);
 }
 
 export function isActive({ status }: Pick<BackgroundWorkItem, 'status'>): boolean {
-  return status === 'running' || status === 'paused';
+  return status === 'running' || status === 'pausing' || status === 'paused';
 }
 
 export function stopBackgroundWork(config: WorkHost, { kind, id }: BackgroundWorkItem): void {

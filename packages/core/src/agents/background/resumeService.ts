@@ -1,11 +1,15 @@
+import { existsSync } from 'node:fs';
 import type { Config } from '../../config/config.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { FORK_AGENT } from '../definitions/builtinAgents.ts';
+import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import {
-  getTranscriptPath,
-  readAgentHistory,
+  getAgentMetaPath,
+  patchAgentMeta,
+  readAgentMeta,
   readAgentMetas,
-  writeAgentMeta,
-} from '../records/agentFiles.ts';
+} from '../records/agentMeta.ts';
+import { getTranscriptPath, readAgentHistory } from '../records/agentTranscript.ts';
 import type { BackgroundAgentEntry } from './backgroundTaskRegistry.ts';
 
 /** Brings back the agents of an earlier run, and lets an agent go on from its own transcript. */
@@ -23,16 +27,21 @@ export class BackgroundAgentResumeService {
     if (!registry) return [];
     const paused: BackgroundAgentEntry[] = [];
     for (const meta of await readAgentMetas(this.config)) {
-      const { agentId, description, agentType, startTime, status } = meta;
+      const { agentId, description, agentType, startTime, status, lastError, prompt } = meta;
       if (registry.get(agentId) || status === 'cancelled') continue;
+      const isInterrupted = status === 'running';
+      const target = isInterrupted ? await this.resolveResumeTarget(agentType) : undefined;
       const entry = registry.register({
         ...{ agentId, description, startTime, subagentType: agentType, isBackgrounded: true },
-        status: status === 'running' ? 'paused' : status,
+        ...{ prompt, status: isInterrupted ? 'paused' : status },
+        ...(!isInterrupted && { endTime: Date.parse(meta.lastUpdatedAt) || startTime }),
+        ...(lastError && { error: lastError }),
+        ...(target && 'unavailableReason' in target && { error: target.unavailableReason }),
         outputFile: getTranscriptPath(this.config, agentId),
         abortController: new AbortController(),
       });
-      entry.notified = status !== 'running';
-      if (status === 'running') paused.push(entry);
+      entry.notified = !isInterrupted;
+      if (isInterrupted) paused.push(entry);
     }
     return paused;
   }
@@ -61,28 +70,45 @@ export class BackgroundAgentResumeService {
     const registry = this.config.getBackgroundTaskRegistry();
     if (registry?.get(agentId)?.status !== 'paused') return false;
     registry.cancel(agentId);
-    const meta = (await readAgentMetas(this.config)).find(each => each.agentId === agentId);
-    const lastUpdatedAt = new Date().toISOString();
-    if (meta) await writeAgentMeta(this.config, { ...meta, status: 'cancelled', lastUpdatedAt });
+    const metaPath = getAgentMetaPath(this.config, agentId);
+    await patchAgentMeta(metaPath, { status: 'cancelled', lastError: undefined });
     return true;
+  }
+
+  private async resolveResumeTarget(
+    name: string,
+  ): Promise<{ definition: SubagentConfig } | { unavailableReason: string }> {
+    if (name === FORK_AGENT.name) return { definition: FORK_AGENT };
+    const definition = await this.config.getSubagentManager()?.findSubagentByName(name);
+    if (definition) return { definition };
+    return { unavailableReason: `Subagent "${name}" is no longer available.` };
   }
 
   private async resume(agentId: string, messages: string[]): Promise<void> {
     const { config } = this;
     const entry = config.getBackgroundTaskRegistry()?.get(agentId);
     if (!entry || entry.status === 'running') throw new Error(`Agent ${agentId} can't go on.`);
-    const { subagentType, description } = entry;
-    const definition = await config.getSubagentManager()?.findSubagentByName(subagentType);
-    if (!definition) throw new Error(`Subagent "${subagentType}" is no longer available.`);
-    const meta = (await readAgentMetas(config)).find(each => each.agentId === agentId);
-    if (!meta) throw new Error(`What agent ${agentId} did is not saved.`);
-    const { history, lastUuid } = await readAgentHistory(config, agentId);
-    const { launchAgent } = await import('../runtime/launchAgent.ts');
     try {
+      const target = await this.resolveResumeTarget(entry.subagentType);
+      if ('unavailableReason' in target) throw new Error(target.unavailableReason);
+      const { definition } = target;
+      const meta = await readAgentMeta(getAgentMetaPath(config, agentId));
+      if (!meta) throw new Error(`What agent ${agentId} did is not saved.`);
+      const { approvalMode, model, isolation, workingDirectory, description } = meta;
+      if (workingDirectory && !existsSync(workingDirectory)) {
+        throw new Error(`The worktree in which it worked is gone: ${workingDirectory}`);
+      }
+      const { history, lastUuid } = await readAgentHistory(getTranscriptPath(config, agentId));
+      const prompt = messages.join('\n\n') || (history.length > 0 ? GO_ON : meta.prompt);
+      const { launchAgent } = await import('../runtime/launchAgent.ts');
+      const isFork = definition === FORK_AGENT;
+      const fork = isFork
+        ? await (await import('./resumeFork.ts')).loadForkStart(config, agentId, prompt)
+        : undefined;
       await launchAgent(config, {
-        ...{ definition, description, isBackgrounded: true },
-        prompt: messages.join('\n\n') || (history.length > 0 ? GO_ON : meta.prompt),
-        earlier: { agentId, history, lastUuid, approvalMode: meta.approvalMode },
+        ...{ definition, description, prompt, fork, isolation, workingDirectory },
+        isBackgrounded: true,
+        earlier: { agentId, history, lastUuid, approvalMode, model },
       });
     } catch (error) {
       entry.error = getErrorMessage(error);

@@ -8,8 +8,6 @@ export const FORK_AGENT: SubagentConfig = {
   name: 'fork',
   description: 'Knows all that was said here so far.',
   systemPrompt: '',
-  // A fork never forks again.
-  disallowedTools: [ToolNames.AGENT],
   runConfig: { max_turns: 200 },
   level: 'builtin',
   filePath: '<builtin:fork>',
@@ -41,5 +39,6 @@ export function getBuiltinAgents(): SubagentConfig[] {
     ...agent,
     level: 'builtin',
     filePath: `<builtin:${agent.name}>`,
+    isBuiltin: true,
   }));
 }

@@ -1,27 +1,21 @@
+/** The Markdown file of an agent: what it is stands in the header, what it is told in the text. */
+import { parseDocument } from 'yaml';
+import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import type { SubagentConfig, SubagentLevel } from './subagentConfig.ts';
+import { validateOrThrow } from './subagentValidator.ts';
 
-/** Reads a Markdown file with a header. Fails with what is wrong with it. */
+/** Fails with what is wrong with it. */
 export function parseSubagent(
   text: string,
   filePath: string,
   level: SubagentLevel,
 ): SubagentConfig {
-  const { frontMatter, body } = splitFrontMatter(
-    text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'),
-  );
+  const { frontMatter, body } = splitFrontMatter(normalize(text));
   const header = parseFrontMatter(frontMatter ?? '');
-  const name = readText(header['name']);
-  const description = readText(header['description']);
-  const systemPrompt = body.trim();
-  if (!name || !/^[\p{L}\p{N}][\p{L}\p{N}_-]{0,49}$/u.test(name)) {
-    throw new Error('its name must be made of letters, digits, "-" and "_", at most 50');
-  }
-  if (!description) throw new Error('it has no description');
-  if (systemPrompt.length < 10) {
-    throw new Error('System prompt must be at least 10 characters long');
-  }
+  const name = readText(header['name']) ?? '';
+  const description = readText(header['description']) ?? '';
   const tools = readNames(header['tools'], 'tools');
   const disallowedTools = readNames(header['disallowedTools'], 'disallowedTools');
   const skills = readNames(header['skills'], 'skills');
@@ -31,19 +25,47 @@ export function parseSubagent(
   const model = readText(header['model']);
   const color = readText(header['color']);
   const approvalMode = readText(header['approvalMode']);
-  return {
-    ...{ name, description, systemPrompt, level, filePath },
+  const mcpServers = readServers(header['mcpServers']);
+  const hooks = readHooks(header['hooks']);
+  const config: SubagentConfig = {
+    ...{ name, description, systemPrompt: body.trim(), level, filePath },
     ...(tools && tools.length > 0 && { tools }),
     ...(disallowedTools && { disallowedTools }),
     ...(skills && { skills }),
     ...(model && model !== 'inherit' && { model }),
     ...(color && { color }),
     ...(approvalMode && { approvalMode }),
+    ...(mcpServers && { mcpServers }),
+    ...(hooks && { hooks }),
+    ...(skills && { skills }),
     runConfig: {
       ...(maxTurns !== undefined && { max_turns: maxTurns }),
       ...(typeof minutes === 'number' && minutes > 0 && { max_time_minutes: minutes }),
     },
   };
+  validateOrThrow(config);
+  return config;
+}
+
+export type SubagentFields = Pick<SubagentConfig, 'name' | 'description' | 'systemPrompt'> &
+  Partial<Pick<SubagentConfig, 'tools' | 'color' | 'model'>>;
+
+/** The text of a file, or the given one with changed fields: what else its user wrote stays. */
+export function formatSubagent(
+  { systemPrompt, ...fields }: Partial<SubagentFields>,
+  earlier = '',
+): string {
+  const { frontMatter = '', body } = splitFrontMatter(normalize(earlier));
+  const header = parseDocument(frontMatter);
+  for (const [key, value] of Object.entries(fields)) {
+    if (value === undefined || (Array.isArray(value) && value.length === 0)) header.delete(key);
+    else header.set(key, value);
+  }
+  return `---\n${header.toString({ lineWidth: 0 })}---\n\n${(systemPrompt ?? body).trim()}\n`;
+}
+
+function normalize(text: string): string {
+  return text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 }
 
 /** A positive whole number, also as text; anything else is no limit. */
@@ -65,4 +87,26 @@ function readNames(value: unknown, key: string): string[] | undefined {
     throw new Error(`its "${key}" must be a list of names`);
   }
   return names.map(name => name.trim()).filter(Boolean);
+}
+
+/** What they hold is checked when they are started. */
+function readServers(value: unknown): Record<string, MCPServerConfig> | undefined {
+  return pickMembers<MCPServerConfig>(value, isRecord);
+}
+
+function readHooks(value: unknown): Record<string, unknown[]> | undefined {
+  return pickMembers<unknown[]>(value, Array.isArray);
+}
+
+/** Without inherited keys: a name such as `constructor` is a name like any other. */
+function pickMembers<Member>(
+  value: unknown,
+  isMeant: (member: unknown) => boolean,
+): Record<string, Member> | undefined {
+  if (!isRecord(value)) return undefined;
+  const members: Record<string, Member> = Object.create(null);
+  for (const [name, member] of Object.entries(value)) {
+    if (isMeant(member)) members[name] = member as Member;
+  }
+  return Object.keys(members).length > 0 ? members : undefined;
 }

@@ -1,34 +1,61 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import type { ExtensionRecord } from '../../config/services.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { findUnknownTools } from '../runtime/toolSurface.ts';
 import { getBuiltinAgents } from './builtinAgents.ts';
-import { parseSubagent } from './definitionFile.ts';
-import type { SubagentConfig, SubagentLevel } from './subagentConfig.ts';
+import { formatSubagent, parseSubagent, type SubagentFields } from './definitionFile.ts';
+import type { SubagentConfig, SubagentLevel, WritableLevel } from './subagentConfig.ts';
+import { SubagentError } from './subagentError.ts';
+import { validateConfig, validateOrThrow } from './subagentValidator.ts';
 
 type ManagerHost = Pick<SessionValues, 'getAgentsSettings'> & {
+  warnings: string[];
   getProjectRoot(): string;
   isSafeMode(): boolean;
   isTrustedFolder(): boolean | undefined;
+  getActiveExtensions(): readonly ExtensionRecord[];
+  getToolRegistry(): ToolRegistry | undefined;
 };
 
-/** Finds the agents that the model can start. A project's stand above the user's, and those above ours. */
+/** Where several agents have a name, the first of these levels counts. */
+const LEVELS: readonly SubagentLevel[] = ['session', 'project', 'user', 'builtin', 'extension'];
+
+/** Finds the agents that the model can start. */
 export class SubagentManager {
   private readonly config: ManagerHost;
+  private readonly listeners = new Set<() => unknown>();
+  private readonly warnedFiles = new Set<string>();
   private cache: Promise<SubagentConfig[]> | undefined;
+  private ofSession: SubagentConfig[] = [];
 
   constructor(config: ManagerHost) {
     this.config = config;
   }
 
   /** Each name once: the one that counts. */
-  listSubagents({ force = false } = {}): Promise<SubagentConfig[]> {
-    if (force) this.cache = undefined;
+  async listSubagents(options?: { force?: boolean }): Promise<SubagentConfig[]> {
+    const found = new Map<string, SubagentConfig>();
+    for (const agent of await this.listAllSubagents(options)) {
+      if (!found.has(agent.name)) found.set(agent.name, agent);
+    }
+    return [...found.values()];
+  }
+
+  /** Also those that have no effect, because another one has their name. */
+  async listAllSubagents({ force = false } = {}): Promise<SubagentConfig[]> {
+    if (force && this.cache) await this.refreshCache();
     this.cache ??= this.load();
-    return this.cache;
+    const agents = [...this.ofSession, ...(await this.cache)];
+    const levels = this.getLevels();
+    return agents.sort((a, b) => levels.indexOf(a.level) - levels.indexOf(b.level));
   }
 
   async findSubagentByName(name: string): Promise<SubagentConfig | undefined> {
@@ -40,31 +67,92 @@ export class SubagentManager {
     );
   }
 
-  /** Writes a new definition. Nothing that is there already is replaced. */
-  async createSubagent(
-    draft: Pick<SubagentConfig, 'name' | 'description' | 'systemPrompt'>,
-    level: 'project' | 'user',
-  ): Promise<void> {
-    const { name, description, systemPrompt } = draft;
+  /** Reads the files again, and tells whoever shows the agents if anything has changed. */
+  async refreshCache(): Promise<void> {
+    const before = JSON.stringify(await this.cache);
+    this.cache = this.load();
+    if (JSON.stringify(await this.cache) !== before) this.tell();
+  }
+
+  /** For hosts that bring agents of their own. They last as long as the session. */
+  loadSessionSubagents(agents: ReadonlyArray<Omit<SubagentConfig, 'level' | 'filePath'>>): void {
+    this.ofSession = agents.map(agent => {
+      validateOrThrow(agent);
+      return { ...agent, level: 'session', filePath: `<session:${agent.name}>` };
+    });
+    this.tell();
+  }
+
+  /** Gives a function that takes the listener away. */
+  addChangeListener(listener: () => unknown): () => void {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  }
+
+  /** The names that a definition may give in place of a model. */
+  getAvailableModelGrades(): Record<string, string> {
+    const { modelGrades, allowedGrades }: { modelGrades?: unknown; allowedGrades?: unknown } =
+      this.config.getAgentsSettings();
+    const isMap = typeof modelGrades === 'object' && modelGrades && !Array.isArray(modelGrades);
+    if (!isMap || (allowedGrades !== undefined && !Array.isArray(allowedGrades))) return {};
+    const allowed = allowedGrades?.map(grade => (typeof grade === 'string' ? grade.trim() : ''));
+    return Object.fromEntries(
+      Object.entries(modelGrades).flatMap(([key, model]) => {
+        const grade = key.trim();
+        const isUsable = grade && typeof model === 'string' && model.trim();
+        return isUsable && (allowed?.includes(grade) ?? true) ? [[grade, model.trim()]] : [];
+      }),
+    );
+  }
+
+  // The user's own
+
+  /** Nothing that is there already is replaced. */
+  async createSubagent(draft: SubagentFields, level: WritableLevel): Promise<SubagentConfig> {
+    const { name } = draft;
     assertSafePathSegment(name);
     const file = path.join(this.getFolder(level), `${name}.md`);
-    // A JSON string is one of YAML too.
-    const header = `name: ${name}\ndescription: ${JSON.stringify(description)}`;
-    const text = `---\n${header}\n---\n\n${systemPrompt.trim()}\n`;
+    const text = formatSubagent(draft);
     // What could not be read again is not written.
-    parseSubagent(text, file, level);
-    await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file, text, { flag: 'wx' });
-    this.cache = undefined;
+    const agent = parseSubagent(text, file, level);
+    try {
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFile(file, text, { flag: 'wx' });
+    } catch (error) {
+      if (hasErrorCode(error, 'EEXIST')) {
+        throw new SubagentError(`The agent "${name}" exists already.`, 'ALREADY_EXISTS', name);
+      }
+      throw new SubagentError(getErrorMessage(error), 'FILE_ERROR', name);
+    }
+    await this.refreshCache();
+    return agent;
   }
 
-  async deleteSubagent({ name, level, filePath }: SubagentConfig): Promise<void> {
-    if (level === 'builtin') throw new Error(`The agent "${name}" comes with the program.`);
-    await rm(filePath);
-    this.cache = undefined;
+  async updateSubagent(
+    agent: SubagentConfig,
+    change: Partial<Omit<SubagentFields, 'name'>>,
+  ): Promise<void> {
+    assertWritable(agent);
+    const { name, level, filePath } = agent;
+    const earlier = await readFile(filePath, 'utf8').catch(error => {
+      const code = hasErrorCode(error, 'ENOENT') ? 'NOT_FOUND' : 'FILE_ERROR';
+      throw new SubagentError(getErrorMessage(error), code, name);
+    });
+    const text = formatSubagent(change, earlier);
+    parseSubagent(text, filePath, level);
+    await atomicWriteFile(filePath, text);
+    await this.refreshCache();
   }
 
-  private getFolder(level: 'project' | 'user'): string {
+  async deleteSubagent(agent: SubagentConfig): Promise<void> {
+    assertWritable(agent);
+    await rm(agent.filePath);
+    await this.refreshCache();
+  }
+
+  // Files
+
+  private getFolder(level: WritableLevel): string {
     const parent =
       level === 'user'
         ? Storage.getGlobalTarnDir()
@@ -73,35 +161,73 @@ export class SubagentManager {
   }
 
   private async load(): Promise<SubagentConfig[]> {
-    const found = new Map<string, SubagentConfig>();
-    const folders: Array<[SubagentLevel, string]> = this.config.isSafeMode()
+    const { config } = this;
+    const folders: Array<[SubagentLevel, string]> = config.isSafeMode()
       ? []
       : [
           ['project', this.getFolder('project')],
           ['user', this.getFolder('user')],
+          ...config
+            .getActiveExtensions()
+            .map((extension): [SubagentLevel, string] => [
+              'extension',
+              path.join(extension.path, FOLDER),
+            ]),
         ];
-    const agents = (
-      await Promise.all(folders.map(([level, folder]) => readFolder(folder, level)))
-    ).flat();
-    agents.push(...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent)));
-    // Nobody's agent may be replaced by one of a project that the user has not looked at.
-    if (this.config.isTrustedFolder() !== true) {
-      agents.sort((a, b) => Number(a.level === 'project') - Number(b.level === 'project'));
-    }
-    for (const agent of agents) if (!found.has(agent.name)) found.set(agent.name, agent);
-    return [...found.values()];
+    const found = await Promise.all(
+      folders.map(([level, folder]) => loadSubagentFromDir(folder, level)),
+    );
+    const agents = found.flat();
+    for (const agent of agents) this.warnAbout(agent);
+    return [...agents, ...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent))];
+  }
+
+  /** Nobody's agent may be replaced by one of a project that the user has not looked at. */
+  private getLevels(): readonly SubagentLevel[] {
+    if (this.config.isTrustedFolder() === true) return LEVELS;
+    return [...LEVELS.filter(level => level !== 'project'), 'project'];
   }
 
   private applyBuiltinSettings(agent: SubagentConfig): SubagentConfig {
-    const model = this.config.getAgentsSettings().builtin?.exploreModel?.trim();
-    return agent.name === 'Explore' && model ? { ...agent, model } : agent;
+    const model: unknown = this.config.getAgentsSettings().builtin?.exploreModel;
+    const isGiven = agent.name === 'Explore' && typeof model === 'string' && model.trim();
+    return isGiven ? { ...agent, model: model.trim() } : agent;
+  }
+
+  /** Of each file once, also when it is read again and again. */
+  private warnAbout(agent: SubagentConfig): void {
+    const { name, filePath } = agent;
+    if (this.warnedFiles.has(filePath)) return;
+    const { warnings } = validateConfig(agent);
+    const available = this.config.getToolRegistry()?.getAllToolNames();
+    // Those of servers come later.
+    const unknown = available
+      ? findUnknownTools(agent, available).filter(tool => !tool.startsWith('mcp__'))
+      : [];
+    if (unknown.length > 0) warnings.push(`no tool is called ${unknown.join(', ')}`);
+    if (warnings.length === 0) return;
+    this.warnedFiles.add(filePath);
+    this.config.warnings.push(`Agent "${name}" (${filePath}): ${warnings.join('; ')}.`);
+  }
+
+  private tell(): void {
+    for (const listener of [...this.listeners]) listener();
   }
 }
 
 const FOLDER = 'agents';
 
+function assertWritable({ name, level }: SubagentConfig): void {
+  if (level === 'project' || level === 'user') return;
+  const message = `The agent "${name}" can't be changed: its level is ${level}.`;
+  throw new SubagentError(message, 'INVALID_CONFIG', name);
+}
+
 /** One bad file costs only itself. */
-async function readFolder(folder: string, level: SubagentLevel): Promise<SubagentConfig[]> {
+async function loadSubagentFromDir(
+  folder: string,
+  level: SubagentLevel,
+): Promise<SubagentConfig[]> {
   const names = await readdir(folder).catch(() => []);
   return names
     .filter(name => name.endsWith('.md'))

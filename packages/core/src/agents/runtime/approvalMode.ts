@@ -1,7 +1,7 @@
 import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
 
 /** In a definition: the agent asks, and its questions go to the user of the conversation. */
-export const BUBBLE_APPROVAL_MODE = 'bubble';
+const BUBBLE_APPROVAL_MODE = 'bubble';
 
 const FREE_MODES: ReadonlySet<ApprovalMode> = new Set([
   ApprovalMode.YOLO,
@@ -20,4 +20,15 @@ export function resolveSubagentApprovalMode(
   const wanted = readApprovalMode(agentMode);
   if (wanted) return FREE_MODES.has(wanted) && !isTrustedFolder ? parentMode : wanted;
   return isTrustedFolder ? ApprovalMode.AUTO_EDIT : parentMode;
+}
+
+/** An agent that goes on keeps its mode, as far as the session still allows that. */
+export function reconcileResumedApprovalMode(
+  persistedMode: string,
+  parentMode: ApprovalMode,
+  isTrustedFolder: boolean,
+): ApprovalMode {
+  if (parentMode === ApprovalMode.PLAN) return parentMode;
+  const mode = readApprovalMode(persistedMode) ?? ApprovalMode.DEFAULT;
+  return FREE_MODES.has(mode) && !isTrustedFolder ? ApprovalMode.DEFAULT : mode;
 }

@@ -1,11 +1,13 @@
 /** The one place for what agents ask the user, whoever of them asks. */
 import { keepForWindow } from '../../config/sessionState.ts';
-import type { ToolCall } from '../../engine/scheduler/toolCallRecords.ts';
+import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
+import { ToolConfirmationOutcome } from '../../tools/base/toolTypes.ts';
+import type { AgentEventEmitter } from './agentEvents.ts';
 
 export interface AgentQuestions {
   asker: string;
-  /** Of its running batch; those that wait take the answer. */
-  calls: readonly ToolCall[];
+  /** They take the answer. */
+  calls: readonly WaitingToolCall[];
 }
 
 export class ApprovalSource {
@@ -21,11 +23,10 @@ export class ApprovalSource {
   };
 
   /** Without a call that waits, the agent's questions are gone. */
-  update(agentId: string, asker: string, calls: readonly ToolCall[]): void {
-    const waiting = calls.filter(({ status }) => status === 'awaiting_approval');
-    if (waiting.length === 0 && !this.questions.has(agentId)) return;
+  update(agentId: string, asker: string, calls: readonly WaitingToolCall[]): void {
+    if (calls.length === 0 && !this.questions.has(agentId)) return;
     const questions = new Map(this.questions);
-    if (waiting.length > 0) questions.set(agentId, { asker, calls: waiting });
+    if (calls.length > 0) questions.set(agentId, { asker, calls });
     else questions.delete(agentId);
     this.questions = questions;
     for (const listener of [...this.listeners]) listener();
@@ -33,3 +34,46 @@ export class ApprovalSource {
 }
 
 export const getApprovalSource = keepForWindow(() => new ApprovalSource());
+
+/** Shows what an agent asks, until somebody has answered or the agent has ended. */
+export function showQuestions(
+  config: object,
+  emitter: AgentEventEmitter,
+  { asker, isBackgrounded }: { asker: string; isBackgrounded: boolean },
+): void {
+  const source = getApprovalSource(config);
+  const open = new Map<string, WaitingToolCall>();
+  emitter.on('tool_waiting_approval', ({ subagentId, callId, call }) => {
+    open.set(callId, isBackgrounded ? askOnce(call) : call);
+    source.update(subagentId, asker, [...open.values()]);
+  });
+  emitter.on('tool_approval_settled', ({ subagentId, callId }) => {
+    open.delete(callId);
+    source.update(subagentId, asker, [...open.values()]);
+  });
+}
+
+/** An answer to somebody in the background counts for this call alone. */
+function askOnce(call: WaitingToolCall): WaitingToolCall {
+  const details = call.confirmationDetails;
+  const isAsked = (outcome: ToolConfirmationOutcome) =>
+    !LASTING_OUTCOMES.has(outcome) ||
+    (details.type === 'plan' && outcome === ToolConfirmationOutcome.ProceedAlways);
+  return {
+    ...call,
+    confirmationDetails: {
+      ...details,
+      hideAlwaysAllow: true,
+      onConfirm: (outcome, payload) =>
+        details.onConfirm(isAsked(outcome) ? outcome : ToolConfirmationOutcome.Cancel, payload),
+    },
+  };
+}
+
+const LASTING_OUTCOMES: ReadonlySet<ToolConfirmationOutcome> = new Set([
+  ToolConfirmationOutcome.ProceedAlways,
+  ToolConfirmationOutcome.ProceedAlwaysProject,
+  ToolConfirmationOutcome.ProceedAlwaysUser,
+  ToolConfirmationOutcome.ProceedAlwaysServer,
+  ToolConfirmationOutcome.ProceedAlwaysTool,
+]);

@@ -1,188 +1,288 @@
 /** Starts an agent: gives it tools of its own, follows it, and tells of its end. */
 import { randomUUID } from 'node:crypto';
-import type { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
-import { keepInherited } from '../../config/sessionState.ts';
-import type { Content } from '../../engine/content/contentTypes.ts';
-import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMode.ts';
-import { ToolNames } from '../../tools/base/toolNames.ts';
+import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
+import { NO_TOOL_SPANS, type SubagentSpanSpec } from '../../engine/scheduler/toolSpans.ts';
+import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type {
   AgentEnd,
   BackgroundAgentEntry,
   BackgroundTaskRegistry,
 } from '../background/backgroundTaskRegistry.ts';
+import { saveForkStart } from '../background/resumeFork.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
-import { type AgentMeta, AgentTranscript, writeAgentMeta } from '../records/agentFiles.ts';
 import {
-  type AgentActivity,
-  AgentHeadless,
+  type AgentMeta,
+  getAgentMetaPath,
+  patchAgentMeta,
+  writeAgentMeta,
+} from '../records/agentMeta.ts';
+import { attachJsonlTranscriptWriter, getTranscriptPath } from '../records/agentTranscript.ts';
+import type { AgentCoreOptions } from './agentCore.ts';
+import { AgentHeadless } from './agentHeadless.ts';
+import {
   type AgentOutcome,
-  type InheritedConversation,
-} from './agentHeadless.ts';
-import { resolveSubagentApprovalMode } from './approvalMode.ts';
-import { selectAgentTools } from './toolSurface.ts';
+  deriveSubagentOutcomeMetadata,
+  describeWorktree,
+} from './agentOutcome.ts';
+import { startAgentResources } from './agentResources.ts';
+import { showQuestions } from './approvalSource.ts';
+import { agentPlaceOf, equipAgent } from './equipAgent.ts';
+import { registerOwnedMonitorNotifications } from './ownedMonitors.ts';
+import { ContextState } from './promptTemplate.ts';
+import { createStopQuestion, fireSubagentStart } from './subagentHooks.ts';
+import type { LoopEnd } from './terminateModes.ts';
+import { findWorkplace } from './workplace.ts';
+
+/** With what a fork begins in place of instructions of its own. */
+export interface ForkStart {
+  /** The parent's, with its tools: the provider knows them already. */
+  generationConfig: GenerateContentConfig;
+  initialMessages: readonly Content[];
+  /** The task, behind the answers that the parent's calls need. */
+  message: readonly Part[];
+  executionAllowedTools?: readonly string[] | undefined;
+}
 
 export interface AgentLaunch {
   definition: SubagentConfig;
   description: string;
   prompt: string;
   isBackgrounded: boolean;
-  toolUseId?: string;
-  inherited?: InheritedConversation;
+  toolUseId?: string | undefined;
+  fork?: ForkStart | undefined;
+  /** A worktree of its own, or one that is there. */
+  isolation?: 'worktree' | undefined;
+  workingDirectory?: string | undefined;
   /** Ends it, beside the registry. */
-  signal?: AbortSignal;
-  onActivity?: (activity: AgentActivity, agent: AgentHeadless) => void;
+  signal?: AbortSignal | undefined;
+  /** Told before it begins to work. */
+  onStart?: (agent: AgentHeadless) => void;
   /** There when an agent goes on: what it knew, and the mode that it had. */
   earlier?: {
     agentId: string;
     history: readonly Content[];
     lastUuid: string | null;
     approvalMode: string;
+    model?: string | undefined;
   };
 }
 
 export interface LaunchedAgent {
   entry: BackgroundAgentEntry;
   /** Never fails. */
-  end: Promise<{ outcome: AgentOutcome; agent: AgentHeadless }>;
+  end: Promise<AgentOutcome>;
 }
-
-/** How many agents stand above: none for the main conversation. */
-export const agentDepthOf = keepInherited<{ depth: number }>({ depth: 0 });
-
-export function canStartAgents(config: Config): boolean {
-  return agentDepthOf.get(config).depth < (config.getMaxSubagentDepth() ?? DEFAULT_MAX_DEPTH);
-}
-
-const DEFAULT_MAX_DEPTH = 3;
 
 export async function launchAgent(config: Config, launch: AgentLaunch): Promise<LaunchedAgent> {
-  const { definition, description, prompt, isBackgrounded, earlier, toolUseId } = launch;
+  const { definition, description, prompt, isBackgrounded, earlier, fork } = launch;
   const registry = config.getBackgroundTaskRegistry();
   if (!registry) throw new Error('This session keeps no agents.');
   const name = definition.name.toLowerCase().replaceAll(/[^a-z0-9_-]/g, '');
   const agentId = earlier?.agentId ?? `${name || 'agent'}-${randomUUID().slice(0, 8)}`;
-  const { own, tools, cleanup } = await deriveOwnConfig(config, definition, earlier?.approvalMode);
-  const transcript = new AgentTranscript(config, agentId, earlier?.lastUuid);
+  const place = await findWorkplace(config, launch, agentId);
+  const { own, cleanup } = await equipAgent(config, {
+    ...{ definition, agentId, approvalMode: earlier?.approvalMode, model: earlier?.model },
+    workingDirectory: place.workingDirectory,
+  }).catch(async error => {
+    await place.leave();
+    throw error;
+  });
+  const transcriptPath = getTranscriptPath(config, agentId);
+  const agentType = definition.name;
+  const hooked = { agentId, agentType, transcriptPath };
   const agent = new AgentHeadless({
-    ...{ agentId, definition, config: own, tools, transcript, isBackgrounded },
-    ...(earlier && { history: earlier.history }),
-    ...(launch.inherited && { inherited: launch.inherited }),
-    onActivity: activity => {
-      registry.appendActivity(agentId, activity);
-      launch.onActivity?.(activity, agent);
-    },
+    ...describePrompt(launch),
+    ...{ name: agentType, runtimeContext: own, subagentId: agentId, taskName: description },
+    runConfig: definition.runConfig ?? {},
+    hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
+  const { core } = agent;
+  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded });
+  const { agentId: parentAgentId, name: parentName } = agentPlaceOf.get(config);
   const entry = registry.register({
-    ...{ agentId, description, isBackgrounded },
-    ...(toolUseId && { toolUseId }),
-    subagentType: definition.name,
-    outputFile: transcript.path,
-    status: 'running',
-    startTime: Date.now(),
-    abortController: new AbortController(),
+    ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
+    ...(launch.toolUseId && { toolUseId: launch.toolUseId }),
+    ...(parentAgentId && { parentAgentId }),
+    ...(parentName && { parentName }),
+    ...{ model: own.getModel(), outputFile: transcriptPath, status: 'running' },
+    ...{ startTime: Date.now(), abortController: new AbortController() },
     deliver: message =>
-      void agent.inbox.add({ kind: 'peer', modelText: message, displayText: message }),
+      void core.inbox.add({ kind: 'peer', modelText: message, displayText: message }),
   });
-  const save = (change: Partial<AgentMeta>) =>
-    isBackgrounded
-      ? writeAgentMeta(config, {
-          ...{ agentId, description, prompt, agentType: definition.name, status: 'running' },
-          ...{ approvalMode: own.getApprovalMode(), startTime: entry.startTime },
-          lastUpdatedAt: new Date().toISOString(),
-          ...change,
-        })
-      : Promise.resolve();
-  const model = own.getModel();
-  const run = async () => {
-    const own = entry.abortController.signal;
-    const signal = launch.signal ? AbortSignal.any([launch.signal, own]) : own;
-    await save({});
-    const outcome = await work(agent, prompt, signal, isBackgrounded ? registry : undefined, model);
+  followWork(config, agent, registry, entry);
+  const metaPath = getAgentMetaPath(config, agentId);
+  const stopMonitors = registerOwnedMonitorNotifications(
+    config.getMonitorRegistry(),
+    agentId,
+    core.inbox,
+  );
+  launch.onStart?.(agent);
+
+  const work = async (signal: AbortSignal): Promise<LoopEnd> => {
+    const resources = await startAgentResources(own, definition, agentId, signal);
+    let closeTranscript = async () => {};
+    try {
+      const hookContext = await core.runInFrames(() => fireSubagentStart(own, hooked, signal));
+      const texts = [...resources.texts, place.notice, hookContext].filter(Boolean);
+      const task = [...texts, prompt].join('\n\n');
+      const message = fork && [...fork.message, ...texts.map(text => ({ text }))];
+      closeTranscript = attachJsonlTranscriptWriter(core.eventEmitter, config, transcriptPath, {
+        ...{ initialUserPrompt: task, lastUuid: earlier?.lastUuid ?? null },
+      }).cleanup;
+      const context = new ContextState({ task_prompt: task, hook_context: hookContext });
+      return await executeAll(agent, context, signal, message, () => {
+        delete entry.deliver;
+      });
+    } finally {
+      await resources.release();
+      await closeTranscript();
+    }
+  };
+  const run = async (): Promise<AgentOutcome> => {
+    const signal = AbortSignal.any([
+      entry.abortController.signal,
+      ...(launch.signal ? [launch.signal] : []),
+    ]);
+    if (isBackgrounded) {
+      await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
+      if (fork && !earlier) await saveForkStart(config, agentId, fork);
+    }
+    const workInSpan = () =>
+      (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
+        describeSpan(agentId, launch),
+        () => work(signal),
+        end => deriveSubagentOutcomeMetadata(end, signal.aborted),
+      );
+    let outcome: AgentOutcome;
+    try {
+      outcome = await (isBackgrounded
+        ? registry.slots.run(own.getModel(), signal, workInSpan)
+        : workInSpan());
+    } catch (error) {
+      const terminateMode = signal.aborted ? 'CANCELLED' : 'ERROR';
+      outcome = { terminateMode, text: '', turnsUsed: 0, message: getErrorMessage(error) };
+    }
+    stopMonitors();
     cleanup();
+    const worktree = await place.leave();
+    if (worktree) outcome = { ...outcome, worktree };
     const end = describeEnd(outcome);
     // Those that end with the session go on when it is resumed.
     const isInterrupted = end.status === 'cancelled' && registry.isClosing;
-    if (!isInterrupted) {
-      await save({
-        status: end.status,
-        ...(end.status === 'failed' && { lastError: end.error }),
-      });
+    if (isBackgrounded && !isInterrupted) {
+      const lastError = end.status === 'failed' ? end.error : undefined;
+      await patchAgentMeta(metaPath, { status: end.status, lastError });
     }
-    registry.finish(entry, end, agent.stats);
-    return { outcome, agent };
+    registry.finish(entry, end, summarize(agent));
+    return outcome;
   };
   return { entry, end: run() };
 }
 
-/** Also what comes in the moment of the answer is answered. */
-async function work(
+/** Also what comes in the moment of the answer is answered. Later messages find nobody: `close` says so. */
+async function executeAll(
   agent: AgentHeadless,
-  prompt: string,
+  context: ContextState,
   signal: AbortSignal,
-  registry: BackgroundTaskRegistry | undefined,
-  model: string,
-): Promise<AgentOutcome> {
-  const runAll = async () => {
-    let outcome = await agent.execute(prompt, signal);
-    for (;;) {
-      const late = signal.aborted ? [] : agent.inbox.takeForResults(true);
-      if (late.length === 0) return outcome;
-      const texts = late.map(({ displayText }) => displayText);
-      outcome = await agent.execute(texts.join('\n\n'), signal);
+  message: readonly Part[] | undefined,
+  close: () => void,
+): Promise<LoopEnd> {
+  const { inbox } = agent.core;
+  let end = await agent.execute(context, signal, message && { message });
+  for (;;) {
+    const late = signal.aborted ? [] : inbox.takeForResults(true);
+    if (late.length === 0) {
+      close();
+      return end;
     }
-  };
-  try {
-    return await (registry ? registry.slots.run(model, signal, runAll) : runAll());
-  } catch (error) {
-    const terminateMode = signal.aborted ? 'CANCELLED' : 'ERROR';
-    return { terminateMode, finalText: '', message: getErrorMessage(error) };
+    const text = late.map(({ displayText }) => displayText).join('\n\n');
+    agent.core.emitExternalInputEvents([text]);
+    const next = new ContextState({ task_prompt: text });
+    end = await agent.execute(next, signal, { resetStats: false });
   }
 }
 
-function describeEnd({ terminateMode, finalText, message }: AgentOutcome): AgentEnd {
-  const result = finalText ? { result: finalText } : {};
-  if (terminateMode === 'GOAL') return { status: 'completed', result: finalText };
+function describePrompt({
+  definition,
+  fork,
+  earlier,
+}: AgentLaunch): Pick<AgentCoreOptions, 'promptConfig' | 'modelConfig' | 'toolConfig'> {
+  const history = earlier?.history ?? [];
+  const { tools, disallowedTools, systemPrompt } = definition;
+  if (!fork) {
+    const toolConfig = { ...(tools && { tools }), disallowedTools };
+    return { promptConfig: { systemPrompt, initialMessages: history }, toolConfig };
+  }
+  const { generationConfig, initialMessages, executionAllowedTools } = fork;
+  return {
+    promptConfig: {
+      renderedSystemPrompt: generationConfig.systemInstruction ?? '',
+      initialMessages: [...initialMessages, ...history],
+    },
+    modelConfig: generationConfig,
+    toolConfig: {
+      tools: generationConfig.tools?.flatMap(tool => tool.functionDeclarations ?? []) ?? [],
+      ...(executionAllowedTools && { executionAllowedTools }),
+    },
+  };
+}
+
+function followWork(
+  config: Config,
+  { core }: AgentHeadless,
+  registry: BackgroundTaskRegistry,
+  { agentId }: BackgroundAgentEntry,
+): void {
+  core.eventEmitter.on('tool_call', ({ name, description, timestamp: at }) => {
+    const tool = core.runtimeContext.getToolRegistry()?.getTool(name);
+    registry.appendActivity(agentId, { name: tool?.displayName ?? name, description, at });
+  });
+  core.eventEmitter.on('usage', ({ totalTokens, cachedTokens }) =>
+    addGoalTurnSpend(config, totalTokens - cachedTokens),
+  );
+}
+
+function describeAgent(
+  own: Config,
+  { agentId, subagentType, description, startTime }: BackgroundAgentEntry,
+  { prompt, isolation, workingDirectory }: AgentLaunch,
+): AgentMeta {
+  return {
+    ...{ agentId, agentType: subagentType, description, prompt, status: 'running', startTime },
+    ...{ approvalMode: own.getApprovalMode(), model: own.getModel() },
+    lastUpdatedAt: new Date().toISOString(),
+    ...(isolation && { isolation }),
+    ...(workingDirectory && { workingDirectory }),
+  };
+}
+
+function describeSpan(
+  agentId: string,
+  { definition, isBackgrounded, fork, earlier }: AgentLaunch,
+): SubagentSpanSpec {
+  const { name, description, model, level } = definition;
+  const kind = isBackgrounded ? 'background' : 'foreground';
+  return {
+    ...{ agentId, subagentName: name, agentDescription: description },
+    invocationKind: earlier ? 'resume' : fork ? 'fork' : kind,
+    isBuiltIn: level === 'builtin',
+    ...(model && { modelOverride: model }),
+  };
+}
+
+function summarize({ core }: AgentHeadless) {
+  const { totalTokens, outputTokens, totalToolCalls, totalDurationMs } = core.getStatistics();
+  return { totalTokens, outputTokens, toolUses: totalToolCalls, durationMs: totalDurationMs };
+}
+
+function describeEnd({ terminateMode, text, message, worktree }: AgentOutcome): AgentEnd {
+  const place = worktree && describeWorktree(worktree);
+  const said = [text, place].filter(Boolean).join('\n\n');
+  const result = said ? { result: said } : {};
+  if (terminateMode === 'GOAL') return { status: 'completed', result: said };
   if (terminateMode === 'CANCELLED') return { status: 'cancelled', ...result };
   return { status: 'failed', error: message ?? terminateMode.toLowerCase(), ...result };
-}
-
-/** Its tools see its approval mode, and its calls stay out of the session's transcript. */
-async function deriveOwnConfig(
-  config: Config,
-  definition: SubagentConfig,
-  earlierMode: string | undefined,
-): Promise<{ own: Config; tools: string[]; cleanup: () => void }> {
-  const mode: ApprovalMode = resolveSubagentApprovalMode(
-    config.getApprovalMode(),
-    earlierMode ?? definition.approvalMode,
-    config.isTrustedFolder() === true,
-  );
-  const { config: own, cleanup } = deriveApprovalModeConfig(config, mode);
-  try {
-    const depth = agentDepthOf.get(config).depth + 1;
-    agentDepthOf.set(own, { depth });
-    const inherited = config.getToolRegistry();
-    const available = inherited?.getAllToolNames() ?? [];
-    const tools = selectAgentTools(definition, available).filter(
-      name => name !== ToolNames.AGENT || canStartAgents(own),
-    );
-    const refused = available.filter(name => !tools.includes(name));
-    const disabled = new Set([...config.getDisabledTools(), ...refused]);
-    own.getDisabledTools = () => disabled;
-    own.chatRecordingService = undefined;
-    const model = definition.model;
-    if (model) {
-      const grade = config.getAgentsSettings().modelGrades?.[model];
-      own.getModel = () => grade ?? model;
-    }
-    const registry = await own.createToolRegistry();
-    if (registry && inherited) registry.copyDiscoveredToolsFrom(inherited);
-    own.toolRegistry = registry;
-    return { own, tools, cleanup };
-  } catch (error) {
-    cleanup();
-    throw error;
-  }
 }

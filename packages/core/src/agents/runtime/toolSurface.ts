@@ -1,5 +1,10 @@
-import { ToolDisplayNames, type ToolKey, ToolNames } from '../../tools/base/toolNames.ts';
-import type { SubagentConfig } from '../definitions/subagentConfig.ts';
+import { isTeammate } from '../../runtime/asyncContexts.ts';
+import {
+  ToolDisplayNames,
+  ToolDisplayNamesMigration,
+  type ToolKey,
+  ToolNames,
+} from '../../tools/base/toolNames.ts';
 
 /** They speak for the session, or need the user. */
 export const EXCLUDED_TOOLS_FOR_SUBAGENTS: ReadonlySet<string> = new Set([
@@ -24,16 +29,36 @@ export const EXCLUDED_TOOLS_FOR_SUBAGENTS: ReadonlySet<string> = new Set([
   ToolNames.STRUCTURED_OUTPUT,
 ]);
 
+/** Members of a team work at its tasks, and write to each other. */
+const EXCLUDED_TOOLS_FOR_TEAMMATES: ReadonlySet<string> = new Set(
+  [...EXCLUDED_TOOLS_FOR_SUBAGENTS].filter(
+    name =>
+      name !== ToolNames.TASK_CREATE &&
+      name !== ToolNames.TASK_LIST &&
+      name !== ToolNames.TASK_UPDATE,
+  ),
+);
+
+export function getExcludedToolsForCurrentContext(): ReadonlySet<string> {
+  return isTeammate() ? EXCLUDED_TOOLS_FOR_TEAMMATES : EXCLUDED_TOOLS_FOR_SUBAGENTS;
+}
+
+export interface ToolSelection {
+  tools?: readonly string[];
+  disallowedTools?: readonly string[] | undefined;
+}
+
 /** What a definition leaves of the tools there are. Fails when a list of tools leaves none. */
 export function selectAgentTools(
-  { name, tools, disallowedTools = [] }: Pick<SubagentConfig, 'name' | 'tools' | 'disallowedTools'>,
+  { name, tools, disallowedTools = [] }: ToolSelection & { name: string },
   available: readonly string[],
 ): string[] {
+  const excluded = getExcludedToolsForCurrentContext();
   const denied = disallowedTools.map(toToolName);
   const wanted = (tools ?? ['*']).map(toToolName);
   const selected = available.filter(
     tool =>
-      !EXCLUDED_TOOLS_FOR_SUBAGENTS.has(tool) &&
+      !excluded.has(tool) &&
       !denied.some(entry => isMeant(entry, tool)) &&
       wanted.some(entry => isMeant(entry, tool)),
   );
@@ -41,6 +66,23 @@ export function selectAgentTools(
     throw new Error(`None of the tools of the agent "${name}" exists: ${tools.join(', ')}.`);
   }
   return selected;
+}
+
+/** Looks only at the names: a finished declaration opens nothing else. */
+export function willHaveSkillTool(tools: readonly unknown[] = []): boolean {
+  const names = tools.filter(tool => typeof tool === 'string').map(toToolName);
+  if (names.length > 0 && !names.includes('*')) return names.includes(ToolNames.SKILL);
+  return !EXCLUDED_TOOLS_FOR_SUBAGENTS.has(ToolNames.SKILL);
+}
+
+/** Entries that mean no tool of the session, which are most likely misspelt. */
+export function findUnknownTools(
+  { tools = [], disallowedTools = [] }: ToolSelection,
+  available: readonly string[],
+): string[] {
+  return [...tools, ...disallowedTools].filter(
+    entry => !available.some(tool => isMeant(toToolName(entry), tool)),
+  );
 }
 
 /** `mcp__github` stands for all that the server offers. */
@@ -51,7 +93,8 @@ function isMeant(entry: string, tool: string): boolean {
 }
 
 /** People write the names that they read on the screen. */
-function toToolName(name: string): string {
+function toToolName(entry: string): string {
+  const name = ToolDisplayNamesMigration[entry] ?? entry;
   const key = (Object.keys(ToolDisplayNames) as ToolKey[]).find(
     candidate => ToolDisplayNames[candidate] === name,
   );

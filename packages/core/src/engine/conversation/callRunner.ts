@@ -1,5 +1,9 @@
 import type { Config } from '../../config/config.ts';
-import type { ToolCallRequestInfo, ToolResultDisplay } from '../../tools/base/toolTypes.ts';
+import {
+  type ToolCallRequestInfo,
+  ToolErrorType,
+  type ToolResultDisplay,
+} from '../../tools/base/toolTypes.ts';
 import type {
   CoreToolScheduler,
   CoreToolSchedulerOptions,
@@ -18,6 +22,9 @@ export type CallEvent =
   | { type: 'call_output'; callId: string; output: ToolResultDisplay }
   | { type: 'calls_finished'; calls: readonly CompletedToolCall[] };
 
+/** Gives the reason why the owner of the conversation does not let a call run. */
+export type CallRefusal = (request: ToolCallRequestInfo) => string | undefined;
+
 /**
  * Runs the calls of one conversation. Its one scheduler remembers what has failed before, and tells
  * the model when it goes on in the same way.
@@ -25,12 +32,14 @@ export type CallEvent =
 export class CallRunner {
   private readonly config: Config;
   private readonly editor: EditorHost | undefined;
+  private readonly refuse: CallRefusal | undefined;
   private scheduler: CoreToolScheduler | undefined;
   private batch: Batch | undefined;
 
-  constructor(config: Config, editor?: EditorHost) {
+  constructor(config: Config, editor?: EditorHost, refuse?: CallRefusal) {
     this.config = config;
     this.editor = editor;
+    this.refuse = refuse;
   }
 
   /** Ends with the finished batch, also after an abort: each call has its answer. */
@@ -39,12 +48,32 @@ export class CallRunner {
     signal: AbortSignal,
     tell: (event: CallEvent) => void,
   ): Promise<CompletedToolCall[]> {
-    if (requests.length === 0) return [];
+    const refused = await this.refuseCalls(requests);
+    const allowed = requests.filter(request => !refused.some(call => call.request === request));
+    if (allowed.length === 0) {
+      if (refused.length > 0) tell({ type: 'calls_finished', calls: refused });
+      return refused;
+    }
     const scheduler = await this.getScheduler();
     return new Promise((resolve, reject) => {
-      this.batch = { tell, resolve };
-      scheduler.schedule(requests, signal).catch(reject);
+      this.batch = { tell, resolve, requests, refused };
+      scheduler.schedule(allowed, signal).catch(reject);
     });
+  }
+
+  private async refuseCalls(
+    requests: readonly ToolCallRequestInfo[],
+  ): Promise<CompletedToolCall[]> {
+    const reasons = requests.flatMap(request => {
+      const reason = this.refuse?.(request);
+      return reason === undefined ? [] : [{ request, reason }];
+    });
+    if (reasons.length === 0) return [];
+    const { createNotStartedToolErrorResponse } = await import('../scheduler/toolResponses.ts');
+    return reasons.map(({ request, reason }) => ({
+      ...{ status: 'error', request, durationMs: 0 },
+      response: createNotStartedToolErrorResponse(request, reason, ToolErrorType.EXECUTION_DENIED),
+    }));
   }
 
   /** Many prompts are answered without any call, so it is loaded with the first one. */
@@ -68,9 +97,10 @@ export class CallRunner {
     return this.scheduler;
   }
 
-  private finish(calls: CompletedToolCall[]): void {
+  private finish(finished: CompletedToolCall[]): void {
     const { batch } = this;
     this.batch = undefined;
+    const calls = batch ? inOrder(batch, finished) : finished;
     try {
       batch?.tell({ type: 'calls_finished', calls });
     } finally {
@@ -79,7 +109,16 @@ export class CallRunner {
   }
 }
 
+function inOrder({ requests, refused }: Batch, finished: CompletedToolCall[]): CompletedToolCall[] {
+  if (refused.length === 0) return finished;
+  const placeOf = ({ request }: CompletedToolCall) => requests.indexOf(request);
+  return [...finished, ...refused].sort((a, b) => placeOf(a) - placeOf(b));
+}
+
 interface Batch {
+  /** All that the answer has asked for. */
+  requests: readonly ToolCallRequestInfo[];
+  refused: readonly CompletedToolCall[];
   tell: (event: CallEvent) => void;
   resolve: (calls: CompletedToolCall[]) => void;
 }

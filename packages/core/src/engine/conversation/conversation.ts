@@ -15,8 +15,10 @@ import type { TurnKind, TurnOptions } from '../client/turnOptions.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
+import { saveCacheSafeParams } from './cacheSafeParams.ts';
+import { beginCallBudget, takeCalls } from './callBudget.ts';
 import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
-import { type CallEvent, CallRunner, type EditorHost } from './callRunner.ts';
+import { type CallEvent, type CallRefusal, CallRunner, type EditorHost } from './callRunner.ts';
 import { getInbox, type Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
@@ -37,6 +39,7 @@ export interface ConversationOptions {
    */
   audience: 'user' | 'program' | 'none';
   editor?: EditorHost;
+  refuseCall?: CallRefusal;
 }
 
 /** Exactly one of its forms: somebody's words, or news that open a turn by themselves. */
@@ -49,7 +52,7 @@ export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   news?: readonly InboxEntry[];
   /** The next id if not given. */
   promptId?: string;
-  /** More tool calls end the run. No limit if not given. */
+  /** More tool calls, with those of its agents, end the run. No limit if not given. */
   maxToolCalls?: number;
   /** Ends the work before the model reads the results. */
   isDone?: (calls: readonly CompletedToolCall[]) => boolean;
@@ -61,7 +64,6 @@ export interface RunningPrompt {
   readonly request: PromptRequest;
   /** What the last request to the model said. */
   sentParts: readonly Part[];
-  toolCallCount: number;
   /** What the turn that runs owes to the session's goal. */
   goalTurn?: GoalTurn | undefined;
 }
@@ -104,7 +106,7 @@ export class Conversation {
     this.options = options;
     this.config = options.config;
     this.inbox = options.inbox ?? getInbox(options.config);
-    this.calls = new CallRunner(options.config, options.editor);
+    this.calls = new CallRunner(options.config, options.editor, options.refuseCall);
   }
 
   /** One prompt at a time: the next one waits. Fails only when the listener does. */
@@ -185,8 +187,9 @@ export class Conversation {
   ): Promise<ConversationEnd> {
     const prompt: RunningPrompt = {
       id: request.promptId ?? this.nextPromptId(),
-      ...{ request, sentParts: [], toolCallCount: 0 },
+      ...{ request, sentParts: [] },
     };
+    if (this.isMain) beginCallBudget(this.config, request.maxToolCalls);
     // Without its transcript the session could not be resumed, so it does not go on.
     try {
       await this.config.assertCanStartTurn();
@@ -273,7 +276,14 @@ export class Conversation {
       } else if (isNewAnswer(event)) calls = [];
       tell(event);
     }
+    if (this.isMain) this.keepBeginning(model);
     return { end, calls };
+  }
+
+  private keepBeginning(model = this.config.getModel()): void {
+    const chat = this.getClient().getChat();
+    const sessionId = this.config.getSessionId();
+    saveCacheSafeParams(chat.getGenerationConfig(), chat.getHistoryShallow(), model, sessionId);
   }
 
   /** Gives the next message to the model, or the end when it is not to be sent. */
@@ -282,15 +292,14 @@ export class Conversation {
     requests: ToolCallRequestInfo[],
     tell: Tell,
   ): Promise<Part[] | ConversationEnd> {
-    const { signal, maxToolCalls = Number.POSITIVE_INFINITY, isDone } = prompt.request;
+    const { signal, isDone } = prompt.request;
     const client = this.getClient();
-    prompt.toolCallCount += requests.length;
-    if (prompt.toolCallCount > maxToolCalls) {
-      client.closeOpenCalls(
-        `This call was not run: the limit of ${maxToolCalls} calls is reached.`,
-      );
+    const reachedLimit = takeCalls(this.config, requests.length);
+    if (reachedLimit !== undefined) {
+      const message = `the limit of ${reachedLimit} calls is reached.`;
+      client.closeOpenCalls(`This call was not run: ${message}`);
       tell({ type: 'limit_reached', value: 'max_tool_calls' });
-      return { reason: 'limit', limit: 'max_tool_calls' };
+      return { reason: 'limit', limit: 'max_tool_calls', message };
     }
     const calls = await this.calls.run(requests, signal, tell);
     prompt.goalTurn?.noteCalls(calls);

@@ -22,6 +22,30 @@ export interface ToolSpans {
     isInterrupt?: boolean;
   }): ToolSpan;
   endHookSpan(span: ToolSpan, metadata: { success: boolean; error?: string }): void;
+  /** The whole work of an agent. Its own calls become children of the span, and its outcome says how it ended. */
+  runWithSubagentSpan<Result>(
+    span: SubagentSpanSpec,
+    run: () => Promise<Result>,
+    describeOutcome: (result: Result) => SubagentOutcome,
+  ): Promise<Result>;
+}
+
+export interface SubagentSpanSpec {
+  agentId: string;
+  /** The type that was asked for. */
+  subagentName: string;
+  agentDescription: string;
+  invocationKind: 'foreground' | 'background' | 'fork' | 'resume';
+  isBuiltIn: boolean;
+  modelOverride?: string;
+}
+
+export interface SubagentOutcome {
+  status: 'completed' | 'failed' | 'cancelled' | 'aborted';
+  terminateReason?: string;
+  error?: string;
+  errorType?: string;
+  resultSummaryPresent: boolean;
 }
 
 export type ToolFailureKind = 'error' | 'denied' | 'timeout' | 'cancelled';
@@ -35,6 +59,7 @@ export const NO_TOOL_SPANS: ToolSpans = {
   endToolBlockedOnUserSpan: () => {},
   startHookSpan: () => NO_SPAN,
   endHookSpan: () => {},
+  runWithSubagentSpan: (_span, run) => run(),
 };
 
 export function setToolSpanFailure(

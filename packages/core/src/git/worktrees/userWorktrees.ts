@@ -273,7 +273,7 @@ export async function handOverWorktree(config: WorktreeHost): Promise<void> {
   await writeWorktreeSession(getSidecar(config), worktree);
 }
 
-async function findCheckout(directory: string): Promise<string> {
+export async function findCheckout(directory: string): Promise<string> {
   const top = await new GitWorktreeService(directory).getRepoTopLevel();
   if (top === null) {
     throw new WorktreeError(`${directory} is in no git repository, so it can't have a worktree.`);
@@ -289,7 +289,7 @@ interface NewWorktree {
   remote: string | undefined;
 }
 
-async function addWorktree(
+export async function addWorktree(
   git: GitClient,
   service: GitWorktreeService,
   { path, branch, pullRequest, remote }: NewWorktree,
@@ -384,7 +384,7 @@ async function settleInWorktree(config: WorktreeHost, worktree: WorktreeSession)
   setActiveWorktree(config, worktree);
 }
 
-async function removeUserWorktree(worktree: RemovableWorktree): Promise<void> {
+export async function removeUserWorktree(worktree: RemovableWorktree): Promise<void> {
   const removal = await createService(worktree).removeWorktree(worktree.worktreePath);
   if (!removal.success) throw new WorktreeError(removal.error);
   const git = createGitClient(getRoot(worktree));

@@ -2,6 +2,7 @@
 
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type ForkedAgentResult, runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import type { Storage } from '../../config/storage/storage.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
@@ -22,7 +23,6 @@ import { rebuildManagedAutoMemoryIndex } from '../store/memoryIndex.ts';
 import { getAutoMemoryRoot } from '../store/memoryPaths.ts';
 import { type AutoMemoryType, scanAutoMemoryTopicDocuments } from '../store/topicDocuments.ts';
 import { takeDreamLock } from './consolidationLock.ts';
-import { type MemoryAgentResult, runMemoryAgent } from './memoryAgent.ts';
 import { buildConsolidationTask, CONSOLIDATION_SYSTEM_PROMPT } from './memoryAgentPrompts.ts';
 import { touchedTopicsFromFilePaths } from './touchedTopics.ts';
 
@@ -92,17 +92,17 @@ async function planManagedAutoMemoryDreamByAgent(
   config: Config,
   projectRoot: string,
   signal: AbortSignal,
-): Promise<MemoryAgentResult> {
+): Promise<ForkedAgentResult> {
   const transcripts = getChatsDirForState(config.getStorage(), 'active');
-  const run = await runMemoryAgent({
+  const run = await runForkedAgent({
     name: 'managed-auto-memory-dreamer',
     config: createTidyingConfig(config, transcripts),
     taskPrompt: buildConsolidationTask(getAutoMemoryRoot(projectRoot), transcripts),
-    instruction: CONSOLIDATION_SYSTEM_PROMPT,
+    systemPrompt: CONSOLIDATION_SYSTEM_PROMPT,
     tools: CONSOLIDATION_TOOLS,
     maxTurns: config.getMemoryAgentMaxTurns() ?? CONSOLIDATION_MAX_TURNS,
     maxTimeMinutes: config.getMemoryAgentTimeoutMinutes() ?? CONSOLIDATION_TIMEOUT_MINUTES,
-    signal,
+    abortSignal: signal,
   });
   if (run.status === 'failed') throw new Error(run.terminateReason ?? 'Dream agent failed');
   if (run.status === 'cancelled') {
@@ -122,7 +122,7 @@ function createTidyingConfig(config: Config, transcripts: string): Config {
 }
 
 function describeRun(
-  { filesTouched, finalText }: MemoryAgentResult,
+  { filesTouched, finalText }: ForkedAgentResult,
   projectRoot: string,
 ): DreamResult {
   const summary = finalText?.trim()

@@ -1,5 +1,6 @@
 /** After a turn, an agent files what a later session should know of it. */
 
+import { runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
 import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
@@ -29,7 +30,6 @@ import {
   scanUserAutoMemoryTopicDocuments,
 } from '../store/topicDocuments.ts';
 import { buildAgentHistory } from './agentHistory.ts';
-import { runMemoryAgent } from './memoryAgent.ts';
 import { buildExtractionTask } from './memoryAgentPrompts.ts';
 import { touchedTopicsFromFilePaths } from './touchedTopics.ts';
 
@@ -63,7 +63,7 @@ export async function runAutoMemoryExtract(
   await ensureAutoMemoryScaffold(projectRoot, now);
   await ensureUserAutoMemoryScaffold();
   const cursor = await readExtractCursor(projectRoot);
-  const run = await runMemoryAgent({
+  const run = await runForkedAgent({
     name: 'managed-auto-memory-extractor',
     config: createMemoryScopedConfig(config, {
       ...{ restrictReadsToMemoryPaths: true, protectPinnedMemory: true },
@@ -76,7 +76,8 @@ export async function runAutoMemoryExtract(
       tools: EXTRACTION_TOOLS,
       hasBegun: cursor.sessionId === sessionId,
     }),
-    ...{ instruction, history: buildAgentHistory(history), tools: EXTRACTION_TOOLS, signal },
+    ...{ systemPrompt: instruction, extraHistory: buildAgentHistory(history) },
+    ...{ tools: EXTRACTION_TOOLS, abortSignal: signal },
     maxTurns: config.getMemoryAgentMaxTurns() ?? EXTRACTION_MAX_TURNS,
     maxTimeMinutes: config.getMemoryAgentTimeoutMinutes() ?? EXTRACTION_TIMEOUT_MINUTES,
   });

@@ -1,4 +1,5 @@
 /** Files a fact that the user wants to be remembered, without a place in any conversation. */
+import { runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { isAllowedMemoryPath } from '../scope/memoryPathDecisions.ts';
@@ -12,7 +13,6 @@ import {
 import { rebuildManagedAutoMemoryIndex, rebuildUserAutoMemoryIndex } from '../store/memoryIndex.ts';
 import { getAutoMemoryRoot, getUserAutoMemoryRoot } from '../store/memoryPaths.ts';
 import { buildManagedAutoMemoryPrompt, type MemoryIndexSection } from '../store/memoryPrompt.ts';
-import { runMemoryAgent } from './memoryAgent.ts';
 
 export type RememberScope = 'project' | 'user';
 
@@ -51,7 +51,7 @@ export async function runManagedRemember(
 ): Promise<RememberResult> {
   const projectRoot = config.getProjectRoot();
   const { scope } = options;
-  const { filesTouched, finalText, status, terminateReason } = await runMemoryAgent({
+  const { filesTouched, finalText, status, terminateReason } = await runForkedAgent({
     name: 'managed-remember',
     config: createMemoryScopedConfig(config, {
       includeProjectMemory: scope !== 'user',
@@ -61,9 +61,9 @@ export async function runManagedRemember(
       bypassBaseAskForScopedPaths: true,
     }),
     taskPrompt: buildManagedRememberPrompt(fact, projectRoot, options),
-    instruction: await buildCleanMemorySystemPrompt(projectRoot, scope),
+    systemPrompt: await buildCleanMemorySystemPrompt(projectRoot, scope),
     tools: [ToolNames.READ_FILE, ToolNames.GREP_SEARCH, ToolNames.WRITE_FILE, ToolNames.EDIT],
-    ...{ maxTurns: MAX_TURNS, maxTimeMinutes: MAX_MINUTES, signal },
+    ...{ maxTurns: MAX_TURNS, maxTimeMinutes: MAX_MINUTES, abortSignal: signal },
   });
   signal.throwIfAborted();
   const touchedScopes = classifyTouchedScopes(filesTouched, projectRoot);

@@ -1,12 +1,12 @@
 /** After much work, an agent looks whether something of it is worth a skill. */
 import { rm } from 'node:fs/promises';
+import { runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
 import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { createSkillScopedConfig } from '../scope/skillScopedConfig.ts';
 import { buildAgentHistory } from './agentHistory.ts';
-import { runMemoryAgent } from './memoryAgent.ts';
 import {
   acceptPendingSkill,
   createWorkingCopy,
@@ -38,7 +38,7 @@ export async function runSkillReviewByAgent(
 ): Promise<SkillReviewResult> {
   const workingCopy = await createWorkingCopy(projectRoot);
   try {
-    const run = await runMemoryAgent({
+    const run = await runForkedAgent({
       name: SKILL_REVIEW_AGENT_NAME,
       config: createSkillScopedConfig(config, workingCopy),
       taskPrompt: buildSkillReviewTask({
@@ -47,8 +47,8 @@ export async function runSkillReviewByAgent(
         archived: await listArchivedSkillDirNames(projectRoot),
         tools: TOOLS,
       }),
-      ...{ instruction, tools: TOOLS, signal },
-      history: buildAgentHistory(history, 'Background skill review started.'),
+      ...{ systemPrompt: instruction, tools: TOOLS, abortSignal: signal },
+      extraHistory: buildAgentHistory(history, 'Background skill review started.'),
       maxTurns: config.getMemoryAgentMaxTurns() ?? DEFAULT_AUTO_SKILL_MAX_TURNS,
       maxTimeMinutes:
         config.getMemoryAgentTimeoutMinutes() ?? DEFAULT_AUTO_SKILL_TIMEOUT_MS / 60_000,

@@ -24,6 +24,14 @@ export class ConditionalRules {
     }));
   }
 
+  /** The same rules for an agent, who has not been told of any yet. */
+  forAgent(): ConditionalRules {
+    const own = new ConditionalRules();
+    own.projectRoot = this.projectRoot;
+    own.rules = this.rules;
+    return own;
+  }
+
   /** Called with each path that a finished file call has named; `folder` is the session's own. */
   noteFile(file: string, folder = this.projectRoot): void {
     const path = resolve(folder, file);

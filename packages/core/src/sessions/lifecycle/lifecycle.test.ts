@@ -15,7 +15,12 @@ import { loadUsageHistoryWithLive } from '../../telemetry/usage/usageHistory.ts'
 import { getBackupFolder } from '../fileHistory/backups.ts';
 import { SessionTranscriptChangedError } from '../lock/writerErrors.ts';
 import { SessionOrganizationService } from '../store/sessionOrganization.ts';
-import { type ArchiveState, getSidecarPath, SIDECAR_KINDS } from '../store/sessionPaths.ts';
+import {
+  type ArchiveState,
+  getAgentFolder,
+  getSidecarPath,
+  SIDECAR_KINDS,
+} from '../store/sessionPaths.ts';
 import { SessionService } from '../store/sessionService.ts';
 import { TestTranscript } from '../testTranscripts.ts';
 import { validatedBackupPath } from './backupPaths.ts';
@@ -70,6 +75,9 @@ test('a deleted session leaves nothing but its statistics', async () => {
   const { sessionId } = transcript;
   transcript.write(store);
   writeSidecars(sessionId);
+  const agents = getAgentFolder(store.storage, sessionId);
+  mkdirSync(agents, { recursive: true });
+  writeFileSync(join(agents, 'agent-a.jsonl'), '');
   const organization = new SessionOrganizationService(store.storage);
   await organization.updateSessionOrganization(sessionId, { isPinned: true });
   const before = await loadUsageHistoryWithLive();

@@ -12,6 +12,7 @@ import { SessionOrganizationService } from '../store/sessionOrganization.ts';
 import {
   ARCHIVE_STATES,
   type ArchiveState,
+  getAgentFolder,
   getChatsDirForState,
   getSidecarPath,
   type ProjectStore,
@@ -107,6 +108,7 @@ export function cleanupRemovedSessionFiles(
     removeSidecars('pr'),
     removeSidecars('promptLedger'),
     () => rmSync(getBackupFolder(sessionId), { recursive: true, force: true }),
+    () => rmSync(getAgentFolder(store.storage, sessionId), { recursive: true, force: true }),
     () => rmSync(store.storage.getRuntimeStatusPath(sessionId), { force: true }),
   ];
   for (const step of steps) {

@@ -67,3 +67,9 @@ export function getSessionIdOfPrSidecar(name: string): string | undefined {
   const sessionId = name.endsWith(SIDECARS.pr) ? name.slice(0, -SIDECARS.pr.length) : '';
   return isValidSessionId(sessionId) ? sessionId : undefined;
 }
+
+/** Holds what the agents of a session have done. */
+export function getAgentFolder(storage: Storage, sessionId: string): string {
+  const name = sessionId.replace(/[^A-Za-z0-9_-]/g, '_');
+  return join(storage.getProjectDir(), 'subagents', name);
+}

@@ -4,19 +4,17 @@ import {
   getBuiltinAgents,
 } from '../../agents/definitions/builtinAgents.ts';
 import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
-import type { AgentHeadless, InheritedConversation } from '../../agents/runtime/agentHeadless.ts';
+import { validateForkToolList } from '../../agents/fork/forkToolList.ts';
 import type { Config } from '../../config/config.ts';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation, type OutputCallback } from '../base/toolBase.ts';
+import { getSessionConfig } from '../../config/derivedConfig.ts';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
+import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { BaseDeclarativeTool } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type StructuredDisplay, type ToolResult } from '../base/toolTypes.ts';
-
-interface AgentToolParams {
-  description: string;
-  prompt: string;
-  subagent_type?: string;
-  run_in_background?: boolean;
-}
+import { Kind } from '../base/toolTypes.ts';
+import { AgentToolInvocation, type AgentToolParams } from './agentToolInvocation.ts';
+import { type ForkProfile, loadForkProfile } from './forkProfiles.ts';
 
 export async function createAgentTool(config: Config): Promise<AgentTool> {
   const agents = (await config.getSubagentManager()?.listSubagents()) ?? getBuiltinAgents();
@@ -27,6 +25,9 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
   readonly maxOutputChars = 32_000;
   readonly truncateKeep = 'tail';
   private readonly config: Config;
+  private readonly profiles = new WeakMap<AgentToolParams, ForkProfile>();
+  private readonly unsubscribe: (() => void) | undefined;
+  private agents: readonly SubagentConfig[];
 
   constructor(config: Config, agents: readonly SubagentConfig[]) {
     super(
@@ -38,10 +39,77 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
       ...([true, true] as const),
     );
     this.config = config;
+    this.agents = agents;
+    // Agents have tools of their own, and are gone before their lists grow old.
+    if (getSessionConfig(config) !== config) return;
+    this.unsubscribe = config
+      .getSubagentManager()
+      ?.addChangeListener(() => void this.refreshSubagents());
+  }
+
+  override get schema(): FunctionDeclaration {
+    return { ...super.schema, description: describeTool(this.agents) };
+  }
+
+  /** The model is told of each change of the agents that there are. */
+  async refreshSubagents(): Promise<void> {
+    try {
+      this.agents = (await this.config.getSubagentManager()?.listSubagents()) ?? this.agents;
+    } catch (error) {
+      logger.warn('Failed to load agents for Agent tool:', error);
+      this.agents = getBuiltinAgents();
+    }
+    await this.config.getLlmClient()?.setTools();
+  }
+
+  dispose(): void {
+    this.unsubscribe?.();
+  }
+
+  /** The judge sees what a profile opens, and not just its name. */
+  override toAutoClassifierInput(params: AgentToolParams): unknown {
+    const {
+      subagent_type,
+      fork_turns,
+      fork_tools,
+      fork_profile,
+      working_dir,
+      prompt = '',
+    } = params;
+    const profile = this.profiles.get(params);
+    return {
+      ...{ subagent_type, fork_turns, fork_tools, fork_profile },
+      ...(profile && {
+        fork_profile_tools: profile.tools,
+        fork_profile_prompt_hint: profile.promptHint,
+      }),
+      ...{ working_dir, prompt },
+    };
+  }
+
+  protected override validateToolParamValues(params: AgentToolParams): string | null {
+    const { subagent_type: type, fork_turns, fork_tools, fork_profile } = params;
+    const isFork = type === FORK_AGENT.name;
+    if (!isFork && (fork_turns ?? fork_tools ?? fork_profile) !== undefined) {
+      return `fork_turns, fork_tools and fork_profile are for subagent_type "${FORK_AGENT.name}".`;
+    }
+    if (fork_tools && fork_profile) return 'Give fork_tools or fork_profile, not both.';
+    const fault = fork_tools && validateForkToolList(fork_tools);
+    return fault ? `fork_tools ${fault}.` : null;
   }
 
   protected createInvocation(params: AgentToolParams): AgentToolInvocation {
-    return new AgentToolInvocation(params, this.config);
+    const { isolation: _, ...pinned } = params;
+    const profile = params.fork_profile ? this.loadProfile(params.fork_profile) : undefined;
+    if (profile) this.profiles.set(params, profile);
+    return new AgentToolInvocation(params.working_dir ? pinned : params, this.config, profile);
+  }
+
+  private loadProfile(name: string): ForkProfile {
+    if (!mayRunProjectCode(this.config.isTrustedFolder())) {
+      throw new Error('Fork profiles are used only in a folder that the user trusts.');
+    }
+    return loadForkProfile(this.config.getProjectRoot(), name);
   }
 }
 
@@ -62,6 +130,30 @@ const SCHEMA = {
       type: 'boolean',
       description: 'Go on at once. The result comes by itself, as a notification.',
     },
+    isolation: {
+      type: 'string',
+      enum: ['worktree'],
+      description:
+        "Work in a new git worktree, so that the user's files stay as they are. The answer names the worktree and its branch, if anything was changed.",
+    },
+    working_dir: {
+      type: 'string',
+      description: 'Work in this folder: a worktree that was made in this session.',
+    },
+    fork_turns: {
+      type: 'integer',
+      minimum: 1,
+      description: 'For a fork: take over only so many of the last turns of the user.',
+    },
+    fork_tools: {
+      type: 'array',
+      items: { type: 'string' },
+      description: 'For a fork: the only tools that it may use.',
+    },
+    fork_profile: {
+      type: 'string',
+      description: "For a fork: the name of a set of tools in the project's fork profiles.",
+    },
   },
   required: ['description', 'prompt'],
   additionalProperties: false,
@@ -77,112 +169,9 @@ ${agents.map(({ name, description }) => `- ${name}: ${description.replaceAll(/\s
 - It pays off for a wide search, whose steps would fill this conversation, and for pieces of work that don't depend on each other: start those in one answer, and they run side by side.
 - Don't use it for a file that you know, or for what two or three calls of your own can do.
 - Any agent but a fork sees nothing of this conversation. Say in \`prompt\` what you know already, and whether it may change files.
-- Two agents must not change the same files at once.
+- Two agents must not change the same files at once, unless each has an \`isolation\`.
 - The user does not see its answer: tell him what matters of it.
 - With \`run_in_background\` you go on at once. Don't wait or ask for the result, and don't do the same work yourself.`;
 }
 
-/** Copies, so that neither side changes what the other one knows. */
-function inheritConversation(config: Config): InheritedConversation {
-  const chat = config.getLlmClient()?.getChat();
-  if (!chat) throw new Error('There is no conversation yet from which an agent could go on.');
-  return {
-    generationConfig: { ...chat.generationConfig },
-    history: chat.getHistory(),
-  };
-}
-
-class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
-  private readonly config: Config;
-  private callId: string | undefined;
-
-  constructor(params: AgentToolParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  setCallId(callId: string): void {
-    this.callId = callId;
-  }
-
-  getDescription(): string {
-    return `${this.params.subagent_type ?? DEFAULT_SUBAGENT_TYPE}: ${this.params.description}`;
-  }
-
-  async execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult> {
-    const { config } = this;
-    const { description, prompt, subagent_type: type = DEFAULT_SUBAGENT_TYPE } = this.params;
-    const isBackgrounded = this.params.run_in_background === true;
-    // Most sessions describe the tool and never use it.
-    const { agentDepthOf, canStartAgents, launchAgent } = await import(
-      '../../agents/runtime/launchAgent.ts'
-    );
-    if (!canStartAgents(config)) {
-      return this.refuse('No further agent can be started from here. Do the work yourself.');
-    }
-    if (isBackgrounded && agentDepthOf.get(config).depth > 0) {
-      return this.refuse(
-        'An agent can start others only if it waits for them. Leave out run_in_background.',
-      );
-    }
-    const manager = config.getSubagentManager();
-    const isFork = type === FORK_AGENT.name;
-    const definition = isFork ? FORK_AGENT : await manager?.findSubagentByName(type);
-    if (!definition) {
-      const names = ((await manager?.listSubagents()) ?? []).map(({ name }) => name);
-      return this.refuse(`There is no agent "${type}". There are: ${names.join(', ')}.`);
-    }
-    const startTime = Date.now();
-    const show = (status: string, agent?: AgentHeadless, activity = ''): StructuredDisplay => ({
-      ...{ type: 'task_execution', subagentName: definition.name, status, activity, startTime },
-      ...{ taskDescription: description, taskPrompt: prompt },
-      tokenCount: agent?.stats.totalTokens ?? 0,
-      toolUses: agent?.stats.toolUses ?? 0,
-      durationMs: Date.now() - startTime,
-    });
-    try {
-      const { entry, end } = await launchAgent(config, {
-        ...{ definition, description, prompt, isBackgrounded },
-        ...(this.callId && { toolUseId: this.callId }),
-        ...(!isBackgrounded && { signal }),
-        ...(isFork && { inherited: inheritConversation(config) }),
-        onActivity: (activity, agent) => {
-          if (isBackgrounded) return;
-          updateOutput?.(show('running', agent, `${activity.name} ${activity.description}`));
-        },
-      });
-      if (isBackgrounded) {
-        const { slots } = config.getBackgroundTaskRegistry() ?? {};
-        const isWaiting = slots && !slots.hasRoom(config.getModel());
-        return {
-          llmContent: `The agent is started in the background, task_id: ${entry.agentId}.${isWaiting ? ' It may have to wait until another one has ended.' : ''} Its result comes by itself; go on with other work, or end your turn.`,
-          returnDisplay: show('background'),
-        };
-      }
-      updateOutput?.(show('running'));
-      const { outcome, agent } = await end;
-      const { terminateMode, finalText, message } = outcome;
-      if (terminateMode === 'GOAL') {
-        return {
-          llmContent: finalText || 'The agent has ended without a word.',
-          returnDisplay: show('completed', agent),
-        };
-      }
-      const reason = message ?? terminateMode.toLowerCase();
-      const said = finalText ? `\n\nIts last words:\n${finalText}` : '';
-      const text = `The agent did not finish: ${reason}${said}`;
-      const status = terminateMode === 'CANCELLED' ? 'cancelled' : 'failed';
-      return {
-        llmContent: text,
-        returnDisplay: { ...show(status, agent), terminateReason: reason },
-        error: { message: text },
-      };
-    } catch (error) {
-      return this.refuse(getErrorMessage(error));
-    }
-  }
-
-  private refuse(message: string): ToolResult {
-    return { llmContent: message, returnDisplay: message, error: { message } };
-  }
-}
+const logger = createDebugLogger('AGENT_TOOL');

@@ -27,6 +27,7 @@ export const RECIPIENTS: readonly RecipientRow[] = [
         agent.deliver(message);
         return `Agent ${agentId} is at work and reads the message with its next step.`;
       }
+      await config.getBackgroundTaskRegistry()?.waitForEnd(agentId);
       await config.getBackgroundAgentResumeService()?.resumeBackgroundAgent(agentId, message);
       return `Agent ${agentId} goes on with the message. Its result comes by itself.`;
     },

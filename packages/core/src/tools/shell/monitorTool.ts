@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { StringDecoder } from 'node:string_decoder';
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monitorLines.ts';
 import type { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
@@ -143,6 +144,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const { spawnCommand } = normalizeMonitorCommand(command);
     const monitorId = `monitor-${randomBytes(4).toString('hex')}`;
     const abortController = new AbortController();
+    const agentId = subagentIdentityContext.getStore()?.id;
     try {
       registry.register({
         ...{ monitorId, abortController, command: spawnCommand },
@@ -150,6 +152,8 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
         maxEvents: this.params.max_events ?? DEFAULT_MAX_EVENTS,
         idleTimeoutMs: (this.params.idle_timeout_seconds ?? DEFAULT_IDLE_SECONDS) * 1_000,
         ...(this.callId && { toolUseId: this.callId }),
+        // Its notices go to whoever watches.
+        ...(agentId && { ownerAgentId: agentId }),
       });
     } catch (error) {
       return fail(getErrorMessage(error));

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Config } from '../../config/config.ts';
 import { detectTodoChanges, type TodoChanges } from '../../hooks/todoChanges.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { subagentIdentityContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { moveCorruptFileAside } from '../../utils/files/atomicWrite.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
@@ -84,7 +84,7 @@ export class TodoWriteTool extends BaseDeclarativeTool<TodoWriteParams> {
 
 /** Subagents share the session's id, but their lists must not take the place of the user's plan. */
 function getListId(config: TodoToolConfig): string {
-  const agent = subagentNameContext.getStore();
+  const agent = subagentIdentityContext.getStore()?.id ?? subagentNameContext.getStore();
   const sessionId = config.getSessionId();
   return agent ? `${sessionId}-agent-${agent.replace(/[^\w.-]/g, '_')}` : sessionId;
 }

@@ -12,6 +12,8 @@ interface WorkingLineProps {
   isHidden?: boolean;
   /** Escape goes to a running command. */
   isEscapeTaken?: boolean;
+  /** What agents have used that the answer waits for. */
+  agentTokens?: number;
 }
 
 /** Says that something is under way, for how long, and how to stop it. */
@@ -19,6 +21,7 @@ export function WorkingLine({
   subject,
   isHidden = false,
   isEscapeTaken = false,
+  agentTokens = 0,
 }: WorkingLineProps): ReactNode {
   const [startTime] = useState(Date.now);
   const [now, setNow] = useState(startTime);
@@ -30,6 +33,7 @@ export function WorkingLine({
   const duration = formatDuration(seconds * 1000, { hideTrailingZeros: true });
   const remarks = [
     ...(seconds > 0 ? [duration] : []),
+    ...(agentTokens > 0 ? [t('{{count}} tokens', { count: String(agentTokens) })] : []),
     ...(isEscapeTaken ? [] : [t('esc to cancel')]),
   ];
   if (isHidden) return null;

@@ -11,17 +11,28 @@ export function AgentResultView({
 }: {
   display: Readonly<Record<string, unknown>>;
 }): ReactNode {
-  const { status, activity, terminateReason, toolUses, tokenCount, durationMs } = display;
+  const { status, activity, terminateReason } = display;
   if (status === 'background') {
     return <Row text={t('Goes on in the background. /tasks shows it.')} />;
   }
-  const figures = [
-    t('{{count}} calls', { count: String(Number(toolUses) || 0) }),
-    t('{{count}} tokens', { count: String(Number(tokenCount) || 0) }),
-    formatDuration(Number(durationMs) || 0, { hideTrailingZeros: true }),
-  ].join(' · ');
+  const figures = describeAgentFigures(display);
   const said = status === 'running' ? activity : terminateReason;
-  return <Row text={typeof said === 'string' && said ? `${said} · ${figures}` : figures} />;
+  return <Row text={[said, figures].filter(Boolean).join(' · ')} />;
+}
+
+/** Of one that was successful they stand behind its name, and there is no other row. */
+export function describeAgentFigures(display: Readonly<Record<string, unknown>>): string {
+  const [calls, tokens, ms] = ['toolUses', 'tokenCount', 'durationMs'].map(
+    key => Number(display[key]) || 0,
+  );
+  return [
+    calls && t('{{count}} calls', { count: String(calls) }),
+    tokens && t('{{count}} tokens', { count: String(tokens) }),
+    // The time of a running one goes on behind its name.
+    display['status'] !== 'running' && formatDuration(ms ?? 0, { hideTrailingZeros: true }),
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 function Row({ text }: { text: string }): ReactNode {

@@ -19,7 +19,8 @@ import {
   readShellTimeout,
   summarizeToolGroup,
 } from '../toolGroups/toolGroupStatus.ts';
-import { hasVisibleResult, planGroup } from './groupPlan.ts';
+import { describeAgentFigures } from './AgentResultView.tsx';
+import { getFinishedAgent, hasVisibleResult, planGroup } from './groupPlan.ts';
 import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
 import type { ImageHost } from './TerminalImageMessage.tsx';
 import { ToolNameLine } from './ToolNameLine.tsx';
@@ -140,7 +141,11 @@ interface ToolRowProps {
 
 function ToolRow(props: ToolRowProps): ReactNode {
   const { tool, isPending, width, resultHeight, config, showArgs } = props;
-  const { name, description, status, args, resultDisplay, executionStartTime } = tool;
+  const { name, status, args, resultDisplay, executionStartTime } = tool;
+  const agent = getFinishedAgent(tool);
+  const description = agent
+    ? `${tool.description} · ${describeAgentFigures(agent)}`
+    : tool.description;
   if (isRefusedChange(tool)) {
     return (
       <Text color={theme.text.secondary} wrap="truncate">

@@ -73,8 +73,17 @@ function shareRows(needs: readonly number[], room: number): number[] {
 }
 
 /** The box below shows what a waiting call is about. */
-export function hasVisibleResult({ resultDisplay, status }: ToolCallDisplay): boolean {
-  return resultDisplay !== undefined && status !== 'Confirming';
+export function hasVisibleResult(tool: ToolCallDisplay): boolean {
+  const { resultDisplay, status } = tool;
+  return resultDisplay !== undefined && status !== 'Confirming' && !getFinishedAgent(tool);
+}
+
+/** One row is enough for an agent that has done its work. */
+export function getFinishedAgent({ resultDisplay: display }: ToolCallDisplay) {
+  const isAgent = typeof display === 'object' && 'type' in display;
+  return isAgent && display.type === 'task_execution' && display['status'] === 'completed'
+    ? display
+    : undefined;
 }
 
 /** Never too few: one row too many only stays empty. */

@@ -3,27 +3,29 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { ConfirmStep } from '../parts/ConfirmStep.tsx';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { SearchList } from '../parts/SearchList.tsx';
 import { AgentCreationWizard } from './AgentCreationWizard.tsx';
+import { AgentManager } from './AgentManager.tsx';
 
-/** The agents that the model can start. Return deletes one of the user's own; the first row makes one. */
+/** The agents that the model can start. The first row makes one; the others are looked at and changed. */
 export function AgentsDialog(props: DialogProps<'agents'>): ReactNode {
   const { session, parameters, width, height, onClose } = props;
   const manager = session.starting.config.getSubagentManager();
   const [agents, setAgents] = useState<readonly SubagentConfig[]>([]);
   const [isCreating, setIsCreating] = useState(parameters.isNew);
-  const [chosen, setChosen] = useState<SubagentConfig>();
+  const [chosen, setChosen] = useState<string>();
   const [status, setStatus] = useState<DialogStatus>();
-  const load = useCallback(() => {
-    manager?.listSubagents({ force: true }).then(setAgents, error => {
+  const load = useCallback(async () => {
+    try {
+      setAgents((await manager?.listAllSubagents({ force: true })) ?? []);
+    } catch (error) {
       setStatus({ text: getErrorMessage(error), isError: true });
-    });
+    }
   }, [manager]);
-  useEffect(load, [load]);
+  useEffect(() => void load(), [load]);
 
   if (isCreating) {
     return (
@@ -32,64 +34,64 @@ export function AgentsDialog(props: DialogProps<'agents'>): ReactNode {
         onDone={name => {
           setIsCreating(false);
           if (name) setStatus({ text: t('The agent {{name}} is saved.', { name }) });
-          load();
+          void load();
         }}
       />
     );
   }
-  if (chosen) {
-    const remove = async () => {
+  const agent = agents.find(each => getKey(each) === chosen);
+  if (agent) {
+    const change = async (work: () => Promise<unknown> | undefined) => {
       try {
-        await manager?.deleteSubagent(chosen);
+        await work();
         setStatus(undefined);
       } catch (error) {
-        logger.error('Failed to delete agent:', error);
+        logger.error('Failed to change agent:', error);
         setStatus({ text: getErrorMessage(error), isError: true });
       }
-      load();
+      await load();
     };
     return (
-      <DialogFrame title={chosen.name} width={width} height={height}>
-        {room => (
-          <ConfirmStep
-            width={room.width}
-            height={room.rows}
-            question={t('Are you sure you want to delete agent "{{name}}"?', { name: chosen.name })}
-            yesLabel={t('Delete it')}
-            onAnswer={isConfirmed => {
-              setChosen(undefined);
-              if (isConfirmed) void remove();
-            }}
-          />
-        )}
-      </DialogFrame>
+      <AgentManager
+        {...{ session, width, height, agent, status }}
+        onChange={fields => void change(() => manager?.updateSubagent(agent, fields))}
+        onDelete={() => void change(() => manager?.deleteSubagent(agent))}
+        onEdited={() => void load()}
+        onBack={() => setChosen(undefined)}
+      />
     );
   }
   const hints = describeKeys({ move: true, choose: true, search: true, escape: 'close' });
   return (
     <DialogFrame title={t('Agents')} width={width} height={height} hints={hints} status={status}>
       {room => (
-        <SearchList<SubagentConfig | undefined>
+        <SearchList<string>
           width={room.width}
           height={room.rows}
           rows={[
-            { key: '+', value: undefined, label: t('Create a new agent') },
-            ...agents.map(agent => ({
-              key: `${agent.level}/${agent.name}`,
-              value: agent,
-              label: agent.level === 'builtin' ? `${agent.name} ${t('(built-in)')}` : agent.name,
-              description: agent.description,
+            { key: '+', value: '', label: t('Create a new agent') },
+            ...agents.map(each => ({
+              ...{ key: getKey(each), value: getKey(each), description: each.description },
+              label: describeRow(each, agents),
             })),
           ]}
-          onSelect={agent => {
-            if (!agent) setIsCreating(true);
-            else if (agent.level !== 'builtin') setChosen(agent);
-          }}
+          onSelect={key => (key ? setChosen(key) : setIsCreating(true))}
           onEscape={onClose}
         />
       )}
     </DialogFrame>
   );
+}
+
+function getKey({ level, name, filePath }: SubagentConfig): string {
+  return `${level}/${name}/${filePath}`;
+}
+
+function describeRow({ name, level }: SubagentConfig, agents: readonly SubagentConfig[]): string {
+  if (level === 'builtin') return `${name} ${t('(built-in)')}`;
+  const isOverridden =
+    level === 'user' && agents.some(other => other.level === 'project' && other.name === name);
+  return isOverridden ? `${name} ${t('(overridden by project level agent)')}` : name;
 }
 
 const logger = createDebugLogger('AGENTS_DIALOG');

@@ -12,7 +12,10 @@ import { collectDetails } from './shownDetails.ts';
 /** One result after the other, each as a whole. The newest comes first. */
 export function DetailsDialog(props: DialogProps<'details'>): ReactNode {
   const { session, width, height, onClose } = props;
-  const [details] = useState(() => collectDetails(session.history.items.get()).reverse());
+  const [details] = useState(() => {
+    const { pendingItems } = session.turns.screen.state.get();
+    return collectDetails([...session.history.items.get(), ...pendingItems]).reverse();
+  });
   const [index, setIndex] = useState(0);
   const detail = details[index];
   useKeypress(

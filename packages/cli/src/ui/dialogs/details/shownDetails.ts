@@ -1,13 +1,11 @@
 /** All of what the conversation shows only in part: results of tools, changes of files, thoughts. */
 import { isFileDiffDisplay, type ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { t } from '../../../i18n/translate.ts';
-import { expandTabs } from '../../../text/textWidth.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
+import { drawText } from '../parts/drawText.ts';
 
 export interface Detail {
   title: string;
@@ -36,6 +34,10 @@ function findPainter(display: ToolResultDisplay): Detail['draw'] | undefined {
   if (isFileDiffDisplay(display)) {
     return width => drawDiff(display.fileDiff, display.fileName, width);
   }
+  if (display.type === 'task_execution') {
+    const text = describeAgentRun(display);
+    return width => drawText(text, width);
+  }
   const lines = 'ansiOutput' in display ? display.ansiOutput : undefined;
   if (!Array.isArray(lines)) return undefined;
   const text = lines.map(line => (Array.isArray(line) ? line.map(readToken).join('') : ''));
@@ -46,13 +48,11 @@ function readToken(token: unknown): string {
   return isRecord(token) && typeof token['text'] === 'string' ? token['text'] : '';
 }
 
-function drawText(text: string, width: number): DrawnRow[] {
-  const plain = expandTabs(sanitizeTerminalText(text)).trimEnd();
-  return plain
-    .split('\n')
-    .flatMap(line =>
-      line === ''
-        ? [{ text: ' ' }]
-        : wrapText(line, width, { hard: true }).map(row => ({ text: row })),
-    );
+/** What the agent was told, what it did and what it has said last. */
+function describeAgentRun(display: Readonly<Record<string, unknown>>): string {
+  const steps = Array.isArray(display['steps']) ? display['steps'].filter(isRecord) : [];
+  const lines = steps.map(({ name, description }) => `- ${name} ${description}`);
+  return [display['taskPrompt'], lines.join('\n'), display['text'], display['summaryText']]
+    .filter(part => typeof part === 'string' && part.trim())
+    .join('\n\n');
 }

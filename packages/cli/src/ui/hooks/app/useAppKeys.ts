@@ -1,4 +1,6 @@
+import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import type { Config } from '@tarn-code/core/config/config';
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -162,7 +164,10 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
   useKeypress(key => decide(key)?.(), { isActive: true });
 
   const notice = exitKeys.pressedKey
-    ? t('Press {{key}} again to leave.', { key: exitKeys.pressedKey })
+    ? [
+        t('Press {{key}} again to leave.', { key: exitKeys.pressedKey }),
+        describeWorkToEnd(config),
+      ].join(' ')
     : isShellFocused
       ? t('Your keys go to the running command. Ctrl+F takes them back.')
       : undefined;
@@ -170,6 +175,12 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     ...{ isShellFocused, ptyId, notice, changeApprovalMode },
     isTaken: key => decide(key) !== undefined,
   };
+}
+
+/** Whoever leaves ends it, or interrupts it at least. */
+function describeWorkToEnd(config: Config): string {
+  const count = listBackgroundWork(config).filter(({ status }) => status === 'running').length;
+  return count > 0 ? t('Still running in the background: {{count}}', { count: String(count) }) : '';
 }
 
 async function typeInto(ptyId: number, keys: readonly KeypressEvent[]): Promise<void> {

@@ -1,0 +1,114 @@
+/** The rows of the list of background work, and what is known of each. Both interfaces use this. */
+import { open } from 'node:fs/promises';
+import {
+  type BackgroundWorkItem,
+  listBackgroundWork,
+} from '@tarn-code/core/agents/background/backgroundWork';
+import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/entryLabel';
+import { getStreamPath } from '@tarn-code/core/agents/records/agentTranscript';
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import type { Config } from '@tarn-code/core/config/config';
+import { t } from '../../../i18n/translate.ts';
+import { elapsedLabel } from '../../components/messages/workStatus.ts';
+import {
+  computeAgentTreeInfo,
+  formatParentBreadcrumb,
+  reorderChildrenUnderParents,
+} from './agentTree.ts';
+
+export interface DialogEntry extends BackgroundWorkItem {
+  /** With everything that marks the row. */
+  rowLabel: string;
+  /** Where it stands among the agents. */
+  breadcrumb?: string | undefined;
+}
+
+export function listDialogEntries(config: Config): DialogEntry[] {
+  const items = reorderChildrenUnderParents(listBackgroundWork(config));
+  const agents = items.flatMap(({ agent }) => agent ?? []);
+  const places = computeAgentTreeInfo(agents);
+  const questions = getApprovalSource(config).get();
+  return items.map(item => {
+    const { agent } = item;
+    if (!agent) return { ...item, rowLabel: describeRow(item) };
+    const place = places.get(agent.agentId);
+    const label = buildBackgroundEntryLabel(agent, { includePrefix: false });
+    const parts = [
+      `${'  '.repeat(place?.visibleDepth ?? 0)}${place?.isUserBlocking ? '[foreground] ' : ''}${label}`,
+      ...(questions.has(agent.agentId) ? [`⚠ ${t('needs approval')}`] : []),
+    ];
+    const breadcrumb = formatParentBreadcrumb(agent, agents);
+    return { ...item, rowLabel: parts.join(' '), breadcrumb };
+  });
+}
+
+function describeRow({ kind, label }: BackgroundWorkItem): string {
+  switch (kind) {
+    case 'monitor':
+      return `[monitor] ${label}`;
+    case 'dream':
+      return t('[dream] memory consolidation');
+    default:
+      return `[${kind}] ${label}`;
+  }
+}
+
+export function describeStatus({ status, startTime, endTime }: BackgroundWorkItem): string {
+  const { icon, verb } = STATUSES()[status] ?? { icon: '', verb: status };
+  const isRunning = status === 'running';
+  if (!isRunning && endTime === undefined) return `${icon} ${verb}`.trim();
+  const duration = elapsedLabel({ status, startTime, ...(endTime && { endTime }) }, Date.now());
+  return `${icon} ${verb} · ${duration}`.trim();
+}
+
+const STATUSES = (): Readonly<Record<string, { icon: string; verb: string }>> => ({
+  running: { icon: '', verb: t('Running') },
+  pausing: { icon: '…', verb: t('Pausing') },
+  paused: { icon: '⏸', verb: t('Paused') },
+  completed: { icon: '✔', verb: t('Completed') },
+  failed: { icon: '✖', verb: t('Failed') },
+  cancelled: { icon: '✖', verb: t('Stopped') },
+});
+
+/** All that can be said of one, with what it has written so far. */
+export async function describeEntry(entry: DialogEntry): Promise<string> {
+  const { agent, error, breadcrumb, outputFile } = entry;
+  const file = agent && outputFile ? getStreamPath(outputFile) : outputFile;
+  const preview = file ? await readPreviewChunk(file).catch(() => undefined) : undefined;
+  const written = preview && `${preview.text.trim()}${preview.truncated ? '\n…' : ''}`;
+  const { stats, recentActivities = [], result, prompt } = agent ?? {};
+  const figures = stats && [
+    t('{{count}} calls', { count: String(stats.toolUses) }),
+    t('{{count}} tokens', { count: String(stats.totalTokens) }),
+  ];
+  return [
+    [breadcrumb, describeStatus(entry), figures?.join(' · '), error],
+    [prompt],
+    recentActivities.map(({ name, description }) => `- ${name} ${description}`),
+    [result ?? written],
+  ]
+    .map(lines => lines.filter(Boolean).join('\n'))
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+const PREVIEW_MAX_BYTES = 64 * 1024;
+
+/** The beginning of a file, which may be of any length. */
+export async function readPreviewChunk(
+  filePath: string,
+): Promise<{ text: string; truncated: boolean }> {
+  const file = await open(filePath, 'r');
+  try {
+    const { buffer, bytesRead } = await file.read({
+      ...{ buffer: Buffer.alloc(PREVIEW_MAX_BYTES + 1), position: 0 },
+    });
+    const length = Math.min(bytesRead, PREVIEW_MAX_BYTES);
+    return {
+      text: buffer.toString('utf8', 0, length),
+      truncated: bytesRead > PREVIEW_MAX_BYTES,
+    };
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,114 @@
+/** A small file beside the transcript of an agent says what has become of it. */
+import { mkdir, readdir, readFile, utimes } from 'node:fs/promises';
+import path from 'node:path';
+import type { Storage } from '../../config/storage/storage.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getAgentFolder } from '../../sessions/store/sessionPaths.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
+import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+
+/** Enough to go on with the agent in a later run of the session. */
+export interface AgentMeta {
+  agentId: string;
+  agentType: string;
+  description: string;
+  prompt: string;
+  /** `running` also stands for an agent that was interrupted. */
+  status: 'running' | 'completed' | 'failed' | 'cancelled';
+  approvalMode: string;
+  /** The session may have another one by the time when the agent goes on. */
+  model?: string;
+  startTime: number;
+  lastUpdatedAt: string;
+  lastError?: string | undefined;
+  /** It works in a worktree of its own. */
+  isolation?: 'worktree';
+  /** The worktree to which it was sent. */
+  workingDirectory?: string;
+}
+
+export interface AgentFileHost {
+  getSessionId(): string;
+  getStorage(): Storage;
+  getWorkingDir(): string;
+  getCliVersion(): string | undefined;
+}
+
+export function getAgentMetaPath(config: AgentFileHost, agentId: string): string {
+  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  return path.join(folder, `agent-${agentId}${META_ENDING}`);
+}
+
+/** An agent does not end because its state can't be saved. */
+export async function writeAgentMeta(metaPath: string, meta: AgentMeta): Promise<void> {
+  const folder = path.dirname(metaPath);
+  try {
+    await mkdir(folder, { recursive: true });
+    await atomicWriteJSON(metaPath, meta);
+  } catch (error) {
+    logger.warn(`Failed to write agent meta sidecar ${metaPath}:`, error);
+    return;
+  }
+  const now = new Date();
+  await utimes(folder, now, now).catch(error =>
+    logger.warn(`Failed to refresh agent session directory for ${metaPath}:`, error),
+  );
+}
+
+/** What can't be read at this moment stays as it is: a few fields alone would lose the agent. */
+export async function patchAgentMeta(metaPath: string, patch: Partial<AgentMeta>): Promise<void> {
+  const meta = await readAgentMeta(metaPath);
+  if (!meta) {
+    logger.warn(`The agent meta sidecar ${metaPath} can't be read, and is left alone.`);
+    return;
+  }
+  const lastUpdatedAt = new Date().toISOString();
+  await writeAgentMeta(metaPath, { ...meta, lastUpdatedAt, ...patch });
+}
+
+export async function readAgentMeta(metaPath: string): Promise<AgentMeta | undefined> {
+  try {
+    const meta: unknown = JSON.parse(await readFile(metaPath, 'utf8'));
+    return isAgentMeta(meta) ? meta : undefined;
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) {
+      logger.warn(`Failed to read agent meta sidecar ${metaPath}:`, error);
+    }
+    return undefined;
+  }
+}
+
+/** All of the session, the oldest first. */
+export async function readAgentMetas(config: AgentFileHost): Promise<AgentMeta[]> {
+  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  const names = await readdir(folder).catch(() => []);
+  const metas = await Promise.all(
+    names
+      .filter(name => name.endsWith(META_ENDING))
+      .map(async name => {
+        const meta = await readAgentMeta(path.join(folder, name));
+        return meta && name === `agent-${meta.agentId}${META_ENDING}` ? [meta] : [];
+      }),
+  );
+  return metas.flat().sort((a, b) => a.startTime - b.startTime);
+}
+
+const META_ENDING = '.meta.json';
+
+function isAgentMeta(value: unknown): value is AgentMeta {
+  if (!isRecord(value)) return false;
+  const { startTime, status, model, isolation, workingDirectory, ...texts } = value;
+  return (
+    typeof startTime === 'number' &&
+    ['running', 'completed', 'failed', 'cancelled'].includes(String(status)) &&
+    ['agentId', 'agentType', 'description', 'prompt', 'approvalMode'].every(
+      key => typeof texts[key] === 'string',
+    ) &&
+    (model === undefined || typeof model === 'string') &&
+    (isolation === undefined || isolation === 'worktree') &&
+    (workingDirectory === undefined || typeof workingDirectory === 'string')
+  );
+}
+
+const logger = createDebugLogger('AGENT_RECORDS');

@@ -1,0 +1,34 @@
+import type { SubagentOutcome } from '../../engine/scheduler/toolSpans.ts';
+import type { LoopEnd } from './terminateModes.ts';
+
+export interface AgentOutcome extends LoopEnd {
+  /** The worktree in which its changes are. */
+  worktree?: { path: string; branch: string };
+}
+
+/** The changes are worth nothing to somebody who does not know where they are. */
+export function describeWorktree({ path, branch }: NonNullable<AgentOutcome['worktree']>): string {
+  return `Its changes are in the worktree ${path}, on the branch ${branch}.`;
+}
+
+/** How the work of an agent has ended, for traces. */
+export function deriveSubagentOutcomeMetadata(
+  { terminateMode, text }: Pick<LoopEnd, 'terminateMode' | 'text'>,
+  signalAborted: boolean,
+): SubagentOutcome {
+  const rest = { resultSummaryPresent: text !== '' };
+  if (signalAborted) return { status: 'cancelled', terminateReason: 'signal_aborted', ...rest };
+  switch (terminateMode) {
+    case 'CANCELLED':
+      return { status: 'cancelled', terminateReason: 'subagent_cancelled', ...rest };
+    case 'SHUTDOWN':
+      return { status: 'cancelled', terminateReason: 'subagent_shutdown', ...rest };
+    case 'GOAL':
+      return { status: 'completed', ...rest };
+    default:
+      return {
+        ...{ status: 'failed', terminateReason: terminateMode.toLowerCase(), ...rest },
+        ...{ errorType: terminateMode, error: `subagent terminated with mode: ${terminateMode}` },
+      };
+  }
+}

@@ -1,0 +1,83 @@
+/** Gives an agent a config of its own: its tools see its folder, its approval mode and its model. */
+import type { Config } from '../../config/config.ts';
+import { deriveWorktreeConfig } from '../../config/derivedConfig.ts';
+import { keepInherited } from '../../config/sessionState.ts';
+import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMode.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import type { SubagentConfig } from '../definitions/subagentConfig.ts';
+import { reconcileResumedApprovalMode, resolveSubagentApprovalMode } from './approvalMode.ts';
+import { selectAgentTools } from './toolSurface.ts';
+
+/** How many agents stand above, and which one directly: none for the main conversation. */
+export const agentPlaceOf = keepInherited<{
+  depth: number;
+  agentId?: string;
+  name?: string;
+}>({ depth: 0 });
+
+export function canStartAgents(config: Config): boolean {
+  return agentPlaceOf.get(config).depth < (config.getMaxSubagentDepth() ?? DEFAULT_MAX_DEPTH);
+}
+
+const DEFAULT_MAX_DEPTH = 3;
+
+export interface Equipment {
+  definition: SubagentConfig;
+  agentId: string;
+  /** Those of an earlier run. */
+  approvalMode?: string | undefined;
+  model?: string | undefined;
+  /** If that is not the folder of whoever starts the agent. */
+  workingDirectory?: string | undefined;
+}
+
+export async function equipAgent(
+  config: Config,
+  { definition, agentId, approvalMode, model = definition.model, workingDirectory }: Equipment,
+): Promise<{ own: Config; cleanup: () => void }> {
+  const parentMode = config.getApprovalMode();
+  const isTrusted = config.isTrustedFolder() === true;
+  const mode = approvalMode
+    ? reconcileResumedApprovalMode(approvalMode, parentMode, isTrusted)
+    : resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
+  const place = workingDirectory
+    ? deriveWorktreeConfig(config, workingDirectory, config.getFileFilteringOptions())
+    : config;
+  const { config: own, cleanup } = deriveApprovalModeConfig(place, mode);
+  try {
+    agentPlaceOf.set(own, {
+      depth: agentPlaceOf.get(config).depth + 1,
+      agentId,
+      name: definition.name,
+    });
+    const available = config.getToolRegistry()?.getAllToolNames() ?? [];
+    const tools = selectAgentTools(definition, available).filter(
+      name => name !== ToolNames.AGENT || canStartAgents(own),
+    );
+    const refused = available.filter(name => !tools.includes(name));
+    const disabled = new Set([...config.getDisabledTools(), ...refused]);
+    own.getDisabledTools = () => disabled;
+    // Its calls stay out of the session's transcript.
+    own.chatRecordingService = undefined;
+    // What it is told, the conversation does not know.
+    own.conditionalRules = config.getConditionalRules()?.forAgent();
+    if (model) {
+      const grades = config.getSubagentManager()?.getAvailableModelGrades() ?? {};
+      const chosen = Object.hasOwn(grades, model) ? grades[model] : model;
+      own.getModel = () => chosen ?? model;
+    }
+    await rebuildToolRegistryOnOverride(own, config);
+    return { own, cleanup };
+  } catch (error) {
+    cleanup();
+    throw error;
+  }
+}
+
+/** A registry of its own, with the tools that the base's servers have brought. */
+export async function rebuildToolRegistryOnOverride(own: Config, base: Config): Promise<void> {
+  const inherited = base.getToolRegistry();
+  const registry = await own.createToolRegistry();
+  if (registry && inherited) registry.copyDiscoveredToolsFrom(inherited);
+  own.toolRegistry = registry;
+}
