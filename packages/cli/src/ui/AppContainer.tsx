@@ -190,7 +190,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
       {!views ? (
         header
       ) : buffer && views.ScrollingHistory ? (
-        <views.ScrollingHistory {...{ ...conversation, buffer, scroll }} screenHeight={rows} />
+        <views.ScrollingHistory
+          {...{ ...conversation, buffer, scroll }}
+          screenHeight={rows}
+          isLast={isQuitting}
+        />
       ) : (
         <views.Conversation
           {...conversation}

@@ -15,6 +15,7 @@ import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { reportRenderError } from './renderer/lastRenderError.ts';
 import { openScreen } from './renderer/openScreen.tsx';
+import { usesOwnScreen } from './renderer/ownScreen.ts';
 import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
 import { AUTO_THEME_NAME, applyThemeSettings, themeManager } from './themes/themeManager.ts';
@@ -39,9 +40,7 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     leave: () => screen.terminal.leave(),
     enter: () => screen.terminal.enter(),
   });
-  // A screen reader follows what is printed, and would read a screen that is drawn anew from its top.
-  const hasOwnScreen = settings.merged.ui?.useTerminalBuffer && !config.getScreenReader();
-  const BufferStage = hasOwnScreen
+  const BufferStage = usesOwnScreen(session)
     ? (await import('./renderer/bufferStage.ts')).BufferStage
     : undefined;
   const { screen, closed } = openScreen(

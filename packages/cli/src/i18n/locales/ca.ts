@@ -556,6 +556,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
+  'Screen of its own': 'Pantalla pròpia',
   Search: 'Cerca',
   'Search earlier prompts': 'Cerca en entrades anteriors',
   'Searched {{count}} times': '{{count}} cerques',
@@ -590,6 +591,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
   'Show the arguments of each tool call.': 'Mostra els arguments de cada crida.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
   'Show tool arguments': 'Mostra els arguments',

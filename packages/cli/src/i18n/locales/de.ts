@@ -556,6 +556,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sagen Sie, welches.',
+  'Screen of its own': 'Eigener Bildschirm',
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Searched {{count}} times': '{{count}}-mal gesucht',
@@ -590,6 +591,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
   'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show tool arguments': 'Argumente zeigen',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',

@@ -543,6 +543,7 @@ export default {
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   'Say which one.': 'Say which one.',
+  'Screen of its own': 'Screen of its own',
   Search: 'Search',
   'Search earlier prompts': 'Search earlier prompts',
   'Searched {{count}} times': 'Searched {{count}} times',
@@ -575,6 +576,8 @@ export default {
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show the arguments of each tool call.': 'Show the arguments of each tool call.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show tool arguments': 'Show tool arguments',
   'Show version, model and platform': 'Show version, model and platform',

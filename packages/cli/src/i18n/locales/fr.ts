@@ -556,6 +556,7 @@ export default {
     "Dire si ce que ce dossier apporte peut s'exécuter",
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
+  'Screen of its own': 'Écran séparé',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Searched {{count}} times': '{{count}} recherches',
@@ -591,6 +592,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
   'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
   'Show tool arguments': 'Afficher les arguments',

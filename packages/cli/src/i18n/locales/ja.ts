@@ -544,6 +544,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
+  'Screen of its own': '専用画面',
   Search: '検索',
   'Search earlier prompts': '以前の入力を検索',
   'Searched {{count}} times': '{{count}} 回検索',
@@ -575,6 +576,8 @@ export default {
   'Show no tips.': 'ヒントを表示しません。',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
   'Show the arguments of each tool call.': 'ツール呼び出しごとに引数を表示します。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show tool arguments': 'ツールの引数を表示',
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',

@@ -550,6 +550,7 @@ export default {
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
   'Say which one.': 'Diga qual.',
+  'Screen of its own': 'Ecrã próprio',
   Search: 'Pesquisa',
   'Search earlier prompts': 'Procurar entradas anteriores',
   'Searched {{count}} times': '{{count}} pesquisas',
@@ -584,6 +585,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
   'Show the arguments of each tool call.': 'Mostrar os argumentos de cada chamada.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show tool arguments': 'Mostrar argumentos',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',

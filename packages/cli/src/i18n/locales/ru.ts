@@ -545,6 +545,7 @@ export default {
     'Указать, можно ли запускать то, что есть в этой папке',
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
+  'Screen of its own': 'Собственный экран',
   Search: 'Поиск',
   'Search earlier prompts': 'Искать в прежних запросах',
   'Searched {{count}} times': 'Поисков: {{count}}',
@@ -578,6 +579,8 @@ export default {
   'Show no tips.': 'Не показывать советы.',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
   'Show the arguments of each tool call.': 'Показывать аргументы каждого вызова.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show tool arguments': 'Показывать аргументы',
   'Show version, model and platform': 'Показать версию, модель и платформу',

@@ -512,6 +512,7 @@ export default {
   'Say whether what this folder brings may run': '決定此資料夾帶來的內容能否執行',
   'Say which folder to work in: /cd <folder>': '請指定工作資料夾：/cd <資料夾>',
   'Say which one.': '請指明哪一個。',
+  'Screen of its own': '獨立螢幕',
   Search: '搜尋',
   'Search earlier prompts': '搜尋先前的輸入',
   'Searched {{count}} times': '搜尋了 {{count}} 次',
@@ -541,6 +542,8 @@ export default {
   'Show no tips.': '不顯示提示。',
   'Show results, changes and thoughts as a whole': '完整顯示結果、變更和思考',
   'Show the arguments of each tool call.': '顯示每次工具呼叫的參數。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '在獨立螢幕中顯示對話，支援滑鼠捲動與選取。',
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show tool arguments': '顯示工具參數',
   'Show version, model and platform': '顯示版本、模型與平台',

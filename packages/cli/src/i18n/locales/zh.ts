@@ -511,6 +511,7 @@ export default {
   'Say whether what this folder brings may run': '决定此文件夹带来的内容能否运行',
   'Say which folder to work in: /cd <folder>': '请指定工作文件夹：/cd <文件夹>',
   'Say which one.': '请指明哪一个。',
+  'Screen of its own': '独立屏幕',
   Search: '搜索',
   'Search earlier prompts': '搜索以前的输入',
   'Searched {{count}} times': '搜索了 {{count}} 次',
@@ -540,6 +541,8 @@ export default {
   'Show no tips.': '不显示提示。',
   'Show results, changes and thoughts as a whole': '完整显示结果、更改和思考',
   'Show the arguments of each tool call.': '显示每次工具调用的参数。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '在独立屏幕中显示对话，支持鼠标滚动和选择。',
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show tool arguments': '显示工具参数',
   'Show version, model and platform': '显示版本、模型和平台',

@@ -25,8 +25,6 @@ export function ScreenLayout({ buffer, height, children }: ScreenLayoutProps): R
         overflow="hidden"
       >
         {children}
-        {/* A short conversation begins at the top. */}
-        <Box flexGrow={1} flexShrink={1} />
       </Box>
     </MouseAvailability>
   );

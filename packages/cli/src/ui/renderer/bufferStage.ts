@@ -68,9 +68,10 @@ export class BufferStage
     this.conversationHeight = rows;
   }
 
+  /** The part of it that was shown last, for the screen of the shell. */
   getConversation(): string {
-    const lines = this.lines.slice(0, this.conversationHeight);
-    return lines.join('\n').trimEnd();
+    const text = this.lines.slice(0, this.conversationHeight).join('\n').replace(/^\n+/, '');
+    return text.trim() && `${text.trimEnd()}\n`;
   }
 
   /** Read when it is asked for, which is seldom. */

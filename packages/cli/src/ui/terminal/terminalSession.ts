@@ -50,7 +50,12 @@ export function createTerminalSession({
       forgetLeaving = registerSyncCleanup(leave);
       setRawMode(true);
       stdin.resume();
-      writeToTerminal(hasOwnScreen ? ENTER_OWN_SCREEN + ENTER : ENTER);
+      if (hasOwnScreen) {
+        // Each screen has its own flags, and those of the other one could not be reached any more.
+        disableKittyProtocol();
+        writeToTerminal(ENTER_OWN_SCREEN);
+      }
+      writeToTerminal(ENTER);
       pushKittyProtocolFlags();
       restoreMouseModes();
       setTitle();

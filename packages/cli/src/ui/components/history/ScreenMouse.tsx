@@ -34,7 +34,8 @@ interface Press extends Cell {
 /** Scrolls, selects and opens links, as a terminal does while it has the mouse. Draws nothing. */
 export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null {
   const press = useRef<Press>(undefined);
-  const isPressed = useRef(false);
+  /** Lets the conversation go on while the button is down. */
+  const letGo = useRef<() => void>(undefined);
   const selected = useRef<{ selection: ScreenSelection; text: string }>(undefined);
   /** Where the user was shown what is behind a link that says something else. */
   const shownUrl = useRef<string>(undefined);
@@ -49,7 +50,7 @@ export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null
     () =>
       buffer.subscribe(() => {
         const { selection, text } = selected.current ?? {};
-        if (!selection || isPressed.current) return;
+        if (!selection || letGo.current) return;
         if (getSelectedText(buffer.frame, selection) !== text) {
           selected.current = undefined;
           buffer.setSelection(undefined);
@@ -71,12 +72,14 @@ export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null
           ? lineSpanAt(frame, cell.x, cell.y)
           : undefined;
     press.current = { ...cell, time, count, span };
-    isPressed.current = true;
+    // What is under the pointer stays there while an answer goes on below it.
+    letGo.current ??= scroll.list?.hold() ?? (() => {});
     select(span);
   };
 
   const takeRelease = (cell: Cell) => {
-    isPressed.current = false;
+    letGo.current?.();
+    letGo.current = undefined;
     const { text } = selected.current ?? {};
     if (text) {
       const size = Buffer.byteLength(text);
@@ -106,11 +109,9 @@ export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null
       else if (event.name === 'scroll-down') scroll.list?.scrollBy(WHEEL_ROWS);
       else if (event.name === 'left-press') takePress(cell);
       else if (event.name === 'left-release') takeRelease(cell);
-      else if (event.name === 'move' && event.button === 'left' && isPressed.current) {
+      else if (event.name === 'move' && event.button === 'left' && letGo.current) {
         const start = press.current;
         if (!start || (isSame(start, cell) && !selected.current)) return;
-        // The rows under the pointer stay while an answer goes on below them.
-        scroll.list?.hold();
         select(span(start.span, start, cell));
       }
     },

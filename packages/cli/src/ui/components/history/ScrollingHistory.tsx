@@ -24,6 +24,8 @@ interface ScrollingHistoryProps
   screenHeight: number;
   buffer: BufferStage;
   scroll: ScrollControl;
+  /** What stands on the screen now is left behind. */
+  isLast: boolean;
 }
 
 /** The conversation on a screen of its own, where the interface scrolls and selects by itself. */
@@ -35,6 +37,7 @@ export function ScrollingHistory({
   screenHeight,
   buffer,
   scroll,
+  isLast,
   ...view
 }: ScrollingHistoryProps): ReactNode {
   const sequence = useMemo(() => buildHistorySequence(items, pendingItems), [items, pendingItems]);
@@ -87,6 +90,7 @@ export function ScrollingHistory({
         estimateHeight={item => estimateHeight(item, view.width)}
         initialScrollIndex={SCROLL_TO_ITEM_END}
         width={view.width}
+        hidesScrollbar={isLast}
         onPositionChange={({ height, newRows }) => {
           buffer.setConversationHeight(height);
           scroll.setNewRows(newRows);

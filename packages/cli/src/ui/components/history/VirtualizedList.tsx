@@ -36,8 +36,8 @@ export interface VirtualizedListHandle {
   getPageHeight: () => number;
   /** The entry in a row of the screen. */
   findItemAt: (row: number) => number | undefined;
-  /** Keeps what is shown in its place, as it is while the user points at it. */
-  hold: () => void;
+  /** Keeps what is shown in its place while the user points at it, until the result is called. */
+  hold: () => () => void;
 }
 
 interface VirtualizedListProps<Item> extends FirstPosition {
@@ -53,6 +53,7 @@ interface VirtualizedListProps<Item> extends FirstPosition {
   renderStatic?: boolean;
   isStaticItem?: (item: Item, index: number) => boolean;
   width: number;
+  hidesScrollbar?: boolean;
   /** After each drawing. */
   onPositionChange?: (position: { height: number; newRows: number }) => void;
 }
@@ -76,9 +77,11 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
   const { anchor, isSticking } = position;
   const range = chooseRenderRange(position, heights, screenRows);
   const getHeight = () => (viewport.current ? measureElement(viewport.current).height : screenRows);
-  const scrollTop = isSticking
-    ? Math.max(0, heights.totalHeight - getHeight())
-    : heights.getOffset(anchor.index) + anchor.offset;
+  const getDrawnScrollTop = () =>
+    isSticking
+      ? Math.max(0, heights.totalHeight - getHeight())
+      : heights.getOffset(anchor.index) + anchor.offset;
+  const scrollTop = getDrawnScrollTop();
 
   const setHeight = useCallback(
     (key: string, height: number) => heights.setHeight(key, height),
@@ -96,13 +99,15 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
   };
 
   const { isVisible: hasScrollbar, flashScrollbar } = useAnimatedScrollbar();
-  const { getScrollTop, setPendingScrollTop } = useBatchedScroll(scrollTop);
-  const { schedule, cancel } = useFrameCoalescedFlush(() =>
-    setPosition(goToRow(getScrollTop(), heights, getHeight())),
-  );
-  const scrollTo = (row: number) => {
-    setPendingScrollTop(Math.min(Math.max(0, row), heights.totalHeight));
+  const { getScrollTop, setPendingScrollTop } = useBatchedScroll(getDrawnScrollTop);
+  const { schedule, cancel } = useFrameCoalescedFlush(() => {
+    setPosition(goToRow(getScrollTop(), heights, getHeight()));
+    setPendingScrollTop(undefined);
     flashScrollbar();
+  });
+  const scrollTo = (row: number) => {
+    const last = Math.max(0, heights.totalHeight - getHeight());
+    setPendingScrollTop(Math.min(Math.max(0, row), last));
     schedule();
   };
   useImperativeHandle(ref, () => ({
@@ -113,6 +118,7 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     scrollToStart: () => scrollTo(0),
     scrollToEnd: () => {
       cancel();
+      setPendingScrollTop(undefined);
       setPosition(AT_END);
     },
     getPageHeight: () => Math.max(1, getHeight() - 2),
@@ -128,9 +134,12 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     },
     hold: () => {
       measureAgain();
-      if (!isSticking || heights.totalHeight <= getHeight()) return;
+      if (!isSticking) return () => {};
+      // Less than fills the viewport stands at its bottom, which is a row above the first.
       const top = heights.totalHeight - getHeight();
-      setPosition({ anchor: heights.findRow(top), isSticking: false });
+      const { index, offset } = heights.findRow(top);
+      setPosition({ anchor: { index, offset: top < 0 ? top : offset }, isSticking: false });
+      return () => setPosition(AT_END);
     },
   }));
 
@@ -155,6 +164,7 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     onPositionChange?.({ height, newRows: Math.max(0, newRows) });
   });
 
+  const shift = isSticking ? 0 : anchor.offset;
   const drawItems = (from: number, to: number) => {
     const drawn: ReactNode[] = [];
     for (let index = from; index <= to; index++) {
@@ -181,23 +191,33 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
   };
 
   return (
-    <Box flexDirection="column" flexShrink={1} width={width}>
+    <Box flexDirection="column" flexGrow={1} flexShrink={1} width={width}>
       <Box
         ref={viewport}
         flexDirection="column"
+        flexGrow={1}
         flexShrink={1}
         overflow="hidden"
         justifyContent={isSticking ? 'flex-end' : 'flex-start'}
       >
-        <Box flexDirection="column" flexShrink={0} marginTop={isSticking ? 0 : -anchor.offset}>
-          {/* Without a height they stand above the viewport, so that theirs moves nothing. */}
-          <Box height={0} flexDirection="column" flexShrink={0} justifyContent="flex-end">
-            {drawItems(range.start, range.first - 1)}
-          </Box>
+        {/* In the flow of the layout, what is taller than the viewport would be squeezed into it. */}
+        <Box position="absolute" width={width} flexDirection="column" marginTop={-shift}>
           {drawItems(range.first, range.end)}
         </Box>
+        {/* Without a height of its own, so that theirs moves nothing. */}
+        <Box
+          height={0}
+          flexShrink={0}
+          marginTop={-shift}
+          justifyContent="flex-end"
+          flexDirection="column"
+        >
+          <Box position="absolute" width={width} flexDirection="column">
+            {drawItems(range.start, range.first - 1)}
+          </Box>
+        </Box>
       </Box>
-      {hasScrollbar && (
+      {hasScrollbar && !props.hidesScrollbar && (
         <Scrollbar
           column={width - 1}
           height={getHeight()}

@@ -1,18 +1,21 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** Lets several relative steps between two drawings add up, instead of each beginning at the same place. */
-export function useBatchedScroll(scrollTop: number): {
+/**
+ * Lets several relative steps between two movements of a list add up, instead of each beginning at the
+ * same place. Other drawings may come in between, so the list says itself when it has moved.
+ */
+export function useBatchedScroll(getDrawnScrollTop: () => number): {
   getScrollTop: () => number;
-  setPendingScrollTop: (scrollTop: number) => void;
+  /** Nothing once the list has moved there. */
+  setPendingScrollTop: (scrollTop: number | undefined) => void;
 } {
-  const drawn = useRef(scrollTop);
-  const pending = useRef<number>(undefined);
+  const latest = useRef(getDrawnScrollTop);
   useLayoutEffect(() => {
-    drawn.current = scrollTop;
-    pending.current = undefined;
+    latest.current = getDrawnScrollTop;
   });
-  const getScrollTop = useCallback(() => pending.current ?? drawn.current, []);
-  const setPendingScrollTop = useCallback((next: number) => {
+  const pending = useRef<number>(undefined);
+  const getScrollTop = useCallback(() => pending.current ?? latest.current(), []);
+  const setPendingScrollTop = useCallback((next: number | undefined) => {
     pending.current = next;
   }, []);
   return { getScrollTop, setPendingScrollTop };
