@@ -7,6 +7,7 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { recordLongSession } from './benchSession.mjs';
 import { createWork, measureWork, median, workFiles, workSettings } from './benchWork.mjs';
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
@@ -24,6 +25,7 @@ const withServers = (...servers) => {
 };
 const never = { startDelayMs: 1e9 };
 
+/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean }[]} */
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
@@ -53,20 +55,28 @@ const runs = [
     goal: 9,
   },
 ];
+/** A resumed session, printed and on a screen of its own; from when on the prompt can be used. */
+const RESUMED_ENTRIES = 5000;
 const ROUNDS = 25;
 
 await buildWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
 const project = join(home, 'project');
+const ownScreen = join(home, 'ownScreen');
 const modelServer = await startModelServer();
 /** @type {typeof import('@lydell/node-pty')} */
 const pty = createRequire(join(projectRoot, 'packages/testkit/package.json'))('@lydell/node-pty');
 // Else the first thing on the screen would be a question.
 mkdirSync(join(home, '.tarn'));
 mkdirSync(project);
+mkdirSync(join(ownScreen, '.tarn'), { recursive: true });
+writeFileSync(
+  join(ownScreen, '.tarn', 'settings.json'),
+  JSON.stringify({ ui: { useTerminalBuffer: true } }),
+);
 writeFileSync(
   join(home, '.tarn', 'trusted-folders.json'),
-  JSON.stringify({ [project]: 'TRUST', [process.cwd()]: 'TRUST' }),
+  JSON.stringify({ [project]: 'TRUST', [ownScreen]: 'TRUST', [process.cwd()]: 'TRUST' }),
 );
 writeFileSync(join(home, '.tarn', 'settings.json'), JSON.stringify(workSettings));
 for (const [name, text] of Object.entries(workFiles)) writeFileSync(join(project, name), text);
@@ -81,18 +91,27 @@ const env = {
 };
 
 try {
+  for (const cwd of [project, ownScreen]) {
+    const id = recordLongSession({ command: [tarn], env, cwd, entries: RESUMED_ENTRIES });
+    runs.push({
+      name: cwd === project ? 'tarn --resume' : 'own screen',
+      ...{ command: [tarn, '--resume', id], cwd, goal: 6, until: 'Type a prompt' },
+    });
+  }
   // A new build is compiled by its first start, which keeps the result after a second.
-  for (const { command, until } of runs) {
-    if (until) await measureInTerminal(command, until, 1500);
+  for (const { command, cwd, until } of runs) {
+    if (until) await measureInTerminal(command, until, { stayMs: 1500, cwd });
     else measure(command);
   }
 
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { command, until, isReported }] of runs.entries()) {
+    for (const [index, { command, cwd, until, isReported }] of runs.entries()) {
       const measureRun = isReported ? readMeasurement : measure;
-      durations[index]?.push(until ? await measureInTerminal(command, until) : measureRun(command));
+      durations[index]?.push(
+        until ? await measureInTerminal(command, until, { cwd }) : measureRun(command),
+      );
     }
   }
 
@@ -130,11 +149,11 @@ function readMeasurement(command) {
 /**
  * @param {string[]} command
  * @param {string} text
- * @param {number} stayMs
+ * @param {{ stayMs?: number, cwd?: string }} options
  */
-async function measureInTerminal(command, text, stayMs = 0) {
+async function measureInTerminal(command, text, { stayMs = 0, cwd }) {
   const startedAt = performance.now();
-  const terminal = startInTerminal(command);
+  const terminal = startInTerminal(command, cwd);
   await terminal.see(text);
   const duration = performance.now() - startedAt;
   await new Promise(resolve => setTimeout(resolve, stayMs));
@@ -143,8 +162,8 @@ async function measureInTerminal(command, text, stayMs = 0) {
 }
 
 /** @param {string[]} command */
-function startInTerminal(command) {
-  const options = { cols: 100, rows: 30, cwd: project, env };
+function startInTerminal(command, cwd = project) {
+  const options = { cols: 100, rows: 30, cwd, env };
   const terminal = pty.spawn(process.execPath, command, options);
   const ended = new Promise(resolve => terminal.onExit(resolve));
   let output = '';

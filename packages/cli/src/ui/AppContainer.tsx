@@ -24,13 +24,16 @@ import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
+import type { HistoryItemContent } from './history/historyItem.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
 import { useFooterFacts } from './hooks/footer/useFooterFacts.ts';
 import { useStatusLine } from './hooks/footer/useStatusLine.ts';
+import { ScrollControl } from './hooks/scroll/scrollControl.ts';
 import { useStore } from './hooks/useStore.ts';
 import { useLateViews } from './lateViews.ts';
 import type { InterfaceScreen } from './renderer/openScreen.tsx';
+import { ScreenLayout } from './renderer/ScreenLayout.tsx';
 import { useTerminalSize } from './terminal/terminalSize.ts';
 
 export interface AppContainerProps {
@@ -56,6 +59,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [[dialog], setDialogs] = useState<readonly DialogRequest[]>([]);
   const closeDialog = () => setDialogs(([, ...waiting]) => waiting);
   const [isQuitting, setIsQuitting] = useState(false);
+
+  const { buffer } = screen;
+  const [scroll] = useState(() => new ScrollControl());
+  const scrolled = useStore(scroll.state);
 
   const history = useStore(session.history.items);
   const { redraw, ...printed } = useScreenRedraw(history, screen.stage);
@@ -84,10 +91,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
           case 'quit':
             for (const message of request.messages) addItem(message);
             session.returnQueue();
+            scroll.list?.scrollToEnd();
             return setIsQuitting(true);
         }
       }),
-    [session, addItem],
+    [session, addItem, scroll],
   );
   // Prompts wait for a model as long as the user is connecting one.
   const isConnecting = dialog?.dialog === 'auth';
@@ -119,6 +127,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     holdsKeys: userShell.holdsKeys,
     closeDialog,
     suspend: screen.suspend,
+    scroll,
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
 
@@ -129,7 +138,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   useLayoutEffect(() => {
     if (controls.current) setControlsHeight(measureElement(controls.current).height);
   });
-  const views = useLateViews();
+  const views = useLateViews(buffer !== undefined);
   const pendingItems = [
     ...turn.pendingItems,
     ...(userShell.pendingItem ? [userShell.pendingItem] : []),
@@ -162,8 +171,14 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     />
   );
 
+  const conversation = {
+    ...printed,
+    pendingItems: isQuitting ? NOTHING_PENDING : pendingItems,
+    ...{ header, width, config },
+    showToolCallArgs: settings.merged.ui?.showToolCallArgs ?? false,
+  };
   return (
-    <>
+    <ScreenLayout buffer={buffer} height={rows}>
       <AppEffects
         context={{
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
@@ -172,18 +187,19 @@ export function AppContainer(props: AppContainerProps): ReactNode {
           isReady,
         }}
       />
-      {views ? (
-        <views.Conversation
-          {...printed}
-          pendingItems={isQuitting ? [] : pendingItems}
-          availableTerminalHeight={Math.max(1, rows - 1 - controlsHeight)}
-          header={header}
-          width={width}
-          config={config}
-          showToolCallArgs={settings.merged.ui?.showToolCallArgs ?? false}
+      {!views ? (
+        header
+      ) : buffer && views.ScrollingHistory ? (
+        <views.ScrollingHistory
+          {...{ ...conversation, buffer, scroll }}
+          screenHeight={rows}
+          isLast={isQuitting}
         />
       ) : (
-        header
+        <views.Conversation
+          {...conversation}
+          availableTerminalHeight={Math.max(1, rows - 1 - controlsHeight)}
+        />
       )}
       {!isQuitting && (
         <Box ref={controls} flexDirection="column" flexShrink={0}>
@@ -256,11 +272,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             statusLine={statusLine}
             width={width}
             vimMode={vimMode}
-            notice={keys.notice}
+            newRows={scrolled.newRows}
+            notice={scrolled.notice ?? keys.notice}
           />
         </Box>
       )}
-    </>
+    </ScreenLayout>
   );
 }
 
@@ -270,6 +287,7 @@ const ShellInputForwarder = lazy(async () => {
   return { default: module.ShellInputForwarder };
 });
 
+const NOTHING_PENDING: readonly HistoryItemContent[] = [];
 /** Until they have been measured. */
 const CONTROLS_ROWS = 5;
 const MIN_DIALOG_ROWS = 5;

@@ -4,12 +4,17 @@
  */
 import { useEffect, useState } from 'react';
 
-export type LateViews = typeof import('./lateViewModules.ts').lateViews;
+export type LateViews = typeof import('./lateViewModules.ts').lateViews &
+  Partial<typeof import('./components/history/ScrollingHistory.tsx')>;
 
-export function useLateViews(): LateViews | undefined {
+/** Those for a screen of its own are only loaded with one. */
+export function useLateViews(hasOwnScreen: boolean): LateViews | undefined {
   const [views, setViews] = useState<LateViews>();
   useEffect(() => {
-    void import('./lateViewModules.ts').then(({ lateViews }) => setViews(lateViews));
-  }, []);
+    void Promise.all([
+      import('./lateViewModules.ts'),
+      hasOwnScreen ? import('./components/history/ScrollingHistory.tsx') : {},
+    ]).then(([{ lateViews }, scrolling]) => setViews({ ...lateViews, ...scrolling }));
+  }, [hasOwnScreen]);
   return views;
 }

@@ -15,6 +15,7 @@ import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { reportRenderError } from './renderer/lastRenderError.ts';
 import { openScreen } from './renderer/openScreen.tsx';
+import { usesOwnScreen } from './renderer/ownScreen.ts';
 import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
 import { AUTO_THEME_NAME, applyThemeSettings, themeManager } from './themes/themeManager.ts';
@@ -39,6 +40,9 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     leave: () => screen.terminal.leave(),
     enter: () => screen.terminal.enter(),
   });
+  const BufferStage = usesOwnScreen(session)
+    ? (await import('./renderer/bufferStage.ts')).BufferStage
+    : undefined;
   const { screen, closed } = openScreen(
     each => (
       <AppContainer
@@ -54,6 +58,9 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
       config,
       setTitle: () => setWindowTitle(settings, path.basename(config.getTargetDir())),
       isScreenReaderEnabled: config.getScreenReader(),
+      ...(BufferStage && {
+        createBuffer: (write: (text: string) => void) => new BufferStage(process.stdout, write),
+      }),
       onReturn: () => redraw(),
     },
   );

@@ -180,6 +180,7 @@ export default {
   'Connect to your editor': "Connecta amb l'editor",
   Context: 'Context',
   'Context window': 'Finestra de context',
+  'Copied.': 'Copiat.',
   'Copied: {{what}}': 'Copiat: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
@@ -555,6 +556,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
+  'Screen of its own': 'Pantalla pròpia',
   Search: 'Cerca',
   'Search earlier prompts': 'Cerca en entrades anteriors',
   'Searched {{count}} times': '{{count}} cerques',
@@ -589,6 +591,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
   'Show the arguments of each tool call.': 'Mostra els arguments de cada crida.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
   'Show tool arguments': 'Mostra els arguments',
@@ -769,6 +773,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
+  'This leads to {{url}}. Click again to open it.':
+    'Això porta a {{url}}. Torneu a fer clic per obrir-ho.',
   'This machine': 'Aquesta màquina',
   'This model is not there any more.': 'Aquest model ja no hi és.',
   'This project brings the tool server {{name}}. May it start?':
@@ -788,6 +794,7 @@ export default {
   'Time left: {{time}}': 'Temps restant: {{time}}',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
+  'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool servers': "Servidors d'eines",
@@ -1016,6 +1023,7 @@ export default {
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
+  '{{count}} new rows': '{{count}} files noves',
   '{{count}} scheduled': '{{count}} programades',
   '{{count}} server(s) not connected': '{{count}} servidors sense connexió',
   '{{count}} tokens': '{{count}} tokens',

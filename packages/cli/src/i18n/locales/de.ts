@@ -180,6 +180,7 @@ export default {
   'Connect to your editor': 'Mit dem Editor verbinden',
   Context: 'Kontext',
   'Context window': 'Kontextfenster',
+  'Copied.': 'Kopiert.',
   'Copied: {{what}}': 'Kopiert: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
@@ -555,6 +556,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sagen Sie, welches.',
+  'Screen of its own': 'Eigener Bildschirm',
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Searched {{count}} times': '{{count}}-mal gesucht',
@@ -589,6 +591,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
   'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show tool arguments': 'Argumente zeigen',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
@@ -773,6 +777,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
+  'This leads to {{url}}. Click again to open it.':
+    'Das führt zu {{url}}. Noch ein Klick öffnet es.',
   'This machine': 'Dieser Rechner',
   'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
   'This project brings the tool server {{name}}. May it start?':
@@ -793,6 +799,7 @@ export default {
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'Too long to copy: {{size}} bytes': 'Zu lang zum Kopieren: {{size}} Bytes',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   'Tool servers': 'Werkzeugserver',
@@ -1021,6 +1028,7 @@ export default {
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
+  '{{count}} new rows': '{{count}} neue Zeilen',
   '{{count}} scheduled': '{{count}} geplant',
   '{{count}} server(s) not connected': '{{count}} Server nicht verbunden',
   '{{count}} tokens': '{{count}} Token',

@@ -177,6 +177,7 @@ export default {
   'Connect to your editor': 'Connect to your editor',
   Context: 'Context',
   'Context window': 'Context window',
+  'Copied.': 'Copied.',
   'Copied: {{what}}': 'Copied: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copy an answer, or a code block or formula of it',
@@ -542,6 +543,7 @@ export default {
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   'Say which one.': 'Say which one.',
+  'Screen of its own': 'Screen of its own',
   Search: 'Search',
   'Search earlier prompts': 'Search earlier prompts',
   'Searched {{count}} times': 'Searched {{count}} times',
@@ -574,6 +576,8 @@ export default {
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show the arguments of each tool call.': 'Show the arguments of each tool call.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show tool arguments': 'Show tool arguments',
   'Show version, model and platform': 'Show version, model and platform',
@@ -752,6 +756,8 @@ export default {
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'This is too long for the clipboard of the terminal, so nothing was copied.',
+  'This leads to {{url}}. Click again to open it.':
+    'This leads to {{url}}. Click again to open it.',
   'This machine': 'This machine',
   'This model is not there any more.': 'This model is not there any more.',
   'This project brings the tool server {{name}}. May it start?':
@@ -770,6 +776,7 @@ export default {
   'Time left: {{time}}': 'Time left: {{time}}',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
+  'Too long to copy: {{size}} bytes': 'Too long to copy: {{size}} bytes',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   'Tool servers': 'Tool servers',
@@ -989,6 +996,7 @@ export default {
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} new rows': '{{count}} new rows',
   '{{count}} scheduled': '{{count}} scheduled',
   '{{count}} server(s) not connected': '{{count}} server(s) not connected',
   '{{count}} tokens': '{{count}} tokens',

@@ -182,6 +182,7 @@ export default {
   'Connect to your editor': 'Se connecter à votre éditeur',
   Context: 'Contexte',
   'Context window': 'Fenêtre de contexte',
+  'Copied.': 'Copié.',
   'Copied: {{what}}': 'Copié : {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copier une réponse, ou un bloc de code ou une formule',
@@ -555,6 +556,7 @@ export default {
     "Dire si ce que ce dossier apporte peut s'exécuter",
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
+  'Screen of its own': 'Écran séparé',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Searched {{count}} times': '{{count}} recherches',
@@ -590,6 +592,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
   'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
   'Show tool arguments': 'Afficher les arguments',
@@ -775,6 +779,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
+  'This leads to {{url}}. Click again to open it.':
+    "Ceci mène à {{url}}. Cliquez à nouveau pour l'ouvrir.",
   'This machine': 'Cette machine',
   'This model is not there any more.': "Ce modèle n'existe plus.",
   'This project brings the tool server {{name}}. May it start?':
@@ -795,6 +801,7 @@ export default {
   'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'Too long to copy: {{size}} bytes': 'Trop long pour être copié : {{size}} octets',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   'Tool servers': "Serveurs d'outils",
@@ -1022,6 +1029,7 @@ export default {
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
+  '{{count}} new rows': '{{count}} nouvelles lignes',
   '{{count}} scheduled': '{{count}} planifiées',
   '{{count}} server(s) not connected': '{{count}} serveur(s) non connecté(s)',
   '{{count}} tokens': '{{count}} jetons',

@@ -175,6 +175,7 @@ export default {
   'Connect to your editor': 'エディターに接続する',
   Context: 'コンテキスト',
   'Context window': 'コンテキストウィンドウ',
+  'Copied.': 'コピーしました。',
   'Copied: {{what}}': 'コピーしました: {{what}}',
   'Copy an answer, or a code block or formula of it':
     '回答、またはその中のコードや数式をコピーする',
@@ -543,6 +544,7 @@ export default {
   'Say which folder to work in: /cd <folder>':
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
+  'Screen of its own': '専用画面',
   Search: '検索',
   'Search earlier prompts': '以前の入力を検索',
   'Searched {{count}} times': '{{count}} 回検索',
@@ -574,6 +576,8 @@ export default {
   'Show no tips.': 'ヒントを表示しません。',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
   'Show the arguments of each tool call.': 'ツール呼び出しごとに引数を表示します。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show tool arguments': 'ツールの引数を表示',
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',
@@ -751,6 +755,8 @@ export default {
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '端末のクリップボードには長すぎるため、何もコピーしていません。',
+  'This leads to {{url}}. Click again to open it.':
+    'リンク先は {{url}} です。開くにはもう一度クリックしてください。',
   'This machine': 'このマシン',
   'This model is not there any more.': 'このモデルはもうありません。',
   'This project brings the tool server {{name}}. May it start?':
@@ -770,6 +776,7 @@ export default {
   'Time left: {{time}}': '残り時間: {{time}}',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
+  'Too long to copy: {{size}} bytes': '長すぎてコピーできません: {{size}} バイト',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   'Tool servers': 'ツールサーバー',
@@ -993,6 +1000,7 @@ export default {
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
+  '{{count}} new rows': '新しい行 {{count}}',
   '{{count}} scheduled': '予定 {{count}} 件',
   '{{count}} server(s) not connected': '{{count}} 台のサーバーが未接続',
   '{{count}} tokens': '{{count}} トークン',

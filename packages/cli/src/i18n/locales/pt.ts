@@ -179,6 +179,7 @@ export default {
   'Connect to your editor': 'Ligar ao seu editor',
   Context: 'Contexto',
   'Context window': 'Janela de contexto',
+  'Copied.': 'Copiado.',
   'Copied: {{what}}': 'Copiado: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copiar uma resposta, um bloco de código ou uma fórmula',
@@ -549,6 +550,7 @@ export default {
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
   'Say which one.': 'Diga qual.',
+  'Screen of its own': 'Ecrã próprio',
   Search: 'Pesquisa',
   'Search earlier prompts': 'Procurar entradas anteriores',
   'Searched {{count}} times': '{{count}} pesquisas',
@@ -583,6 +585,8 @@ export default {
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
   'Show the arguments of each tool call.': 'Mostrar os argumentos de cada chamada.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show tool arguments': 'Mostrar argumentos',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
@@ -761,6 +765,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
+  'This leads to {{url}}. Click again to open it.':
+    'Isto leva a {{url}}. Clique de novo para abrir.',
   'This machine': 'Esta máquina',
   'This model is not there any more.': 'Este modelo não existe mais.',
   'This project brings the tool server {{name}}. May it start?':
@@ -780,6 +786,7 @@ export default {
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'Too long to copy: {{size}} bytes': 'Longo demais para copiar: {{size}} bytes',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   'Tool servers': 'Servidores de ferramentas',
@@ -1006,6 +1013,7 @@ export default {
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
+  '{{count}} new rows': '{{count}} novas linhas',
   '{{count}} scheduled': '{{count}} agendadas',
   '{{count}} server(s) not connected': '{{count}} servidor(es) sem ligação',
   '{{count}} tokens': '{{count}} tokens',

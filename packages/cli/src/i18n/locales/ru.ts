@@ -176,6 +176,7 @@ export default {
   'Connect to your editor': 'Подключиться к редактору',
   Context: 'Контекст',
   'Context window': 'Окно контекста',
+  'Copied.': 'Скопировано.',
   'Copied: {{what}}': 'Скопировано: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Скопировать ответ либо блок кода или формулу из него',
@@ -544,6 +545,7 @@ export default {
     'Указать, можно ли запускать то, что есть в этой папке',
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
+  'Screen of its own': 'Собственный экран',
   Search: 'Поиск',
   'Search earlier prompts': 'Искать в прежних запросах',
   'Searched {{count}} times': 'Поисков: {{count}}',
@@ -577,6 +579,8 @@ export default {
   'Show no tips.': 'Не показывать советы.',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
   'Show the arguments of each tool call.': 'Показывать аргументы каждого вызова.',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show tool arguments': 'Показывать аргументы',
   'Show version, model and platform': 'Показать версию, модель и платформу',
@@ -756,6 +760,8 @@ export default {
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
+  'This leads to {{url}}. Click again to open it.':
+    'Ссылка ведёт на {{url}}. Щёлкните ещё раз, чтобы открыть.',
   'This machine': 'Этот компьютер',
   'This model is not there any more.': 'Этой модели больше нет.',
   'This project brings the tool server {{name}}. May it start?':
@@ -776,6 +782,7 @@ export default {
   'Time left: {{time}}': 'Осталось: {{time}}',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
+  'Too long to copy: {{size}} bytes': 'Слишком длинно для копирования: {{size}} байт',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   'Tool servers': 'Серверы инструментов',
@@ -999,6 +1006,7 @@ export default {
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
+  '{{count}} new rows': 'новых строк: {{count}}',
   '{{count}} scheduled': 'запланировано: {{count}}',
   '{{count}} server(s) not connected': 'серверов без связи: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',

@@ -164,6 +164,7 @@ export default {
   'Connect to your editor': '連線到編輯器',
   Context: '上下文',
   'Context window': '上下文視窗',
+  'Copied.': '已複製。',
   'Copied: {{what}}': '已複製：{{what}}',
   'Copy an answer, or a code block or formula of it': '複製回答，或其中的程式碼區塊或公式',
   'Could not compress chat history due to a token counting error.':
@@ -511,6 +512,7 @@ export default {
   'Say whether what this folder brings may run': '決定此資料夾帶來的內容能否執行',
   'Say which folder to work in: /cd <folder>': '請指定工作資料夾：/cd <資料夾>',
   'Say which one.': '請指明哪一個。',
+  'Screen of its own': '獨立螢幕',
   Search: '搜尋',
   'Search earlier prompts': '搜尋先前的輸入',
   'Searched {{count}} times': '搜尋了 {{count}} 次',
@@ -540,6 +542,8 @@ export default {
   'Show no tips.': '不顯示提示。',
   'Show results, changes and thoughts as a whole': '完整顯示結果、變更和思考',
   'Show the arguments of each tool call.': '顯示每次工具呼叫的參數。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '在獨立螢幕中顯示對話，支援滑鼠捲動與選取。',
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show tool arguments': '顯示工具參數',
   'Show version, model and platform': '顯示版本、模型與平台',
@@ -709,6 +713,7 @@ export default {
   'This is a copy of the session: {{title}}': '這是工作階段的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '內容超出終端機剪貼簿的長度，未複製任何內容。',
+  'This leads to {{url}}. Click again to open it.': '此連結指向 {{url}}。再按一次即可開啟。',
   'This machine': '本機',
   'This model is not there any more.': '此模型已不存在。',
   'This project brings the tool server {{name}}. May it start?':
@@ -726,6 +731,7 @@ export default {
   'Time left: {{time}}': '剩餘時間：{{time}}',
   'Title generation was cancelled.': '已取消產生標題。',
   'To continue this session, run': '要繼續此工作階段，請執行',
+  'Too long to copy: {{size}} bytes': '內容過長，無法複製：{{size}} 位元組',
   'Tool Server {{name}}': '工具伺服器 {{name}}',
   'Tool Servers': '工具伺服器',
   'Tool servers': '工具伺服器',
@@ -941,6 +947,7 @@ export default {
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',
+  '{{count}} new rows': '{{count}} 行新內容',
   '{{count}} scheduled': '{{count}} 個已排程',
   '{{count}} server(s) not connected': '{{count}} 個伺服器未連線',
   '{{count}} tokens': '{{count}} 個權杖',

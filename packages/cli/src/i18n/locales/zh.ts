@@ -164,6 +164,7 @@ export default {
   'Connect to your editor': '连接到编辑器',
   Context: '上下文',
   'Context window': '上下文窗口',
+  'Copied.': '已复制。',
   'Copied: {{what}}': '已复制：{{what}}',
   'Copy an answer, or a code block or formula of it': '复制回答，或其中的代码块或公式',
   'Could not compress chat history due to a token counting error.':
@@ -510,6 +511,7 @@ export default {
   'Say whether what this folder brings may run': '决定此文件夹带来的内容能否运行',
   'Say which folder to work in: /cd <folder>': '请指定工作文件夹：/cd <文件夹>',
   'Say which one.': '请指明哪一个。',
+  'Screen of its own': '独立屏幕',
   Search: '搜索',
   'Search earlier prompts': '搜索以前的输入',
   'Searched {{count}} times': '搜索了 {{count}} 次',
@@ -539,6 +541,8 @@ export default {
   'Show no tips.': '不显示提示。',
   'Show results, changes and thoughts as a whole': '完整显示结果、更改和思考',
   'Show the arguments of each tool call.': '显示每次工具调用的参数。',
+  'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
+    '在独立屏幕中显示对话，支持鼠标滚动和选择。',
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show tool arguments': '显示工具参数',
   'Show version, model and platform': '显示版本、模型和平台',
@@ -708,6 +712,7 @@ export default {
   'This is a copy of the session: {{title}}': '这是会话的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '内容超出终端剪贴板的长度，未复制任何内容。',
+  'This leads to {{url}}. Click again to open it.': '此链接指向 {{url}}。再次点击即可打开。',
   'This machine': '本机',
   'This model is not there any more.': '此模型已不存在。',
   'This project brings the tool server {{name}}. May it start?':
@@ -725,6 +730,7 @@ export default {
   'Time left: {{time}}': '剩余时间：{{time}}',
   'Title generation was cancelled.': '已取消生成标题。',
   'To continue this session, run': '要继续此会话，请运行',
+  'Too long to copy: {{size}} bytes': '内容过长，无法复制：{{size}} 字节',
   'Tool Server {{name}}': '工具服务器 {{name}}',
   'Tool Servers': '工具服务器',
   'Tool servers': '工具服务器',
@@ -940,6 +946,7 @@ export default {
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',
+  '{{count}} new rows': '{{count}} 行新内容',
   '{{count}} scheduled': '{{count}} 个已计划',
   '{{count}} server(s) not connected': '{{count}} 个服务器未连接',
   '{{count}} tokens': '{{count}} 个令牌',

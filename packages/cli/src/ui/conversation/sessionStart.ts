@@ -18,6 +18,7 @@ import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startup
 import { StateStore } from '../../utils/stateStore.ts';
 import { applyCollapsePolicyAndSummary, keepNewestItems } from '../history/collapseOnResume.ts';
 import type { HistoryItem, HistoryItemContent } from '../history/historyItem.ts';
+import { usesOwnScreen } from '../renderer/ownScreen.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
 
@@ -105,6 +106,7 @@ export class SessionStart {
       addItem({ type: 'info', text: t('Press Ctrl+Y to retry') });
     }
   }
+
   /** A model has answered. */
   readonly noteConnection = (): void => this.change({ credentialsProblem: undefined });
   /** The dialog is closed: what has waited goes to the model, or back to the user without one. */
@@ -150,13 +152,12 @@ export class SessionStart {
     const { buildResumedHistoryItems } = await import('../history/resumedHistory.ts');
     const { collapseOnResume = false, collapsePreviewCount } =
       session.settings.merged.ui?.history ?? {};
-    const items = keepNewestItems(
-      applyCollapsePolicyAndSummary(
-        buildResumedHistoryItems(resumed, session.config),
-        collapseOnResume,
-        collapsePreviewCount,
-      ),
+    const all = applyCollapsePolicyAndSummary(
+      buildResumedHistoryItems(resumed, session.config),
+      collapseOnResume,
+      collapsePreviewCount,
     );
+    const items = usesOwnScreen(session) ? all : keepNewestItems(all);
     await prepareCodeColors(items);
     loadHistory(items);
   }

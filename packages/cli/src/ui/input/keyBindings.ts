@@ -96,6 +96,14 @@ export const DEFAULT_KEY_BINDINGS = {
   ],
   openExternalEditor: [{ key: 'x', ctrl: true }],
 
+  // Only where the interface scrolls by itself.
+  scrollUp: [{ key: 'up', ctrl: false, meta: false, shift: true }],
+  scrollDown: [{ key: 'down', ctrl: false, meta: false, shift: true }],
+  pageUp: [{ key: 'pageup', ...plain }],
+  pageDown: [{ key: 'pagedown', ...plain }],
+  scrollToStart: [{ key: 'home', ctrl: true }],
+  scrollToEnd: [{ key: 'end', ctrl: true }],
+
   // While a shell command runs in the foreground, these two come before the cursor keys.
   toggleShellInputFocus: [{ key: 'f', ctrl: true }],
   moveShellToBackground: [{ key: 'b', ctrl: true }],

@@ -2,9 +2,7 @@
 import type { Writable } from 'node:stream';
 import { disableMouseEvents, enableMouseEvents, type MouseTracking } from './mouseReports.ts';
 
-interface MouseModeEntry {
-  button: number;
-  any: number;
+interface MouseModeEntry extends Record<MouseTracking, number> {
   active: MouseTracking | undefined;
 }
 
@@ -14,7 +12,7 @@ export function acquireMouseMode(output: Writable, tracking: MouseTracking): voi
   let entry = entries.get(output);
   if (!entry) {
     if (entries.size === 0) process.on('exit', disableAllMouseModes);
-    entry = { button: 0, any: 0, active: undefined };
+    entry = { button: 0, drag: 0, any: 0, active: undefined };
     entries.set(output, entry);
   }
   entry[tracking]++;
@@ -27,7 +25,7 @@ export function releaseMouseMode(output: Writable, tracking: MouseTracking): voi
   if (!entry) return;
   entry[tracking] = Math.max(0, entry[tracking] - 1);
   reconcileMouseMode(output, entry);
-  if (entry.button > 0 || entry.any > 0) return;
+  if (findTracking(entry)) return;
   entries.delete(output);
   if (entries.size === 0) process.off('exit', disableAllMouseModes);
 }
@@ -42,7 +40,12 @@ export function restoreMouseModes(): void {
 }
 
 function reconcileMouseMode(output: Writable, entry: MouseModeEntry): void {
-  switchTo(output, entry, entry.any > 0 ? 'any' : entry.button > 0 ? 'button' : undefined);
+  switchTo(output, entry, findTracking(entry));
+}
+
+/** Who wants more reports gets them, and the others ignore them. */
+function findTracking(entry: MouseModeEntry): MouseTracking | undefined {
+  return (['any', 'drag', 'button'] as const).find(tracking => entry[tracking] > 0);
 }
 
 function switchTo(

@@ -82,10 +82,10 @@ const MOTION = 32;
 const WHEEL = 64;
 const BUTTONS: readonly MouseButton[] = ['left', 'middle', 'right', 'none'];
 
-/** Presses and releases, or each movement of the pointer too. */
-export type MouseTracking = 'button' | 'any';
+/** Presses and releases; also movements with a button held down; each movement of the pointer. */
+export type MouseTracking = keyof typeof TRACKING_MODES;
 
-const TRACKING_MODES = { button: 1000, any: 1003 } as const;
+export const TRACKING_MODES = { button: 1000, drag: 1002, any: 1003 } as const;
 
 export function enableMouseEvents(output: Writable, tracking: MouseTracking = 'button'): void {
   output.write(`\x1b[?${TRACKING_MODES[tracking]}h\x1b[?1006h`);

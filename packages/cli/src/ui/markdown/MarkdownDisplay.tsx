@@ -12,6 +12,7 @@ import { t } from '../../i18n/translate.ts';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
 import type { KittyImage } from '../images/kittyImage.ts';
+import { setTextRows } from '../renderer/textRows.ts';
 import { getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
 import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
 import { theme } from '../themes/semanticColors.ts';
@@ -21,6 +22,7 @@ import { CODE_INDENT, type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
 import { reportLateDrawing, useIsUnmounted } from './lateDrawings.ts';
 import { OpenCodeFollower } from './openCode.ts';
 import type { SourceBlockCounts } from './sourceBlocks.ts';
+import type { TextRow } from './wrapText.ts';
 
 export interface MarkdownDisplayProps {
   text: string;
@@ -59,17 +61,29 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
   const depth = getColorDepth();
   return (
     <Box flexDirection="column" flexShrink={0}>
-      {limitHeight(blocks, availableTerminalHeight, seen.rows).map((lines, index) => (
+      {limitHeight(blocks, availableTerminalHeight, seen.rows).map((rows, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end.
-        <Lines key={index} text={reduceColors(lines.join('\n'), depth)} />
+        <Rows key={index} rows={rows} depth={depth} />
       ))}
     </Box>
   );
 });
 
-const Lines = memo(function Lines({ text }: { text: string }): ReactNode {
-  // An empty text would take no row.
-  return <Text>{text.replace(/^$/gm, ' ')}</Text>;
+/** A finished block is remembered, so that its rows are the same ones each time. */
+const Rows = memo(function Rows({
+  rows,
+  depth,
+}: {
+  rows: readonly TextRow[];
+  depth: number;
+}): ReactNode {
+  const text = reduceColors(rows.map(row => row.text).join('\n'), depth);
+  return (
+    <Box ref={element => setTextRows(element, rows)}>
+      {/* An empty text would take no row. */}
+      <Text>{text.replace(/^$/gm, ' ')}</Text>
+    </Box>
+  );
 });
 
 /** Code is drawn at once and gets its colours when they are there. */
@@ -106,7 +120,7 @@ interface ImageRoom {
 function useDiagramImages(
   blocks: readonly DrawnBlock[],
   { isPending, contentWidth, availableTerminalHeight }: ImageRoom,
-): ReadonlyArray<readonly string[]> {
+): ReadonlyArray<readonly TextRow[]> {
   const { stdout } = useStdout();
   const isPrinted = useIsUnmounted();
   const [version, countImage] = useReducer((count: number) => count + 1, 0);
@@ -140,12 +154,15 @@ function useDiagramImages(
     for (const image of images.values()) transmitImage(image, stdout);
   }, [images, stdout]);
 
-  return blocks.map(({ lines, diagram }) => {
+  return blocks.map(({ rows, diagram }) => {
     const image = diagram === undefined ? undefined : images.get(diagram);
-    if (!image) return lines;
+    if (!image) return rows;
     const { placeholder } = image;
-    const gap = lines[0] === '' ? [''] : [];
-    return [...gap, ...placeholder.lines.map(line => colorize(line, placeholder.color))];
+    const gap = rows[0]?.text === '' ? [rows[0]] : [];
+    return [
+      ...gap,
+      ...placeholder.lines.map(line => ({ text: colorize(line, placeholder.color) })),
+    ];
   });
 }
 
@@ -156,14 +173,14 @@ function parseSources(sources: string): readonly string[] {
 
 /** Keeps the end, and says how much stands above, with the rows that were not even drawn. */
 function limitHeight(
-  blocks: ReadonlyArray<readonly string[]>,
+  blocks: ReadonlyArray<readonly TextRow[]>,
   height: number | undefined,
   undrawnRows: number,
-): ReadonlyArray<readonly string[]> {
-  const total = blocks.reduce((sum, lines) => sum + lines.length, 0);
+): ReadonlyArray<readonly TextRow[]> {
+  const total = blocks.reduce((sum, rows) => sum + rows.length, 0);
   if (height === undefined || total <= height) return blocks;
   const shown = blocks.flat().slice(total - Math.max(0, height - 1));
   const hidden = total - shown.length + undrawnRows;
   const notice = t('... {{count}} lines above ...', { count: String(hidden) });
-  return [[colorize(notice, theme.text.secondary)], ...shown.map(line => [line])];
+  return [[{ text: colorize(notice, theme.text.secondary) }], ...shown.map(row => [row])];
 }

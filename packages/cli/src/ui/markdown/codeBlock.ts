@@ -7,7 +7,7 @@ import {
   type StyledSpan,
 } from './codeHighlighting.ts';
 import { colorize } from './colorCarry.ts';
-import { cutWidth } from './wrapText.ts';
+import { cutWidth, type TextRow } from './wrapText.ts';
 
 export interface CodeOptions {
   language: string | undefined;
@@ -18,7 +18,7 @@ export interface CodeOptions {
 }
 
 export interface DrawnCode {
-  lines: string[];
+  rows: TextRow[];
   /** False when colours are still missing, because their time was up or their program is not there yet. */
   isComplete: boolean;
 }
@@ -34,7 +34,7 @@ export function drawCodeLines(source: readonly string[], options: CodeOptions): 
     rememberedTheme = theme;
   }
 
-  const lines = source.flatMap((line, index) => {
+  const rows = source.flatMap((line, index) => {
     // Guessing the language again with each character would cost more than the rest of the frame.
     const isOpen = hasOpenLine && index === source.length - 1;
     if ((isOpen && !language) || index >= MOST_COLORED_LINES) return cutSpans(line, width);
@@ -49,7 +49,7 @@ export function drawCodeLines(source: readonly string[], options: CodeOptions): 
     if (highlighter && !isOpen) highlightedLines.remember(key, spans);
     return cutSpans(spans, width);
   });
-  return { lines, isComplete };
+  return { rows, isComplete };
 }
 
 const BLOCK_MS = 50;
@@ -66,7 +66,7 @@ const highlightedLines = new BoundedCache<readonly StyledSpan[] | string>(5000, 
 let rememberedTheme: Theme | undefined;
 const SPAN_OVERHEAD = 40;
 
-function cutSpans(line: readonly StyledSpan[] | string, width: number): string[] {
+function cutSpans(line: readonly StyledSpan[] | string, width: number): TextRow[] {
   const rows = [''];
   let room = width;
   for (const { text, color } of typeof line === 'string'
@@ -85,5 +85,5 @@ function cutSpans(line: readonly StyledSpan[] | string, width: number): string[]
       }
     }
   }
-  return rows;
+  return rows.map((text, index) => (index < rows.length - 1 ? { text, joiner: '' } : { text }));
 }

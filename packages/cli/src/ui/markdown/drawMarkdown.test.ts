@@ -15,7 +15,9 @@ const OPTIONS = { isPending: false, showsLinks: false, enableInlineMath: true };
 beforeAll(loadHighlighter);
 
 function draw(text: string, contentWidth = 80, options = {}): string[] {
-  return drawMarkdown(text, { ...OPTIONS, contentWidth, ...options }).flatMap(({ lines }) => lines);
+  return drawMarkdown(text, { ...OPTIONS, contentWidth, ...options }).flatMap(({ rows }) =>
+    rows.map(row => row.text),
+  );
 }
 
 function show(text: string, contentWidth?: number, options?: object): string[] {

@@ -14,7 +14,7 @@ import { type InlineOptions, renderInlineMarkdown } from './inlineMarkdown.ts';
 import { NO_SOURCE_BLOCKS, type SourceBlockCounts } from './sourceBlocks.ts';
 import { renderTable } from './TableRenderer.ts';
 import { parseTable } from './tableRows.ts';
-import { wrapText } from './wrapText.ts';
+import { type TextRow, wrapRows } from './wrapText.ts';
 
 export interface DrawOptions extends InlineOptions {
   contentWidth: number;
@@ -25,7 +25,7 @@ export interface DrawOptions extends InlineOptions {
 }
 
 export interface DrawnBlock {
-  lines: readonly string[];
+  rows: readonly TextRow[];
   /** False when a later drawing will look better: see `drawCodeLines`. */
   isComplete: boolean;
   /** The source of a finished diagram, of which there may be a picture. */
@@ -84,14 +84,14 @@ function drawRemembered(block: MarkdownBlock, label: string, options: BlockOptio
 
   const indent = Math.min(column, Math.floor(contentWidth / 2));
   const drawn = drawBlock(block, label, { ...options, contentWidth: contentWidth - indent });
-  const lines = drawn.lines.map(line => ' '.repeat(indent) + line);
-  const result = { ...drawn, lines: hasGap ? ['', ...lines] : lines };
+  const rows = indentRows(drawn.rows, indent);
+  const result = { ...drawn, rows: hasGap ? [{ text: '' }, ...rows] : rows };
   if (!block.isOpen && result.isComplete) drawings.remember(key, result);
   return result;
 }
 
-const drawings = new BoundedCache<DrawnBlock>(1000, 16_777_216, ({ lines }) =>
-  lines.reduce((size, line) => size + 2 * line.length, 0),
+const drawings = new BoundedCache<DrawnBlock>(1000, 16_777_216, ({ rows }) =>
+  rows.reduce((size, { text }) => size + 2 * text.length, 0),
 );
 let rememberedTheme: Theme | undefined;
 
@@ -106,7 +106,7 @@ function drawBlock(block: MarkdownBlock, label: string, options: BlockOptions): 
     case 'listItem':
       return finished(drawListItem(block.marker, block.text, options));
     case 'rule':
-      return finished([colorize('─'.repeat(width), theme.border.default)]);
+      return finished([{ text: colorize('─'.repeat(width), theme.border.default) }]);
     case 'quote':
       return drawQuote(block.text, block.isOpen, options);
     case 'math':
@@ -114,7 +114,7 @@ function drawBlock(block: MarkdownBlock, label: string, options: BlockOptions): 
     case 'table': {
       const { isOpen: isStreaming, hasOpenLine: hasOpenRow } = block;
       const tableOptions = { ...options, isStreaming, hasOpenRow };
-      return finished(renderTable(parseTable(block.lines), tableOptions));
+      return finished(renderTable(parseTable(block.lines), tableOptions).map(text => ({ text })));
     }
     case 'code':
       return block.language === 'mermaid' && !block.isOpen
@@ -123,15 +123,26 @@ function drawBlock(block: MarkdownBlock, label: string, options: BlockOptions): 
   }
 }
 
-function finished(lines: readonly string[]): DrawnBlock {
-  return { lines, isComplete: true };
+function finished(rows: readonly TextRow[]): DrawnBlock {
+  return { rows, isComplete: true };
 }
 
-function drawHeading(level: number, text: string, options: BlockOptions): string[] {
+/** Puts blanks or a sign in front of each row, which are not part of its text. */
+function indentRows(rows: readonly TextRow[], columns: number, sign = ''): readonly TextRow[] {
+  if (columns === 0) return rows;
+  const start = sign || ' '.repeat(columns);
+  return rows.map(row => ({
+    ...row,
+    text: row.text || sign ? start + row.text : '',
+    lead: columns + (row.lead ?? 0),
+  }));
+}
+
+function drawHeading(level: number, text: string, options: BlockOptions): TextRow[] {
   const textColor = level <= 2 ? theme.text.accent : options.textColor;
   const title = renderInlineMarkdown(text, { ...options, ...(textColor && { textColor }) });
   const styled = HEADING_STYLES[Math.min(level, 4) - 1]?.reduce(applyStyle, title) ?? title;
-  return wrapText(styled, options.contentWidth, { hard: true });
+  return wrapRows(styled, options.contentWidth, { hard: true });
 }
 
 const HEADING_STYLES: ReadonlyArray<readonly TextStyle[]> = [
@@ -141,31 +152,30 @@ const HEADING_STYLES: ReadonlyArray<readonly TextStyle[]> = [
   ['italic'],
 ];
 
-function drawParagraph(text: string, isInList: boolean, width: number): string[] {
+function drawParagraph(text: string, isInList: boolean, width: number): readonly TextRow[] {
   return text.split('\n').flatMap(line => {
     // The indentation of a list is in the column already.
     const indent = isInList ? 0 : Math.min(line.length - line.trimStart().length, width >> 1);
-    return wrapText(line.trimStart(), width - indent, { hard: true }).map(
-      row => ' '.repeat(indent) + row,
-    );
+    return indentRows(wrapRows(line.trimStart(), width - indent, { hard: true }), indent);
   });
 }
 
-function drawListItem(marker: string, source: string, options: BlockOptions): string[] {
+function drawListItem(marker: string, source: string, options: BlockOptions): TextRow[] {
   const task = /^\[([ xX])\]\s+/.exec(source);
   const sign = task ? (task[1] === ' ' ? '☐' : '☑') : marker;
   const text = renderInlineMarkdown(source.slice(task?.[0].length ?? 0), options);
   const indent = stringWidth(sign) + 1;
-  const lines = wrapText(text, Math.max(1, options.contentWidth - indent), { hard: true });
-  const first = `${colorize(sign, theme.text.accent)} `;
-  return lines.map((line, index) => (index === 0 ? first : ' '.repeat(indent)) + line);
+  const rows = wrapRows(text, Math.max(1, options.contentWidth - indent), { hard: true });
+  const [first = { text: '' }, ...rest] = rows;
+  const marked = { ...first, text: `${colorize(sign, theme.text.accent)} ${first.text}` };
+  return [marked, ...indentRows(rest, indent)];
 }
 
 function drawQuote(text: string, isPending: boolean, options: BlockOptions): DrawnBlock {
-  const bar = colorize('│', theme.border.default);
+  const bar = `${colorize('│', theme.border.default)} `;
   const contentWidth = Math.max(1, options.contentWidth - 2);
   if (options.quoteDepth >= DEEPEST_QUOTE) {
-    return finished(wrapText(text, contentWidth, { hard: true }).map(line => `${bar} ${line}`));
+    return finished(indentRows(wrapRows(text, contentWidth, { hard: true }), 2, bar));
   }
   const inner = drawBlocks(scanMarkdown(text, { isPending }), {
     ...options,
@@ -174,7 +184,11 @@ function drawQuote(text: string, isPending: boolean, options: BlockOptions): Dra
     quoteDepth: options.quoteDepth + 1,
   });
   return {
-    lines: inner.flatMap(({ lines }) => lines.map(line => `${bar} ${line}`)),
+    rows: indentRows(
+      inner.flatMap(({ rows }) => rows),
+      2,
+      bar,
+    ),
     isComplete: inner.every(({ isComplete }) => isComplete),
   };
 }
@@ -182,18 +196,23 @@ function drawQuote(text: string, isPending: boolean, options: BlockOptions): Dra
 const DEEPEST_QUOTE = 6;
 
 /** Behind a fence may stand anything, not only the name of a language. */
-function drawLabel(label: string, width: number): string[] {
-  return label ? [colorize(fitLine(label, width), theme.text.secondary)] : [];
+function drawLabel(label: string, width: number): TextRow[] {
+  return label
+    ? [{ text: colorize(fitLine(label, width), theme.text.secondary), lead: width }]
+    : [];
 }
 
-function drawFormula(source: readonly string[], width: number): string[] {
+function drawFormula(source: readonly string[], width: number): TextRow[] {
   const lines = source
     // Terminals can't align the parts of an equation, so their marks would only disturb.
     .map(line => line.replace(/\\(?:begin|end)\{[^{}]*\}/g, '').replace(/(?<!\\)&|\\\\\s*$/g, ''))
     .filter(line => line.trim() !== '');
   return lines.flatMap(line => {
     const formula = colorize(renderInlineLatex(line, 0), theme.text.accent);
-    return indentLines(wrapText(formula, Math.max(1, width - CODE_INDENT), { hard: true }));
+    return indentRows(
+      wrapRows(formula, Math.max(1, width - CODE_INDENT), { hard: true }),
+      CODE_INDENT,
+    );
   });
 }
 
@@ -202,13 +221,13 @@ function drawCode(
   label: string,
   width: number,
 ): DrawnBlock {
-  const { lines, isComplete } = drawCodeLines(source, {
+  const { rows, isComplete } = drawCodeLines(source, {
     language,
     width: Math.max(1, width - CODE_INDENT),
     theme: themeManager.getActiveTheme(),
     hasOpenLine,
   });
-  return { lines: [...drawLabel(label, width), ...indentLines(lines)], isComplete };
+  return { rows: [...drawLabel(label, width), ...indentRows(rows, CODE_INDENT)], isComplete };
 }
 
 function drawDiagram(source: string, label: string, width: number): DrawnBlock {
@@ -216,10 +235,13 @@ function drawDiagram(source: string, label: string, width: number): DrawnBlock {
   const title = `${colorize(label, theme.text.secondary)} ${applyStyle(preview.title, 'bold')}`;
   const warning = preview.warning ? colorize(preview.warning, theme.status.warning) : '';
   return {
-    lines: [
-      ...wrapText(title.trimStart(), width, { hard: true }),
-      ...indentLines(preview.lines),
-      ...(warning ? wrapText(warning, width, { hard: true }) : []),
+    rows: [
+      ...wrapRows(title.trimStart(), width, { hard: true }),
+      ...indentRows(
+        preview.lines.map(text => ({ text })),
+        CODE_INDENT,
+      ),
+      ...(warning ? wrapRows(warning, width, { hard: true }) : []),
     ],
     isComplete: true,
     diagram: source,
@@ -228,7 +250,3 @@ function drawDiagram(source: string, label: string, width: number): DrawnBlock {
 
 /** Of code and formulas. */
 export const CODE_INDENT = 2;
-
-function indentLines(lines: readonly string[]): string[] {
-  return lines.map(line => (line ? ' '.repeat(CODE_INDENT) + line : line));
-}

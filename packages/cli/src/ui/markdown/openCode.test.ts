@@ -17,7 +17,8 @@ test('a long block that grows is drawn as the whole text would be, as far as it 
     showsLinks: false,
     enableInlineMath: true,
   };
-  const draw = (text: string) => drawMarkdown(text, options).flatMap(({ lines }) => lines);
+  const draw = (text: string) =>
+    drawMarkdown(text, options).flatMap(({ rows }) => rows.map(row => row.text));
   const codeEnd = answer.indexOf('~~~\n\nAnd');
   for (let end = 0; end < answer.length; end += 997) {
     const text = answer.slice(0, end);

@@ -4,28 +4,46 @@ import {
   preserveStylesAcrossLineBreaks,
 } from './colorCarry.ts';
 
+/** One row of the screen. */
+export interface TextRow {
+  text: string;
+  /** What the text has where only the layout breaks it after this row. */
+  joiner?: string;
+  /** Columns at the start that belong to the layout, such as an indentation or the bar of a quote. */
+  lead?: number;
+}
+
+interface WrapOptions {
+  hard?: boolean;
+}
+
 /**
  * The lines of a text with colours, styles and links, each of them complete in itself. Words stay
  * whole, even where they are too long, unless `hard` is set. Chinese and Japanese break anywhere.
  */
-export function wrapText(
-  text: string,
-  width: number,
-  { hard = false }: { hard?: boolean } = {},
-): string[] {
-  if (width <= 0) return [text];
-  const rows: string[] = [];
-  for (const line of text.trimEnd().split('\n')) wrapLine(line, width, hard, rows);
-  const wrapped = preserveForegroundAcrossLineBreaks(
-    preserveStylesAcrossLineBreaks(rows.join('\n')),
-  ).split('\n');
-  while (wrapped.length > 1 && stringWidth(wrapped.at(-1) ?? '') === 0) wrapped.pop();
-  return wrapped;
+export function wrapText(text: string, width: number, options: WrapOptions = {}): string[] {
+  return wrapRows(text, width, options).map(row => row.text);
 }
 
-function wrapLine(line: string, width: number, hard: boolean, rows: string[]): void {
+/** The same, and each row tells why it ended. */
+export function wrapRows(
+  text: string,
+  width: number,
+  { hard = false }: WrapOptions = {},
+): TextRow[] {
+  if (width <= 0) return [{ text }];
+  const rows: TextRow[] = [];
+  for (const line of text.trimEnd().split('\n')) wrapLine(line, width, hard, rows);
+  const wrapped = preserveForegroundAcrossLineBreaks(
+    preserveStylesAcrossLineBreaks(rows.map(row => row.text).join('\n')),
+  ).split('\n');
+  while (wrapped.length > 1 && stringWidth(wrapped.at(-1) ?? '') === 0) wrapped.pop();
+  return wrapped.map((row, index) => ({ ...rows[index], text: row }));
+}
+
+function wrapLine(line: string, width: number, hard: boolean, rows: TextRow[]): void {
   if (line.length <= width && PRINTABLE_ASCII.test(line)) {
-    rows.push(line);
+    rows.push({ text: line });
     return;
   }
   let row = '';
@@ -50,13 +68,13 @@ function wrapLine(line: string, width: number, hard: boolean, rows: string[]): v
     }
   }
   placeWord();
-  rows.push(row);
+  rows.push({ text: row });
 
   function placeWord(): void {
     if (!word) return;
     // The blanks at which a line breaks are gone. Those at its start are its indentation.
     if (rowWidth > 0 && rowWidth + blanks.length + wordWidth > width) {
-      endRow();
+      endRow(blanks);
       blanks = '';
     }
     row += blanks;
@@ -82,7 +100,7 @@ function wrapLine(line: string, width: number, hard: boolean, rows: string[]): v
         const room = width - rowWidth;
         const piece = cutWidth(rest, room);
         if (!piece && rowWidth > 0) {
-          endRow();
+          endRow('');
           continue;
         }
         // A character that is wider than the whole line has to stand somewhere.
@@ -94,8 +112,8 @@ function wrapLine(line: string, width: number, hard: boolean, rows: string[]): v
     }
   }
 
-  function endRow(): void {
-    rows.push(row);
+  function endRow(joiner: string): void {
+    rows.push({ text: row, joiner });
     row = '';
     rowWidth = 0;
   }

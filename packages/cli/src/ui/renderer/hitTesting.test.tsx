@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { showView } from '../testView.tsx';
 import { findElementAtMouseEvent } from './measureElement.ts';
 import { extractUrlFromOsc8Code, hyperlinkAtCell, ScreenBuffer } from './screenBuffer.ts';
+import { readScreenFrame } from './screenFrame.ts';
 
 interface Layout {
   container: DOMElement | null;
@@ -72,15 +73,8 @@ test('a layout that is taller than the terminal shows its end', async () => {
 });
 
 test('the link of a cell, also of the second half of a wide one', () => {
-  const link = { code: '\x1b]8;id=1;https://a.example/x\x1b\\' };
-  const cells = [
-    [
-      { value: '漢', fullWidth: true, styles: ['\x1b[1m', link] },
-      { value: '', fullWidth: false, styles: [] },
-      { value: ' ', fullWidth: false, styles: [] },
-    ],
-  ];
-  const frame = { width: 3, height: 1, cells };
+  const line = '\x1b[1m\x1b]8;id=1;https://a.example/x\x07漢\x1b]8;;\x07\x1b[22m';
+  const frame = readScreenFrame([line], 3, null);
   const at = (column: number) => hyperlinkAtCell(frame, { row: 0, column });
   expect([at(0), at(1), at(2), at(9)]).toEqual([
     'https://a.example/x',

@@ -7,11 +7,15 @@ import { KeypressProvider, type KeypressProviderProps } from '../input/KeypressP
 import { guardOutput, writeToTerminal } from '../terminal/consolePatch.ts';
 import { watchSuspension } from '../terminal/suspension.ts';
 import { createTerminalSession } from '../terminal/terminalSession.ts';
+import type { BufferStage } from './bufferStage.ts';
 import { recordLastRenderError } from './lastRenderError.ts';
 import { OutputStage } from './outputStage.ts';
+import type { ScreenStage } from './screenStage.ts';
 
 export interface InterfaceScreen {
-  stage: OutputStage;
+  stage: ScreenStage;
+  /** The same, when it shows a part of the conversation instead of printing all of it. */
+  buffer?: BufferStage;
   /** For programs that need the terminal for themselves. */
   terminal: { enter: () => void; leave: () => void };
   /** Ctrl+Z. */
@@ -24,6 +28,8 @@ export interface OpenScreenOptions
   extends Pick<KeypressProviderProps, 'config' | 'debugKeystrokeLogging'> {
   setTitle: () => void;
   isScreenReaderEnabled?: boolean;
+  /** Gives the interface a screen of its own. */
+  createBuffer?: (write: (text: string) => void) => BufferStage;
   /** The terminal is ours again, but nobody knows what stands on it. */
   onReturn: () => void;
 }
@@ -31,13 +37,13 @@ export interface OpenScreenOptions
 /** `closed` says whether the interface ended because it could not be drawn. */
 export function openScreen(
   draw: (screen: InterfaceScreen) => ReactNode,
-  { setTitle, isScreenReaderEnabled = false, onReturn, ...input }: OpenScreenOptions,
+  { setTitle, isScreenReaderEnabled = false, createBuffer, onReturn, ...input }: OpenScreenOptions,
 ): { screen: InterfaceScreen; closed: Promise<{ hasFailed: boolean }> } {
   const endGuard = guardOutput();
-  const stage = new OutputStage(process.stdout, writeToTerminal, {
-    isPlain: isScreenReaderEnabled,
-  });
-  const session = createTerminalSession({ setTitle });
+  const buffer = createBuffer?.(writeToTerminal);
+  const stage =
+    buffer ?? new OutputStage(process.stdout, writeToTerminal, { isPlain: isScreenReaderEnabled });
+  const session = createTerminalSession({ setTitle, hasOwnScreen: buffer !== undefined });
   const leave = () => {
     stage.eraseNow();
     session.leave();
@@ -57,6 +63,7 @@ export function openScreen(
     () => app?.unmount(),
     () => stage.close(),
     () => session.leave(),
+    () => buffer && writeToTerminal(buffer.getConversation()),
     () => endGuard(),
   ];
   const close = () => {
@@ -73,7 +80,7 @@ export function openScreen(
   registerCleanup(close);
 
   const screen: InterfaceScreen = {
-    ...{ stage, suspend: suspension.suspend, close },
+    ...{ stage, ...(buffer && { buffer }), suspend: suspension.suspend, close },
     terminal: {
       leave,
       enter: () => {

@@ -13,6 +13,7 @@ import {
   optimizeMultilineEraseLinesWithCount,
 } from './eraseOptimizer.ts';
 import { reflowModel } from './resizeReflow.ts';
+import type { ScreenStage } from './screenStage.ts';
 import {
   BEGIN_SYNCHRONIZED,
   END_SYNCHRONIZED,
@@ -51,7 +52,7 @@ interface CursorPlace {
   column: number;
 }
 
-export class OutputStage extends Writable {
+export class OutputStage extends Writable implements ScreenStage {
   readonly isTTY = true;
   /**
    * The toolkit clears the whole screen with all that was above it as soon as a frame is as tall as
@@ -112,12 +113,6 @@ export class OutputStage extends Writable {
     return this.target.rows || 24;
   }
 
-  /** The frame that stands on the screen, with its styles. */
-  getLastFrame(): string {
-    return this.shown?.text ?? '';
-  }
-
-  /** Where the terminal's own cursor belongs: input methods open their windows there. */
   readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
     this.wantedCursor = position;
     // The way from one row to another leads over the last one, which may be gone.
@@ -370,4 +365,4 @@ function withoutMarks(text: string): string {
 }
 
 /** However many rows the toolkit counts, the frame on the screen is meant. */
-const TOOLKIT_ERASE = /^(?:\x1b\[2K\x1b\[1A)*\x1b\[2K\x1b\[G/;
+export const TOOLKIT_ERASE = /^(?:\x1b\[2K\x1b\[1A)*\x1b\[2K\x1b\[G/;

@@ -1,16 +1,35 @@
+import type { AnsiCode } from '@alcalzone/ansi-tokenize';
+
 /** What stands on the screen, readable cell by cell. */
-export interface FrameCell {
+export interface FrameCell extends TextOwner {
   /** Empty in the second column of a wide character. */
   value: string;
   /** On the first column of a wide character. */
   fullWidth: boolean;
-  styles: ReadonlyArray<string | { code: string }>;
+  styles: readonly AnsiCode[];
+}
+
+interface TextOwner {
+  /** False for what the layout has added, such as borders and indentations. */
+  selectable: boolean;
+  /** The text that it belongs to, which may go on over several rows. */
+  flowId: number | null;
+}
+
+/** What one text says about the break between its row and the next. */
+export interface BoundaryClaim extends TextOwner {
+  /** Soft where only the layout breaks the text. */
+  kind: 'soft' | 'hard';
+  /** What stands there when both rows are joined. */
+  joiner: string;
 }
 
 export interface ScreenFrame {
   width: number;
   height: number;
   cells: ReadonlyArray<readonly FrameCell[]>;
+  /** For each row, by column, the break below it. */
+  boundaries: ReadonlyArray<ReadonlyArray<BoundaryClaim | null | undefined>>;
 }
 
 /** Whoever produces the frames and can mark a part of them. */
@@ -71,7 +90,7 @@ export function hyperlinkAtCell(
   const left = cells?.[column - 1];
   const cell = cells?.[column]?.value === '' && left?.fullWidth ? left : cells?.[column];
   for (const style of cell?.styles ?? []) {
-    const url = typeof style === 'string' ? undefined : extractUrlFromOsc8Code(style.code);
+    const url = extractUrlFromOsc8Code(style.code);
     if (url) return url;
   }
   return undefined;

@@ -5,6 +5,7 @@ import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
 import { Box, Text, type TextProps } from 'ink';
 import { Children, Fragment, isValidElement, type ReactNode } from 'react';
 import { stringWidth } from '../../text/textWidth.ts';
+import type { TextRow } from '../markdown/wrapText.ts';
 
 export type SegmentStyle = Omit<TextProps, 'children' | 'wrap'> & {
   /** False for text that a copied selection leaves out. */
@@ -92,6 +93,26 @@ export function layoutElementAsStyledText(
     wrappingPart = [];
     wrappingPartWidth = 0;
   }
+}
+
+/** The same, for those who show the lines and want them to be copied as the text. */
+export function layoutElementAsTextRows(
+  element: ReactNode,
+  maxWidth: number,
+  flowKey: string,
+): Array<TextRow & { segments: StyledSegment[] }> {
+  const { lines, metadata } = layoutElementAsStyledText(element, maxWidth, flowKey);
+  return lines.map((segments, index) => {
+    const { breakAfter = true, joiner = '' } = metadata[index] ?? {};
+    const start = segments.findIndex(({ props }) => props.selectable !== false);
+    const lead = segments.slice(0, start < 0 ? segments.length : start);
+    return {
+      segments,
+      text: segments.map(({ text }) => text).join(''),
+      lead: lead.reduce((sum, { text }) => sum + stringWidth(text), 0),
+      ...(!breakAfter && { joiner }),
+    };
+  });
 }
 
 interface RowText extends StyledSegment {

@@ -14,11 +14,14 @@ export interface TerminalSession {
 interface TerminalSessionOptions {
   /** Names the window, after others may have named it. */
   setTitle: () => void;
+  /** Whether the interface draws on a screen of its own, and leaves the one with the shell alone. */
+  hasOwnScreen?: boolean;
   stdin?: NodeJS.ReadStream;
 }
 
 export function createTerminalSession({
   setTitle,
+  hasOwnScreen = false,
   stdin = process.stdin,
 }: TerminalSessionOptions): TerminalSession {
   let isEntered = false;
@@ -33,7 +36,7 @@ export function createTerminalSession({
     forgetLeaving?.();
     disableKittyProtocol();
     disableAllMouseModes();
-    writeToTerminal(LEAVE);
+    writeToTerminal(hasOwnScreen ? LEAVE + LEAVE_OWN_SCREEN : LEAVE);
     setRawMode(false);
     // Whoever has the terminal now must get all that is typed.
     stdin.pause();
@@ -47,6 +50,11 @@ export function createTerminalSession({
       forgetLeaving = registerSyncCleanup(leave);
       setRawMode(true);
       stdin.resume();
+      if (hasOwnScreen) {
+        // Each screen has its own flags, and those of the other one could not be reached any more.
+        disableKittyProtocol();
+        writeToTerminal(ENTER_OWN_SCREEN);
+      }
       writeToTerminal(ENTER);
       pushKittyProtocolFlags();
       restoreMouseModes();
@@ -58,3 +66,5 @@ export function createTerminalSession({
 /** Marked pastes, reports of the focus, no cursor but the one that the input draws. */
 const ENTER = '\x1b[?2004h\x1b[?1004h\x1b[?25l';
 const LEAVE = '\x1b[?2004l\x1b[?1004l\x1b[?25h';
+const ENTER_OWN_SCREEN = '\x1b[?1049h';
+const LEAVE_OWN_SCREEN = '\x1b[?1049l';

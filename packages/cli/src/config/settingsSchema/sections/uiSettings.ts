@@ -50,6 +50,11 @@ export const uiSettings = section(
     showToolCallArgs: flag('Show tool arguments', 'Show the arguments of each tool call.', {
       showInDialog: true,
     }),
+    useTerminalBuffer: flag(
+      'Screen of its own',
+      'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
+      { default: false, showInDialog: true, requiresRestart: true },
+    ),
     customAsciiArt: mixed<BannerArt | { small?: BannerArt; large?: BannerArt }>(
       'Banner art',
       'A drawing of your own for the banner.',

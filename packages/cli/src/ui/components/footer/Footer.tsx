@@ -18,6 +18,8 @@ interface FooterProps {
   width: number;
   /** Nothing while vim mode is off. */
   vimMode?: string | undefined;
+  /** Rows that came below what the user is reading. */
+  newRows?: number;
   /** Said in the place of everything else, such as how to end the session. */
   notice?: string | undefined;
 }
@@ -65,10 +67,18 @@ export function Footer(props: FooterProps): ReactNode {
   );
 }
 
-function listLeftItems({ facts, vimMode }: FooterProps): Item[] {
+function listLeftItems({ facts, vimMode, newRows = 0 }: FooterProps): Item[] {
   const goal = describeGoal(facts.goal);
   return [
     ...(vimMode ? [{ text: vimMode, rank: 1 }] : []),
+    ...(newRows > 0
+      ? [
+          {
+            text: `↓ ${t('{{count}} new rows', { count: String(newRows) })}`,
+            ...{ color: theme.text.accent, rank: 1 },
+          },
+        ]
+      : []),
     ...(facts.background ? [{ text: facts.background, rank: 2 }] : []),
     ...(facts.needsApproval
       ? [{ text: `⚠ ${t('needs approval')}`, color: theme.status.warning, rank: 1 }]

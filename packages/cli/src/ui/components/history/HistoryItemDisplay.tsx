@@ -6,6 +6,7 @@ import { t } from '../../../i18n/translate.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
+import { markAsDecoration } from '../../renderer/textRows.ts';
 import { supportsHyperlinks } from '../../terminal/hyperlinkSupport.ts';
 import { hyperlink } from '../../terminal/osc.ts';
 import { ICON } from '../../themes/icons.ts';
@@ -29,6 +30,8 @@ export interface HistoryItemView {
   sourceCopyIndexOffsets?: SourceBlockCounts;
   config: ImageHost;
   showToolCallArgs?: boolean;
+  /** All of a long thought is shown. */
+  isUnfolded?: boolean;
 }
 
 interface HistoryItemDisplayProps extends HistoryItemView {
@@ -90,8 +93,8 @@ const DISPLAYS: DisplayTable = {
   // Many models begin with line breaks, and the sign would stand above the answer.
   vururi: ({ text }, view) => <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />,
   vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,
-  vururi_thought: (item, { width }) => <Thought {...item} sign="∴" width={width} />,
-  vururi_thought_content: (item, { width }) => <Thought {...item} sign=" " width={width} />,
+  vururi_thought: (item, view) => <Thought {...item} sign="∴" view={view} />,
+  vururi_thought_content: (item, view) => <Thought {...item} sign=" " view={view} />,
   tool_group: (
     group,
     { width, isPending = false, availableTerminalHeight, config, showToolCallArgs = false },
@@ -171,7 +174,7 @@ function Answer({
   const { width, isPending = false, availableTerminalHeight, sourceCopyIndexOffsets } = view;
   return (
     <Box>
-      <Box width={SIGN_COLUMNS} flexShrink={0}>
+      <Box ref={markAsDecoration} width={SIGN_COLUMNS} flexShrink={0}>
         <Text color={theme.text.accent}>{sign}</Text>
       </Box>
       <MarkdownDisplay
@@ -189,23 +192,23 @@ function Thought({
   text,
   subject,
   sign,
-  width,
+  view: { width, isUnfolded = false },
 }: {
   text: string;
   subject?: string;
   sign: string;
-  width: number;
+  view: HistoryItemView;
 }): ReactNode {
   const plain = text.replace(/^\*\*([^*\n]+)\*\*$/gm, '$1');
   const shown = sanitizeMultilineForDisplay([subject, plain].filter(Boolean).join('\n'));
   return (
     <Box>
-      <Box width={SIGN_COLUMNS} flexShrink={0}>
+      <Box ref={markAsDecoration} width={SIGN_COLUMNS} flexShrink={0}>
         <Text dimColor>{sign}</Text>
       </Box>
       <MaxSizedBox
         maxWidth={Math.max(1, width - SIGN_COLUMNS)}
-        maxHeight={THOUGHT_ROWS}
+        {...(!isUnfolded && { maxHeight: THOUGHT_ROWS })}
         overflowDirection="bottom"
         registerOverflow={false}
       >

@@ -1,6 +1,7 @@
-import { Text } from 'ink';
+import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { setTextRows } from '../../renderer/textRows.ts';
 import { getColorDepth, reduceColors } from '../../terminal/colorDepth.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import type { DrawnRow } from './drawDiff.ts';
@@ -22,12 +23,14 @@ export function DrawnRows({
   const depth = getColorDepth();
   return (
     <>
-      {visible.map(({ text, background }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a row has nothing but its place.
-        <Text key={index} wrap="truncate" {...(background && { backgroundColor: background })}>
-          {reduceColors(text, depth) || ' '}
-        </Text>
-      ))}
+      <Box ref={element => setTextRows(element, visible)} flexDirection="column" flexShrink={0}>
+        {visible.map(({ text, background }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a row has nothing but its place.
+          <Text key={index} wrap="truncate" {...(background && { backgroundColor: background })}>
+            {reduceColors(text, depth) || ' '}
+          </Text>
+        ))}
+      </Box>
       {hiddenCount > 0 && (
         <Text color={theme.text.secondary} wrap="truncate">
           {t('... {{count}} lines below ...', { count: String(hiddenCount) })}

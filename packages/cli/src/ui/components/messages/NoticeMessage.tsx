@@ -1,6 +1,7 @@
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { markAsDecoration } from '../../renderer/textRows.ts';
 
 interface NoticeMessageProps {
   /** One character that tells the kind of the entry. */
@@ -24,7 +25,7 @@ export function NoticeMessage({
   const look = { dimColor: isDim, bold: isBold, ...(color && { color }) };
   return (
     <Box>
-      <Box width={2} flexShrink={0}>
+      <Box ref={markAsDecoration} width={2} flexShrink={0}>
         <Text {...look}>{sign}</Text>
       </Box>
       <Box flexDirection="column" flexGrow={1}>

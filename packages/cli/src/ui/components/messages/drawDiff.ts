@@ -2,13 +2,12 @@ import { extname } from 'node:path';
 import { expandTabs, stringWidth } from '../../../text/textWidth.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
+import type { TextRow } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import { type DiffLine, parseDiffLines } from './diffLines.ts';
 
-/** One row of the screen, with the colours of its text. */
-export interface DrawnRow {
-  text: string;
+export interface DrawnRow extends TextRow {
   /** Of the whole row. */
   background?: string;
 }
@@ -28,10 +27,12 @@ export function drawDiff(diff: string, fileName: string, width: number): DrawnRo
     const number = colorize(String(getNumber(line)).padStart(digits), theme.text.secondary);
     const gutter = isNewFile ? `${number} ` : `${number} ${SIGNS[line.type]} `;
     const background = isNewFile ? undefined : getBackground(line.type);
+    const lead = stringWidth(gutter);
     return drawCode(line.content).map((code, row) => {
-      const text = (row === 0 ? gutter : ' '.repeat(stringWidth(gutter))) + code;
-      if (!background) return { text };
-      return { text: text + ' '.repeat(Math.max(0, width - stringWidth(text))), background };
+      const text = (row === 0 ? gutter : ' '.repeat(lead)) + code.text;
+      if (!background) return { ...code, text, lead };
+      const filled = text + ' '.repeat(Math.max(0, width - stringWidth(text)));
+      return { ...code, text: filled, lead, background };
     });
   });
 }
@@ -53,7 +54,7 @@ function drawRemark(text: string): DrawnRow {
 }
 
 /** Colours code until its time is up. Lines that are too long go on below themselves. */
-function createCodePainter(fileName: string, width: number): (code: string) => string[] {
+function createCodePainter(fileName: string, width: number): (code: string) => TextRow[] {
   const language = extname(fileName).slice(1).toLowerCase();
   const deadline = performance.now() + HIGHLIGHTING_MS;
   return code => {
@@ -64,7 +65,7 @@ function createCodePainter(fileName: string, width: number): (code: string) => s
       theme: themeManager.getActiveTheme(),
       // Leaves a line alone whose language would have to be guessed.
       hasOpenLine: !isColored,
-    }).lines;
+    }).rows;
   };
 }
 

@@ -2,7 +2,8 @@ import { Box, Text } from 'ink';
 import { Children, type ReactNode, useEffect, useId, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { useOverflowActions } from '../../renderer/OverflowProvider.tsx';
-import { layoutElementAsStyledText, type StyledSegment } from '../../renderer/wrappedLines.ts';
+import { setTextRows } from '../../renderer/textRows.ts';
+import { layoutElementAsTextRows, type StyledSegment } from '../../renderer/wrappedLines.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface MaxSizedBoxProps {
@@ -31,8 +32,8 @@ export function MaxSizedBox({
   const id = useId();
   const lines = useMemo(
     () =>
-      Children.toArray(children).flatMap(
-        (row, index) => layoutElementAsStyledText(row, maxWidth, `${id}-${index}`).lines,
+      Children.toArray(children).flatMap((row, index) =>
+        layoutElementAsTextRows(row, maxWidth, `${id}-${index}`),
       ),
     [children, maxWidth, id],
   );
@@ -52,10 +53,12 @@ export function MaxSizedBox({
   return (
     <Box flexDirection="column" width={maxWidth} flexShrink={0}>
       {overflowDirection === 'top' && notice}
-      {visible.map((segments, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place.
-        <StyledLine key={index} segments={segments} />
-      ))}
+      <Box ref={element => setTextRows(element, visible)} flexDirection="column" flexShrink={0}>
+        {visible.map(({ segments }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place.
+          <StyledLine key={index} segments={segments} />
+        ))}
+      </Box>
       {overflowDirection === 'bottom' && notice}
     </Box>
   );

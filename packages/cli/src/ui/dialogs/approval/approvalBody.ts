@@ -67,7 +67,7 @@ export function drawApprovalBody(
         isPending: false,
         showsLinks: false,
         enableInlineMath: true,
-      }).flatMap(({ lines }) => lines.map(text => ({ text })));
+      }).flatMap(({ rows }) => rows);
     case 'ask_user_question':
       return [];
   }
@@ -108,11 +108,10 @@ function drawTarget(
 /** Cut where a row ends, so that not even a blank is missing. */
 export function drawText(text: string, width: number, language?: string): DrawnRow[] {
   const source = expandTabs(makeVisible(text)).split('\n');
-  const { lines } = drawCodeLines(source, {
+  return drawCodeLines(source, {
     language,
     width: Math.max(1, width),
     theme: themeManager.getActiveTheme(),
     hasOpenLine: false,
-  });
-  return lines.map(line => ({ text: line }));
+  }).rows;
 }

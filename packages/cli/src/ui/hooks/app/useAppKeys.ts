@@ -14,6 +14,7 @@ import { keyToAnsi } from '../../input/keyToAnsi.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { explainApprovalMode } from '../../prompt/changeApprovalMode.ts';
 import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
+import type { ScrollControl } from '../scroll/scrollControl.ts';
 import { useExitKeys } from './useExitKeys.ts';
 
 interface AppKeysOptions {
@@ -27,6 +28,8 @@ interface AppKeysOptions {
   holdsKeys: boolean;
   redraw: () => void;
   suspend: () => void;
+  /** Only where the interface scrolls by itself. */
+  scroll: ScrollControl | undefined;
 }
 
 const MODE_REST_MS = 1_000;
@@ -145,6 +148,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     if (keyMatchers.expandDetails(key) && !hasQuestion()) {
       return () => session.requests.send({ type: 'open_dialog', request: { dialog: 'details' } });
     }
+    const move = options.scroll?.findMove(key, hasQuestion());
+    if (move) return move;
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
     if (keyMatchers.nextApprovalMode(key) && key.shift && !turnsPages()) return changeApprovalMode;

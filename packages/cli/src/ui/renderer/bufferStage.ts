@@ -1,0 +1,205 @@
+/**
+ * Draws whole screens: of each frame only the rows are written that differ from what the terminal
+ * shows. Remembers what stands there, so that it can be selected and copied.
+ */
+import { Writable } from 'node:stream';
+import type { DOMElement } from 'ink';
+import { getCachedStringWidth as stringWidth } from '../../text/textWidth.ts';
+import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
+import type { ScreenSelection } from '../selection/selectionText.ts';
+import { drawSelectedRow } from './drawSelectedRow.ts';
+import { type StageOptions, type StageTarget, TOOLKIT_ERASE } from './outputStage.ts';
+import type { FrameController, ScreenFrame } from './screenBuffer.ts';
+import { readScreenFrame } from './screenFrame.ts';
+import type { ScreenStage } from './screenStage.ts';
+import {
+  BEGIN_SYNCHRONIZED,
+  END_SYNCHRONIZED,
+  terminalSupportsSynchronizedOutput,
+} from './synchronizedOutput.ts';
+
+export class BufferStage
+  extends Writable
+  implements ScreenStage, FrameController<ScreenSelection | undefined>
+{
+  readonly isTTY = true;
+  /** A frame as tall as the terminal would make the toolkit clear it each time. */
+  readonly rows = Number.MAX_SAFE_INTEGER;
+
+  private readonly target: StageTarget;
+  private readonly writeRaw: (text: string) => void;
+  private readonly synchronizes: boolean;
+  private readonly frameListeners = new Set<() => void>();
+  /** What the toolkit writes between its two marks belongs together. */
+  private block: string[] | undefined;
+  private lines: readonly string[] = [];
+  /** What stands on the terminal; nothing when that is not known. */
+  private painted: readonly string[] | undefined;
+  private wantedCursor: PhysicalCursorPosition | undefined;
+  private selection: ScreenSelection | undefined;
+  private known: { lines: readonly string[]; frame: ScreenFrame } | undefined;
+  private element: DOMElement | null = null;
+  private conversationHeight = 0;
+  private isAway = false;
+
+  constructor(
+    target: StageTarget,
+    writeRaw: (text: string) => void,
+    { synchronizes = terminalSupportsSynchronizedOutput() }: StageOptions = {},
+  ) {
+    super({ decodeStrings: false });
+    this.target = target;
+    this.writeRaw = writeRaw;
+    this.synchronizes = synchronizes;
+    target.on('resize', this.passResize);
+  }
+
+  get columns(): number {
+    return this.target.columns || 80;
+  }
+
+  /** Any element of the layout. Which text a cell belongs to is found out from there. */
+  readonly setLayout = (element: DOMElement | null): void => {
+    this.element = element;
+  };
+
+  /** How many rows at the top belong to the conversation: they are left behind at the end. */
+  setConversationHeight(rows: number): void {
+    this.conversationHeight = rows;
+  }
+
+  /** The part of it that was shown last, for the screen of the shell. */
+  getConversation(): string {
+    const text = this.lines.slice(0, this.conversationHeight).join('\n').replace(/^\n+/, '');
+    return text.trim() && `${text.trimEnd()}\n`;
+  }
+
+  /** Read when it is asked for, which is seldom. */
+  get frame(): ScreenFrame {
+    if (this.known?.lines !== this.lines) {
+      const frame = readScreenFrame(this.lines, this.columns, this.element);
+      this.known = { lines: this.lines, frame };
+    }
+    return this.known.frame;
+  }
+
+  setSelection(selection: ScreenSelection | undefined): void {
+    this.selection = selection;
+    this.paint();
+  }
+
+  subscribe(listener: () => void): () => void {
+    this.frameListeners.add(listener);
+    return () => this.frameListeners.delete(listener);
+  }
+
+  readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
+    this.wantedCursor = position;
+    if (!this.block) this.send(this.placeCursor());
+  };
+
+  startRedraw(): boolean {
+    this.isAway = false;
+    this.painted = undefined;
+    this.paint();
+    return true;
+  }
+
+  endRedraw(): void {}
+
+  keepScreen(): void {}
+
+  /** The screen is left as a whole, and comes back as a whole. */
+  eraseNow(): void {
+    this.isAway = true;
+  }
+
+  close(): void {
+    this.target.off('resize', this.passResize);
+    this.isAway = true;
+  }
+
+  override _write(chunk: string | Buffer, _encoding: string, done: () => void): void {
+    this.take(String(chunk));
+    done();
+  }
+
+  private readonly passResize = () => {
+    this.painted = undefined;
+    // Not at once: a frame may be on its way.
+    setImmediate(() => {
+      this.emit('resize');
+      this.paint();
+    });
+  };
+
+  private take(text: string): void {
+    if (text === BEGIN_SYNCHRONIZED) this.block ??= [];
+    else if (text === END_SYNCHRONIZED) this.flushBlock();
+    else if (this.block) this.block.push(text);
+    // Switches of the terminal, and pictures.
+    else this.send(text.replace(TOOLKIT_ERASE, ''));
+  }
+
+  private flushBlock(): void {
+    const pieces = this.block ?? [];
+    this.block = undefined;
+    const frame = pieces.pop();
+    this.send(pieces.map(piece => piece.replace(TOOLKIT_ERASE, '')).join(''));
+    const text = frame?.replace(TOOLKIT_ERASE, '').replace(/\n$/, '');
+    if (!text) return;
+    const lines = text.split('\n');
+    // The prompt is at the bottom.
+    this.lines = lines.slice(Math.max(0, lines.length - this.height));
+    this.paint();
+    for (const listener of this.frameListeners) listener();
+  }
+
+  private get height(): number {
+    return this.target.rows || 24;
+  }
+
+  private paint(): void {
+    if (this.isAway || this.lines.length === 0) return;
+    const { selection, columns } = this;
+    const rows = this.lines.map((line, row) =>
+      selection && row >= selection.sy && row <= selection.ey
+        ? drawSelectedRow(this.frame, row, selection)
+        : line,
+    );
+    const before = this.painted;
+    const count = Math.max(rows.length, before?.length ?? 0);
+    let output = before ? '' : CLEAR;
+    for (let row = 0; row < count; row++) {
+      const line = rows[row] ?? '';
+      if (line !== (before?.[row] ?? '')) output += goTo(row, 0) + fitRow(line, columns);
+    }
+    this.painted = rows;
+    if (output === '') return;
+    output += this.placeCursor();
+    this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + output + END_SYNCHRONIZED : output);
+  }
+
+  private placeCursor(): string {
+    if (!this.wantedCursor || !this.painted) return '';
+    const { x, y } = this.wantedCursor;
+    return goTo(Math.round(y), Math.round(x));
+  }
+
+  private send(text: string): void {
+    if (text !== '' && !this.isAway) this.writeRaw(text);
+  }
+}
+
+const CLEAR = '\x1b[H\x1b[2J';
+
+function goTo(row: number, column: number): string {
+  return `\x1b[${row + 1};${column + 1}H`;
+}
+
+/** Never over the end of a row: the terminal would go on in the next one, and scroll at the last. */
+function fitRow(line: string, columns: number): string {
+  const width = stringWidth(line);
+  if (width < columns) return `${line}\x1b[K`;
+  return width === columns ? line : `\x1b[?7l${line}\x1b[?7h`;
+}
