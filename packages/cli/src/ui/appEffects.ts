@@ -10,6 +10,7 @@ import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import { offerLastSummary } from './conversation/lastSummary.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
@@ -156,6 +157,12 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         session.requests.send({ type: 'open_dialog', request });
       };
       ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
+    }, [isReady, session]),
+
+  welcomeBack: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
     }, [isReady, session]),
 
   serverSignIns: ({ isReady, session }) =>

@@ -1,5 +1,9 @@
 export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}':
+    '„{{key}}“ ist jetzt {{value}}, gespeichert in {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '„{{value}}“ ist kein Wert für „{{key}}“. Möglich ist: {{choices}}',
   '(binary)': '(binär)',
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
@@ -9,6 +13,8 @@ export default {
   '(new, partial)': '(neu, unvollständig)',
   '(no prompt)': '(keine Eingabe)',
   '(not set)': '(nicht gesetzt)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} bestanden, {{warn}} Warnungen, {{fail}} Fehler',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
@@ -18,6 +24,9 @@ export default {
   '<folder>': '<Ordner>',
   '<memory text to remove>': '<Text, der vergessen werden soll>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<Video> [worauf zu achten ist]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Mach mit der Arbeit aus dieser Zusammenfassung weiter.',
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
@@ -27,13 +36,18 @@ export default {
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Ein Muster in "mcp.excluded" hält {{name}} weiter ausgeschaltet.',
+  'A project can not set "{{key}}". Use --global.':
+    'Ein Projekt kann „{{key}}“ nicht setzen. Nimm --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Ein vertrautes Projekt kann Einstellungen, Hooks und Werkzeugserver mitbringen, die Programme auf deinem Rechner starten. Ohne Vertrauen läuft nichts davon.',
   'API Key': 'API-Schlüssel',
   'API Key - {{authType}}': 'API-Schlüssel - {{authType}}',
+  'API client': 'API client',
   Accept: 'Annehmen',
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
   Account: 'Konto',
+  'Active handles': 'Offene Handles',
+  'Active requests': 'Laufende Anfragen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
   Address: 'Adresse',
   Agents: 'Agenten',
@@ -46,6 +60,8 @@ export default {
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   'Analyze only, do not modify files or execute commands':
     'Nur untersuchen, keine Dateien ändern und keine Befehle ausführen',
+  'Another settings file decides here, so it has no effect.':
+    'Hier entscheidet eine andere Einstellungsdatei, daher wirkt es nicht.',
   Anthropic: 'Anthropic',
   'Apply To': 'Anwenden auf',
   'Apply this change to {{file}}?': 'Diese Änderung an {{file}} übernehmen?',
@@ -53,12 +69,14 @@ export default {
   'Approval mode set to "{{mode}}"': 'Genehmigungsmodus ist jetzt „{{mode}}“',
   Approve: 'Genehmigen',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
+  'Array buffers': 'Array-Puffer',
   'As answered': 'Wie geliefert',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
+  Authentication: 'Anmeldung',
   Auto: 'Automatisch',
   'Auto (follow user input)': 'Automatisch (wie die Eingabe)',
   'Auto mode': 'Automatikmodus',
@@ -66,25 +84,47 @@ export default {
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
   'Automatically approve file edits': 'Änderungen an Dateien ohne Rückfrage erlauben',
+  'Available Tarn Code CLI tools:': 'Verfügbare Werkzeuge von Tarn Code CLI:',
+  'Available settings:': 'Verfügbare Einstellungen:',
+  'Average TTFT': 'Mittlere TTFT',
   'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
   'Background work': 'Arbeit im Hintergrund',
   'Base URL': 'Basis-URL',
   'Begin a new session; the old one can be resumed':
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
+  'Begin anew': 'Neu beginnen',
   'Begin with ! to run a shell command yourself.':
     'Beginne mit !, um selbst einen Shell-Befehl auszuführen.',
   'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
+  'Breakdown:': 'Aufteilung:',
   'Built-in commands': 'Eingebaute Befehle',
+  'Built-in tools': 'Eingebaute Werkzeuge',
+  'By auth type:': 'Nach Anmeldeart:',
+  'By model/auth type:': 'Nach Modell und Anmeldeart:',
+  'By model:': 'Nach Modell:',
+  'By source:': 'Nach Herkunft:',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'Aus dem Cache (in der Eingabe enthalten): {{tokens}}',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
   'Cannot run /recap while another operation is in progress.':
     '/recap geht nicht, solange noch etwas anderes läuft.',
+  'Cannot use both --project and --global. Choose one scope flag.':
+    '--project und --global gehen nicht zusammen. Wähle eines davon.',
+  'Changed lines': 'Geänderte Zeilen',
   Changes: 'Änderungen',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
+  'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
+  Choices: 'Möglich',
   'Choose how much the agent may do without asking':
     'Wählen, wie viel der Agent ohne Rückfrage tun darf',
+  'Choose the language in which the model answers':
+    'Wählt die Sprache, in der das Modell antwortet',
+  'Choose the language of the interface': 'Wählt die Sprache der Oberfläche',
+  'Choose the language of the interface and of the answers':
+    'Wählt die Sprache der Oberfläche und der Antworten',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear input or cancel operation': 'Eingabe leeren oder Vorgang abbrechen',
   'Clear the screen': 'Bildschirm leeren',
@@ -96,10 +136,18 @@ export default {
   'Compression was not beneficial for this history size.':
     'Bei einem so kurzen Verlauf lohnt sich das Verdichten nicht.',
   'Config not loaded.': 'Die Konfiguration ist noch nicht geladen.',
+  Configuration: 'Konfiguration',
+  'Configuration not available.': 'Die Konfiguration ist nicht verfügbar.',
   'Configured in': 'Eingerichtet in',
   'Connect to your editor': 'Mit dem Editor verbinden',
+  Cost: 'Kosten',
   'Could not compress chat history due to a token counting error.':
     'Der Verlauf konnte nicht verdichtet werden, weil das Zählen der Token fehlschlug.',
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Das Terminal wurde nicht erkannt. Unterstützt werden VS Code, Cursor, Windsurf und Trae.',
+  'Could not open URL in browser: {{error}}':
+    'Die Adresse konnte nicht im Browser geöffnet werden: {{error}}',
+  'Could not retrieve tool registry.': 'Die Liste der Werkzeuge ist nicht verfügbar.',
   'Create a new agent': 'Einen neuen Agenten anlegen',
   'Ctrl+B for all branches': 'Strg+B für alle Branches',
   'Ctrl+B for this branch': 'Strg+B für diesen Branch',
@@ -108,9 +156,14 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
+  Current: 'Aktuell',
   'Custom commands': 'Eigene Befehle',
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
+  'Daily token usage for {{value}}': 'Tokens am {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Tage in Folge: {{current}}, längste Reihe: {{longest}}',
+  'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'Delete it': 'Löschen',
   'Delete the word before the cursor': 'Das Wort vor dem Cursor löschen',
@@ -119,10 +172,15 @@ export default {
   'Delete to the end of the line': 'Bis zum Zeilenende löschen',
   'Delete to the start of the line': 'Bis zum Zeilenanfang löschen',
   'Describe Your Subagent': 'Beschreiben Sie Ihren Agenten',
+  Description: 'Beschreibung',
   Details: 'Einzelheiten',
   Disable: 'Ausschalten',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
+  'Doctor Report': 'Prüfbericht',
+  'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
+  Duration: 'Dauer',
+  Earlier: 'Früher',
   'Edit files without asking': 'Dateien ohne Rückfrage ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
   Enable: 'Einschalten',
@@ -136,6 +194,7 @@ export default {
     'Geben Sie die Anzahl der Tokens in Ziffern ein, etwa 131072.',
   'Enter to resume': 'Enter zum Fortsetzen',
   'Esc to cancel': 'Esc zum Abbrechen',
+  'Estimated usage by category': 'Geschätzte Belegung nach Art',
   'Exports can only be written inside of the working folder':
     'Exporte können nur innerhalb des Arbeitsordners geschrieben werden',
   Extension: 'Erweiterung',
@@ -144,16 +203,32 @@ export default {
   Extensions: 'Erweiterungen',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
+  External: 'Extern',
   'Extra high': 'Sehr hoch',
   Failed: 'Fehlgeschlagen',
+  'Failed to generate summary - no text content received from LLM response':
+    'Keine Zusammenfassung: Die Antwort des Modells enthält keinen Text',
+  'Failed to load token usage stats: {{error}}':
+    'Die Verbrauchszahlen konnten nicht gelesen werden: {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Der Browser konnte nicht geöffnet werden. Die Dokumentation steht unter {{url}}',
   'Failed to process /dream: {{message}}': '/dream ist fehlgeschlagen: {{message}}',
   'Failed to process /forget: {{message}}': '/forget ist fehlgeschlagen: {{message}}',
+  'Failed to set "{{key}}": {{error}}': '„{{key}}“ konnte nicht gesetzt werden: {{error}}',
   'Fast Model': 'Schnelles Modell',
+  'Figures can only be written to a file inside of the working folder.':
+    'Zahlen können nur in eine Datei innerhalb des Arbeitsordners geschrieben werden.',
   Files: 'Dateien',
   Flat: 'Flach',
   Folder: 'Ordner',
+  'Free space': 'Frei',
+  'Generating project summary...': 'Die Zusammenfassung wird erstellt ...',
+  'Generation Metrics': 'Erzeugung',
+  'Generation Time': 'Erzeugungszeit',
   'Git commit': 'Git-Commit',
+  'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
+  'Go on from the summary': 'Mit der Zusammenfassung weitermachen',
   'Go on there later with tarn --worktree {{name}}':
     'Dort geht es später weiter mit tarn --worktree {{name}}',
   'Go to the end of the line': 'Zum Zeilenende',
@@ -161,11 +236,20 @@ export default {
   Goal: 'Ziel',
   'Goes on in the background. /tasks shows it.': 'Läuft im Hintergrund weiter. /tasks zeigt es.',
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Lässt das Modell aus einem Video lernen',
   Headers: 'Header',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Zu viele Speicherabbilder: Warte {{seconds}} s bis zum nächsten in diesem Ordner.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Speicherabbild geschrieben: {{path}}\nEs enthält das Gespräch, Schlüssel und alles andere aus dem Speicher. Gib es nicht weiter.',
+  'Heap used': 'Heap belegt',
+  'Heap used delta': 'Änderung des Heaps',
   'Held back. Enter sends it, Up takes it back.':
     'Zurückgehalten. Enter sendet es, Pfeil nach oben holt es zurück.',
   Help: 'Hilfe',
   High: 'Hoch',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Hinweis: Zu große Ergebnisse bleiben im Kontext und belasten jede weitere Runde; /compress schafft Platz.',
   'Hold for review': 'Zur Prüfung zurückhalten',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
@@ -174,18 +258,37 @@ export default {
   'Imported: {{names}}': 'Übernommen: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
+  'In/Out': 'Ein/Aus',
+  'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  'Install ripgrep for faster file search: {{address}}':
+    'Installiere ripgrep für eine schnellere Suche: {{address}}',
+  Instructions: 'Anweisungen',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
+  'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
   'Jump through words': 'Wortweise springen',
   'Keep it and leave': 'Behalten und gehen',
+  'Keep the state of the work in a file': 'Hält den Stand der Arbeit in einer Datei fest',
   Kelvo: 'Kelvo',
+  Key: 'Schlüssel',
+  'Key bindings for new lines were added to {{file}}':
+    'Die Tasten für neue Zeilen stehen jetzt in {{file}}',
   Keys: 'Tasten',
+  'Languages of the interface:': 'Sprachen der Oberfläche:',
+  'Largest heap spaces': 'Größte Bereiche des Heaps',
+  'Largest result': 'Größtes Ergebnis',
+  Latency: 'Latenz',
+  'Latest Request': 'Letzte Anfrage',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
+  Less: 'Weniger',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
+  'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
   'Looking at the servers…': 'Sehe nach den Servern…',
@@ -195,14 +298,23 @@ export default {
   'MCP resource server': 'MCP-Ressourcenserver',
   'MCP server': 'MCP-Server',
   'MCP servers': 'MCP-Server',
+  'MCP tools': 'MCP-Werkzeuge',
   Maximum: 'Maximal',
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Memory files': 'Gedächtnisdateien',
+  'Memory map': 'Speicherkarte',
+  'Memory pressure samples': 'Messungen des Speichers',
+  Messages: 'Nachrichten',
   Model: 'Modell',
   'Model:': 'Modell:',
+  Models: 'Modelle',
   'Modify in the editor': 'Im Editor ändern',
+  'Monthly token usage for {{value}}': 'Tokens im Monat {{value}}',
+  More: 'Mehr',
   'Never start it': 'Nie starten',
+  'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next question': 'Nächste Frage',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
@@ -220,11 +332,20 @@ export default {
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
   'No new tool servers were found.': 'Keine neuen Werkzeugserver gefunden.',
   'No sessions found.': 'Keine Sitzungen gefunden.',
+  'No settings file sets it.': 'Keine Einstellungsdatei setzt es.',
+  'No skill usage data yet.': 'Bisher wurden keine Skills benutzt.',
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
+  'No tools available': 'Keine Werkzeuge verfügbar',
+  'No usage data.': 'Keine Daten.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
+  'Node.js version': 'Version von Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Nötig ist Node.js v{{min}} oder neuer. Vorhanden: {{version}}',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -233,13 +354,24 @@ export default {
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
   Off: 'Aus',
+  'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
+  'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
   'Open command menu': 'Befehlsmenü öffnen',
+  'Open the documentation': 'Öffnet die Dokumentation',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
   'OpenAI-compatible': 'OpenAI-kompatibel',
+  'Opening documentation in your browser: {{url}}':
+    'Die Dokumentation wird im Browser geöffnet: {{url}}',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Andere lesen die Einstellungen des Projekts, darum fehlen Variablen und Header bei: {{names}}',
+  'Output Tokens': 'Ausgabe-Tokens',
+  'Output: {{tokens}}': 'Ausgabe: {{tokens}}',
+  'Oversized also in compression input': 'Zu große auch in der Eingabe der Komprimierung',
+  'Oversized also rendered in UI history': 'Zu große auch auf dem Bildschirm',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Datei zu groß, der Vergleich fehlt. `git diff` zeigt ihn.',
+  'Oversized results (above tool budget)': 'Zu große Ergebnisse (über der Grenze)',
+  Overview: 'Überblick',
   'Paste a picture': 'Ein Bild einfügen',
   Paused: 'Angehalten',
   'Per-turn diffs are unavailable because file checkpointing is disabled.':
@@ -249,32 +381,57 @@ export default {
   Plan: 'Planen',
   Platform: 'Plattform',
   'Please enter a value.': 'Bitte etwas eingeben.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
+  'Process memory': 'Speicher des Prozesses',
+  'Processing summary...': 'Die Zusammenfassung wird bearbeitet ...',
+  Project: 'Projekt',
   'Project MCPs': 'MCPs des Projekts',
   'Project commands': 'Befehle des Projekts',
   'Project configuration imports are not available in this session.':
     'In dieser Sitzung kann nichts in die Projekteinstellungen übernommen werden.',
+  'Project language settings are not available in this session.':
+    'Einstellungen des Projekts sind in dieser Sitzung nicht möglich.',
   'Project memory': 'Gedächtnis des Projekts',
+  'Project summary generated and saved successfully!':
+    'Die Zusammenfassung ist erstellt und gespeichert!',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation':
+    'Ersetzt das Gespräch durch eine Zusammenfassung',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Füge diese Zeilen in die Liste seiner Tastenbelegungen ein (keybindings.json):',
+  'Puts a prompt that mentions it into the input': 'Schreibt eine Eingabe vor, die sie erwähnt',
   Question: 'Frage',
   'Queue message for the next turn': 'Nachricht für die nächste Runde vormerken',
+  'RSS delta': 'Änderung des RSS',
   'Ran {{count}} commands': '{{count}} Befehle ausgeführt',
   'Rate limit exceeded. Please wait and try again.':
     'Zu viele Anfragen. Bitte warten Sie und versuchen Sie es dann noch einmal.',
   'Re-authenticate': 'Neu anmelden',
   'Read {{count}} files': '{{count}} Dateien gelesen',
+  'Reading the records...': 'Die Aufzeichnungen werden gelesen ...',
   Reconnect: 'Neu verbinden',
   Refuse: 'Ablehnen',
   'Refusing to display an image outside the current workspace.':
     'Ein Bild außerhalb des aktuellen Arbeitsbereichs wird nicht angezeigt.',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
   'Remove it and leave': 'Löschen und gehen',
+  'Req.': 'Anfr.',
+  Requests: 'Anfragen',
+  'Requests: {{requests}}': 'Anfragen: {{requests}}',
   'Require approval for file edits or shell commands':
     'Vor Änderungen an Dateien und vor Befehlen fragen',
+  'Reserve for compaction': 'Reserve zum Komprimieren',
   'Resume a session': 'Eine Sitzung fortsetzen',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
+  'Run /auth to sign in.': 'Mit /auth meldest du dich an.',
+  'Run /mcp to approve it.': 'Mit /mcp kannst du ihn zulassen.',
+  'Run /mcp to see the server and to connect it again.':
+    'Mit /mcp siehst du den Server und verbindest ihn neu.',
+  'Run /model to select a model.': 'Mit /model wählst du ein Modell.',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -283,6 +440,7 @@ export default {
   'Run this command?': 'Diesen Befehl ausführen?',
   Running: 'Läuft',
   Runtime: 'Laufzeitumgebung',
+  'Sample count': 'Messungen',
   Sandbox: 'Sandbox',
   'Save it for all projects': 'Für alle Projekte speichern',
   'Save it for this project': 'Für dieses Projekt speichern',
@@ -291,6 +449,8 @@ export default {
     'Nur die gespeicherte Vorschau der Sitzung; der ganze Diff fehlt im JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der Inhalt der Dateien ist im JSONL gekürzt',
+  'Saved to: {{path}}': 'Gespeichert in: {{path}}',
+  'Saving project summary...': 'Die Zusammenfassung wird gespeichert ...',
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   Search: 'Suche',
@@ -300,25 +460,47 @@ export default {
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
   'Session ID': 'Sitzungs-ID',
+  'Session TPS': 'TPS der Sitzung',
   Sessions: 'Sitzungen',
+  'Sessions and state': 'Sitzungen und Zustand',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Richtet GitHub-Workflows ein, die Issues sortieren und Pull Requests prüfen',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'GitHub Actions werden eingerichtet, um mit Tarn Issues zu sortieren und PRs zu prüfen.',
+  Settings: 'Einstellungen',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Die Einstellungen konnten nicht geladen werden. Prüfe die Dateien auf Syntaxfehler.',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
+  'Settings of the administrator': 'Einstellungen des Administrators',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
+  'Show and change the settings': 'Zeigt und ändert die Einstellungen',
   'Show and change tool servers, and sign in to them':
     'Werkzeugserver zeigen, ändern und sich dort anmelden',
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
+  'Show how often skills were used': 'Zeigt, wie oft Skills benutzt wurden',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the tokens of a day': 'Zeigt die Tokens eines Tages',
+  'Show the tokens of a month': 'Zeigt die Tokens eines Monats',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
+  "Show what fills the model's context window": 'Zeigt, was das Kontextfenster des Modells füllt',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
   'Show what tarn can do': 'Zeigen, was tarn kann',
+  'Show what the session and you have used': 'Zeigt, was die Sitzung und du verbraucht haben',
+  'Show where the files of this session lie': 'Zeigt, wo die Dateien dieser Sitzung liegen',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
+  'Show why the process is large': 'Zeigt, warum der Prozess groß ist',
   'Show, write and delete the agents that the model can start':
     'Zeigt, schreibt und löscht die Agenten, die das Modell starten kann',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Melde dich auf der Seite an, die sich im Browser öffnet, oder öffne diese Adresse (c kopiert sie):',
+  'Sign-in': 'Anmeldung',
   'Since the last commit': 'Seit dem letzten Commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Skill-Aufrufe: {{total}} ({{success}} ok, {{fail}} Fehler)',
   Skills: 'Skills',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} aus {{source}} ausgelassen: {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
@@ -331,26 +513,41 @@ export default {
   'Stop it': 'Beenden',
   Stopped: 'Beendet',
   Submit: 'Absenden',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    '{{count}} Workflows wurden geladen und .gitignore angepasst. Folge den Schritten in {{url}} (ohne den Schritt /setup-github), um fertig zu werden.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'Die Datei gibt es schon, und sie ist keine erzeugte Zusammenfassung: {{path}}',
   'Switch to Default Mode and allow once (recommended)':
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
+  System: 'System',
   'System Settings': 'Systemeinstellungen',
+  'System prompt': 'Systemanweisung',
   'Tab for a preview': 'Tab für eine Vorschau',
   'Take over tool servers from Claude Code and Claude Desktop':
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Dokumentation von Tarn Code: {{url}}',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
+  'The exported file is missing: {{path}}': 'Die exportierte Datei fehlt: {{path}}',
+  'The figures were written to {{path}}': 'Die Zahlen stehen in {{path}}',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'Der Heap ist zu groß für ein Abbild: Es zu schreiben braucht noch einmal so viel Speicher.',
+  'The key bindings for new lines are there already.': 'Die Tasten für neue Zeilen sind schon da.',
+  'The model answers in: {{language}}': 'Sprache der Antworten: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
@@ -362,18 +559,32 @@ export default {
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
+  'The size of the context can not be told for this model.':
+    'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',
+  'The summary can only be written inside of the project.':
+    'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
+  'The video could not be read: {{path}}': 'Das Video konnte nicht gelesen werden: {{path}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
+  'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',
   'There is no file browser here that could open the folder.':
     'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Eine Einstellung „{{key}}“ gibt es hier nicht. /config list zeigt alle.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Eine Einstellung „{{key}}“ gibt es hier nicht. Meintest du „{{closest}}“?',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
   'There is nothing here yet.': 'Hier ist noch nichts.',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
+  'These keys do something else already and were left alone: {{keys}}':
+    'Diese Tasten tun schon etwas anderes und blieben, wie sie sind: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'This folder is not trusted, so you are asked before each change.':
@@ -382,29 +593,55 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
   Thought: 'Gedanke',
+  Thoughts: 'Denken',
+  'Thoughts: {{tokens}}': 'Gedanken: {{tokens}}',
   'Tidy what the agent remembers of this project':
     'Aufräumen, was der Agent von diesem Projekt behalten hat',
+  'Time in tools': 'Zeit in Werkzeugen',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Um den Fehlerbericht abzuschicken, öffne diese Adresse im Browser:',
+  Tokens: 'Tokens',
+  'Tokens by model': 'Tokens nach Modell',
+  'Tokens per day': 'Tokens pro Tag',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
+  'Tool calls': 'Werkzeugaufrufe',
+  'Tool registry': 'Werkzeugliste',
+  'Tool result retention': 'Behaltene Ergebnisse von Werkzeugen',
+  'Tool results in history': 'Ergebnisse im Verlauf',
+  Tools: 'Werkzeuge',
+  'Total retained': 'Insgesamt behalten',
+  'Total: {{tokens}} tokens': 'Gesamt: {{tokens}} Tokens',
+  Transcript: 'Mitschrift',
   Tree: 'Baum',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
+  Type: 'Art',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
   'Type a prompt, / for commands, @ for files': 'Eingabe schreiben, / für Befehle, @ für Dateien',
   'Type a shell command': 'Shell-Befehl schreiben',
   'Type into the running command, and back': 'In den laufenden Befehl schreiben, und zurück',
+  'UI language changed to {{lang}}': 'Die Oberfläche spricht jetzt {{lang}}',
+  'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
   Usage: 'Aufruf',
+  'Usage: /doctor memory [samples]': 'Verwendung: /doctor memory [Messungen]',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Verwendung: /learn <Videodatei, Videoadresse oder YouTube-Link> [worauf zu achten ist]',
+  'Usage: /stats export day|month [value] [file]':
+    'Verwendung: /stats export day|month [Wert] [Datei]',
+  'Usage: {{period}}': 'Verbrauch: {{period}}',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
   'Use the tool {{tool}} of the server {{server}}?':
     'Das Werkzeug {{tool}} des Servers {{server}} benutzen?',
+  User: 'Benutzer',
   'User MCPs': 'MCPs des Benutzers',
   'User Settings': 'Benutzereinstellungen',
   'User cancelled the request.': 'Der Benutzer hat die Anfrage abgebrochen.',
@@ -415,11 +652,18 @@ export default {
   'Vertex AI': 'Vertex AI',
   'View resources': 'Ressourcen zeigen',
   'View tools': 'Werkzeuge zeigen',
+  'Voice dictation is not supported on {{platform}}.': 'Diktieren geht auf {{platform}} nicht.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'Zum Diktieren braucht es ein Mikrofon, das es in dieser WSL-Sitzung nicht gibt. Nimm WSLg/PulseAudio oder starte Tarn Code auf einem Rechner mit Mikrofon.',
   Vururi: 'Vururi',
+  'Waited for the model': 'Auf das Modell gewartet',
   'Waiting. Up on an empty input takes it back.':
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
+  'Welcome back! There is a summary of your last work here.':
+    'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'With {{count}} processes in all: {{rss}}': 'Mit insgesamt {{count}} Prozessen: {{rss}}',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
   'Work in the background is still running:': 'Im Hintergrund läuft noch Arbeit:',
   'Work on by itself until a goal is met':
@@ -428,11 +672,18 @@ export default {
   'Working tree is clean.': 'Der Arbeitsbaum ist unverändert.',
   'Working…': 'Einen Moment…',
   'Workspace Settings': 'Einstellungen des Arbeitsbereichs',
+  'Workspace is untrusted; run /trust first or use --global.':
+    'Dem Ordner wird nicht vertraut; führe erst /trust aus oder nimm --global.',
   'Write @ and a file name to show the model a file.':
     'Schreibe @ und einen Dateinamen, um dem Modell eine Datei zu zeigen.',
+  'Write the heap to a file for developers': 'Schreibt den Heap für Entwickler in eine Datei',
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
+  'Write the tokens of a day or month to a table':
+    'Schreibt die Tokens eines Tages oder Monats in eine Tabelle',
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
@@ -451,32 +702,78 @@ export default {
   'Your own host': 'Eigener Server',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Dein Terminal ist für mehrzeilige Eingaben schon bestens eingerichtet (Umschalt+Enter und Strg+Enter).',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[Code] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
+  '[file]': '[Datei]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
+  '[language]': '[Sprache]',
+  '[list | <key> [value] [--project | --global]]':
+    '[list | <Schlüssel> [Wert] [--project | --global]]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[Messungen]',
+  '[title]': '[Titel]',
+  '[what to keep]': '[was bleiben soll]',
+  'all times': 'gesamte Zeit',
+  'array buffers': 'Array-Puffer',
   'auto-accept edits': 'Änderungen annehmen',
+  available: 'vorhanden',
   'back to the prompt': 'zurück zur Eingabe',
+  'check failed': 'Prüfung fehlgeschlagen',
   chooses: 'wählt',
+  'client initialized': 'Client bereit',
+  'client not initialized': 'Client nicht bereit',
   closes: 'schließt',
+  'command line': 'Befehlszeile',
+  'config not loaded': 'Konfiguration nicht geladen',
+  connected: 'verbunden',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
   d: 'd',
+  'day|month [value] [file]': 'day|month [Wert] [Datei]',
   disabled: 'ausgeschaltet',
+  error: 'Fehler',
   'esc to cancel': 'Esc bricht ab',
+  external: 'extern',
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
   h: 'h',
+  'heap used': 'Heap belegt',
   'just now': 'gerade eben',
+  'last 30 days': 'letzte 30 Tage',
+  'last 7 days': 'letzte 7 Tage',
+  loaded: 'geladen',
   m: 'min',
   moves: 'bewegt',
   'needs a sign-in': 'braucht eine Anmeldung',
+  'next period': 'nächster Zeitraum',
+  no: 'nein',
+  'none yet, in {{folder}}': 'noch keines, in {{folder}}',
   'not answered': 'nicht beantwortet',
+  'not available': 'nicht vorhanden',
+  'not configured': 'nicht eingerichtet',
   'not connected': 'nicht verbunden',
+  'not found': 'nicht gefunden',
+  'not loaded': 'nicht geladen',
   'not set': 'nicht gesetzt',
+  'not signed in': 'nicht angemeldet',
+  'npm is not available. Some features may not work.':
+    'npm fehlt. Manche Funktionen gehen vielleicht nicht.',
+  'npm version': 'Version von npm',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'aus; „enableOpenAILogging“ in „model.generationConfig“ schaltet es ein',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'aus; TARN_DEBUG_LOG_FILE=1 schaltet es ein',
   'older and newer': 'älter und neuer',
+  'on demand': 'bei Bedarf',
   opens: 'öffnet',
+  'parse error': 'nicht lesbar',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
   running: 'läuft',
@@ -488,11 +785,19 @@ export default {
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   'the name can not be used': 'der Name ist nicht erlaubt',
   'the name is taken': 'den Namen gibt es schon',
+  today: 'heute',
+  tokens: 'Tokens',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
+  unavailable: 'nicht verfügbar',
+  'used {{used}} / size {{size}}': 'belegt {{used}} / Größe {{size}}',
   'waits for your approval': 'wartet auf deine Erlaubnis',
+  'yes (shared by reference, no extra copy)': 'ja (gemeinsam benutzt, keine Kopie)',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
   '{{count}} calls': '{{count}} Aufrufe',
+  '{{count}} chars': '{{count}} Zeichen',
   '{{count}} earlier entries are hidden.': '{{count}} frühere Einträge sind ausgeblendet.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} Datei geändert, +{{added}} / -{{removed}}',
@@ -500,19 +805,34 @@ export default {
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} Einträge',
+  '{{count}} more': '{{count}} weitere',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
   '{{count}} tokens': '{{count}} Token',
+  '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
+  '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}}: {{tokens}} Tokens ({{requests}} Anfragen)',
+  '{{model}} does.': '{{model}} kann das.',
+  '{{model}} takes no videos.': '{{model}} nimmt keine Videos.',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}}: {{used}} von {{window}} Tokens belegt ({{share}})',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
+  '{{path}} could not be downloaded: {{error}}': '{{path}} konnte nicht geladen werden: {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} ist ein Link oder liegt hinter einem, daher wird dort nichts geschrieben.',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} Anfr., {{input}} ein ({{cached}} Cache), {{output}} aus',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} darf {{names}} nicht setzen: Diese Variablen ändern, welchen Code Programme laden.',
   '{{time}} ago': 'vor {{time}}',

@@ -1,5 +1,9 @@
 export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}':
+    '« {{key}} » vaut maintenant {{value}}, enregistré dans {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '« {{value}} » n’est pas une valeur pour « {{key}} ». Valeurs possibles : {{choices}}',
   '(binary)': '(binaire)',
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
@@ -9,6 +13,8 @@ export default {
   '(new, partial)': '(nouveau, partiel)',
   '(no prompt)': '(aucune demande)',
   '(not set)': '(non défini)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} réussis, {{warn}} avertissements, {{fail}} échecs',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
@@ -18,6 +24,9 @@ export default {
   '<folder>': '<dossier>',
   '<memory text to remove>': '<texte à oublier>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<vidéo> [ce qu’il faut chercher]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Continue le travail à partir de ce résumé.',
   'A change of folder ends with its command.':
     'Un changement de dossier prend fin avec sa commande.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -28,13 +37,18 @@ export default {
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Un motif de "mcp.excluded" garde encore {{name}} désactivé.',
+  'A project can not set "{{key}}". Use --global.':
+    'Un projet ne peut pas définir « {{key}} ». Utilisez --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projet approuvé peut apporter des paramètres, des hooks et des serveurs d’outils qui lancent des programmes sur votre machine. Sans approbation, rien de cela ne s’exécute.',
   'API Key': 'Clé API',
   'API Key - {{authType}}': 'Clé API - {{authType}}',
+  'API client': 'API client',
   Accept: 'Accepter',
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
   Account: 'Compte',
+  'Active handles': 'Handles actifs',
+  'Active requests': 'Requêtes actives',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
   Address: 'Adresse',
   Agents: 'Agents',
@@ -47,6 +61,8 @@ export default {
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   'Analyze only, do not modify files or execute commands':
     'Analyser seulement, sans modifier de fichiers ni exécuter de commandes',
+  'Another settings file decides here, so it has no effect.':
+    'Un autre fichier de réglages décide ici, cela reste donc sans effet.',
   Anthropic: 'Anthropic',
   'Apply To': 'Appliquer à',
   'Apply this change to {{file}}?': 'Appliquer cette modification à {{file}} ?',
@@ -55,12 +71,14 @@ export default {
   Approve: 'Approuver',
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
+  'Array buffers': 'Tampons de tableaux',
   'As answered': "Dans l'ordre reçu",
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
+  Authentication: 'Authentification',
   Auto: 'Automatique',
   'Auto (follow user input)': "Automatique (selon l'utilisateur)",
   'Auto mode': 'Mode automatique',
@@ -68,25 +86,46 @@ export default {
     'La mémoire automatique est désactivée dans cette session.',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
   'Automatically approve file edits': 'Approuver automatiquement les modifications de fichiers',
+  'Available Tarn Code CLI tools:': 'Outils disponibles de Tarn Code CLI :',
+  'Available settings:': 'Réglages disponibles :',
+  'Average TTFT': 'TTFT moyen',
   'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
   'Background work': 'Travail en arrière-plan',
   'Base URL': 'URL de base',
   'Begin a new session; the old one can be resumed':
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
+  'Begin anew': 'Recommencer à neuf',
   'Begin with ! to run a shell command yourself.':
     'Commencez par ! pour exécuter vous-même une commande shell.',
   'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
+  'Breakdown:': 'Répartition :',
   'Built-in commands': 'Commandes intégrées',
+  'Built-in tools': 'Outils intégrés',
+  'By auth type:': 'Par type d’authentification :',
+  'By model/auth type:': 'Par modèle et type d’authentification :',
+  'By model:': 'Par modèle :',
+  'By source:': 'Par source :',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'En cache (inclus dans l’entrée) : {{tokens}}',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
   'Cannot run /recap while another operation is in progress.':
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
+  'Cannot use both --project and --global. Choose one scope flag.':
+    '--project et --global ne vont pas ensemble. Choisissez l’un des deux.',
+  'Changed lines': 'Lignes modifiées',
   Changes: 'Modifications',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
+  'Check whether the installation works': 'Vérifie que l’installation fonctionne',
+  Choices: 'Choix',
   'Choose how much the agent may do without asking':
     "Choisir ce que l'agent peut faire sans demander",
+  'Choose the language in which the model answers': 'Choisit la langue des réponses du modèle',
+  'Choose the language of the interface': 'Choisit la langue de l’interface',
+  'Choose the language of the interface and of the answers':
+    'Choisit la langue de l’interface et des réponses',
   'Clear Authentication': "Effacer l'authentification",
   'Clear input or cancel operation': "Effacer la saisie ou annuler l'opération",
   'Clear the screen': "Effacer l'écran",
@@ -98,10 +137,18 @@ export default {
   'Compression was not beneficial for this history size.':
     "La compression n'apporte rien pour un historique de cette taille.",
   'Config not loaded.': "La configuration n'est pas chargée.",
+  Configuration: 'Configuration',
+  'Configuration not available.': 'La configuration n’est pas disponible.',
   'Configured in': 'Configuré dans',
   'Connect to your editor': 'Se connecter à votre éditeur',
+  Cost: 'Coût',
   'Could not compress chat history due to a token counting error.':
     "Impossible de compresser l'historique : le comptage des jetons a échoué.",
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Le terminal n’a pas été reconnu. Terminaux pris en charge : VS Code, Cursor, Windsurf et Trae.',
+  'Could not open URL in browser: {{error}}':
+    'Impossible d’ouvrir l’adresse dans le navigateur : {{error}}',
+  'Could not retrieve tool registry.': 'Le registre des outils est indisponible.',
   'Create a new agent': 'Créer un nouvel agent',
   'Ctrl+B for all branches': 'Ctrl+B pour toutes les branches',
   'Ctrl+B for this branch': 'Ctrl+B pour cette branche',
@@ -110,9 +157,14 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
+  Current: 'Actuel',
   'Custom commands': 'Commandes personnalisées',
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
+  'Daily token usage for {{value}}': 'Jetons du {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Jours de suite : {{current}}, record : {{longest}}',
+  'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'Delete it': 'Supprimer',
   'Delete the word before the cursor': 'Supprimer le mot avant le curseur',
@@ -121,10 +173,15 @@ export default {
   'Delete to the end of the line': "Supprimer jusqu'à la fin de la ligne",
   'Delete to the start of the line': "Supprimer jusqu'au début de la ligne",
   'Describe Your Subagent': 'Décrivez votre agent',
+  Description: 'Description',
   Details: 'Détails',
   Disable: 'Désactiver',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
+  'Doctor Report': 'Rapport de vérification',
+  'Does not ask again for this summary': 'Ne redemande plus pour ce résumé',
+  Duration: 'Durée',
+  Earlier: 'Auparavant',
   'Edit files without asking': 'Modifier les fichiers sans demander',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
   Enable: 'Activer',
@@ -138,6 +195,7 @@ export default {
     'Saisissez le nombre de jetons en chiffres, par exemple 131072.',
   'Enter to resume': 'Entrée pour reprendre',
   'Esc to cancel': 'Échap pour annuler',
+  'Estimated usage by category': 'Utilisation estimée par catégorie',
   'Exports can only be written inside of the working folder':
     'Les exports ne peuvent être écrits que dans le dossier de travail',
   Extension: 'Extension',
@@ -146,16 +204,32 @@ export default {
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
+  External: 'Externe',
   'Extra high': 'Très élevé',
   Failed: 'Échec',
+  'Failed to generate summary - no text content received from LLM response':
+    'Résumé impossible : la réponse du modèle ne contient aucun texte',
+  'Failed to load token usage stats: {{error}}':
+    'Impossible de lire les chiffres d’utilisation : {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Impossible d’ouvrir le navigateur. La documentation se trouve à {{url}}',
   'Failed to process /dream: {{message}}': 'Échec de /dream : {{message}}',
   'Failed to process /forget: {{message}}': 'Échec de /forget : {{message}}',
+  'Failed to set "{{key}}": {{error}}': 'Impossible de définir « {{key}} » : {{error}}',
   'Fast Model': 'Modèle rapide',
+  'Figures can only be written to a file inside of the working folder.':
+    'Les chiffres ne peuvent être écrits que dans un fichier du dossier de travail.',
   Files: 'Fichiers',
   Flat: 'À plat',
   Folder: 'Dossier',
+  'Free space': 'Espace libre',
+  'Generating project summary...': 'Création du résumé du projet...',
+  'Generation Metrics': 'Génération',
+  'Generation Time': 'Temps de génération',
   'Git commit': 'Commit Git',
+  'Git features will be limited.': 'Les fonctions git seront limitées.',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
+  'Go on from the summary': 'Continuer à partir du résumé',
   'Go on there later with tarn --worktree {{name}}':
     'Reprenez-y plus tard avec tarn --worktree {{name}}',
   'Go to the end of the line': 'Aller à la fin de la ligne',
@@ -163,10 +237,19 @@ export default {
   Goal: 'Objectif',
   'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Fait apprendre le modèle à partir d’une vidéo',
   Headers: 'En-têtes',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Trop d’instantanés : attendez {{seconds}} s avant d’en écrire un autre dans ce dossier.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Instantané du tas écrit dans {{path}}\nIl contient la conversation, les clés et tout le reste de la mémoire. Ne le partagez pas.',
+  'Heap used': 'Tas utilisé',
+  'Heap used delta': 'Variation du tas',
   'Held back. Enter sends it, Up takes it back.': 'Retenu. Entrée l’envoie, Haut le reprend.',
   Help: 'Aide',
   High: 'Élevé',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Astuce : les résultats trop grands restent dans le contexte et pèsent sur chaque tour ; /compress libère de la place.',
   'Hold for review': 'Retenir pour examen',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
@@ -175,18 +258,37 @@ export default {
   'Imported: {{names}}': 'Importés : {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
+  'In/Out': 'Entr./Sort.',
+  'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
+  'Install ripgrep for faster file search: {{address}}':
+    'Installez ripgrep pour chercher plus vite : {{address}}',
+  Instructions: 'Instructions',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
+  'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
   'Jump through words': 'Se déplacer mot à mot',
   'Keep it and leave': 'Le garder et quitter',
+  'Keep the state of the work in a file': 'Garde l’état du travail dans un fichier',
   Kelvo: 'Kelvo',
+  Key: 'Clé',
+  'Key bindings for new lines were added to {{file}}':
+    'Les raccourcis pour les nouvelles lignes ont été ajoutés à {{file}}',
   Keys: 'Touches',
+  'Languages of the interface:': 'Langues de l’interface :',
+  'Largest heap spaces': 'Plus grands espaces du tas',
+  'Largest result': 'Plus grand résultat',
+  Latency: 'Latence',
+  'Latest Request': 'Dernière requête',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
+  Less: 'Moins',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
+  'List the tools that the model has': 'Liste les outils du modèle',
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
   'Looking at the servers…': 'Examen des serveurs…',
@@ -196,14 +298,23 @@ export default {
   'MCP resource server': 'Serveur de ressources MCP',
   'MCP server': 'Serveur MCP',
   'MCP servers': 'Serveurs MCP',
+  'MCP tools': 'Outils MCP',
   Maximum: 'Maximum',
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Memory files': 'Fichiers de mémoire',
+  'Memory map': 'Carte mémoire',
+  'Memory pressure samples': 'Mesures de la mémoire',
+  Messages: 'Messages',
   Model: 'Modèle',
   'Model:': 'Modèle :',
+  Models: 'Modèles',
   'Modify in the editor': "Modifier dans l'éditeur",
+  'Monthly token usage for {{value}}': 'Jetons du mois {{value}}',
+  More: 'Plus',
   'Never start it': 'Ne jamais le démarrer',
+  'Newest request log': 'Dernier journal de requêtes',
   'Next question': 'Question suivante',
   No: 'Non',
   'No (esc)': 'Non (échap)',
@@ -221,11 +332,20 @@ export default {
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
   'No new tool servers were found.': "Aucun nouveau serveur d'outils trouvé.",
   'No sessions found.': 'Aucune session trouvée.',
+  'No settings file sets it.': 'Aucun fichier de réglages ne le définit.',
+  'No skill usage data yet.': 'Aucune compétence utilisée pour l’instant.',
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
+  'No tools available': 'Aucun outil disponible',
+  'No usage data.': 'Aucune donnée.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
+  'Node.js version': 'Version de Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Node.js v{{min}} ou plus récent est requis. Actuel : {{version}}',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -234,13 +354,24 @@ export default {
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
   Off: 'Désactivé',
+  'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
+  'Open a bug report that is filled in already': 'Ouvre un rapport de bogue déjà rempli',
   'Open command menu': 'Ouvrir le menu des commandes',
+  'Open the documentation': 'Ouvre la documentation',
   'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
   'OpenAI-compatible': 'Compatible OpenAI',
+  'Opening documentation in your browser: {{url}}':
+    'Ouverture de la documentation dans le navigateur : {{url}}',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "D'autres lisent les réglages du projet ; variables et en-têtes omis pour : {{names}}",
+  'Output Tokens': 'Jetons de sortie',
+  'Output: {{tokens}}': 'Sortie : {{tokens}}',
+  'Oversized also in compression input': 'Trop grands aussi dans l’entrée de la compression',
+  'Oversized also rendered in UI history': 'Trop grands aussi à l’écran',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Fichier trop volumineux : différence omise. Utilisez `git diff` pour la voir.',
+  'Oversized results (above tool budget)': 'Résultats trop grands (au-delà de la limite)',
+  Overview: 'Aperçu',
   'Paste a picture': 'Coller une image',
   Paused: 'En pause',
   'Per-turn diffs are unavailable because file checkpointing is disabled.':
@@ -250,31 +381,55 @@ export default {
   Plan: 'Planifier',
   Platform: 'Plateforme',
   'Please enter a value.': 'Veuillez saisir une valeur.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
+  'Process memory': 'Mémoire du processus',
+  'Processing summary...': 'Traitement du résumé...',
+  Project: 'Projet',
   'Project MCPs': 'MCP du projet',
   'Project commands': 'Commandes du projet',
   'Project configuration imports are not available in this session.':
     "L'importation dans la configuration du projet n'est pas disponible dans cette session.",
+  'Project language settings are not available in this session.':
+    'Les réglages du projet ne sont pas disponibles dans cette session.',
   'Project memory': 'Mémoire du projet',
+  'Project summary generated and saved successfully!':
+    'Le résumé du projet a été créé et enregistré !',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation': 'Remplace la conversation par un résumé',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Ajoutez ces lignes à la liste de ses raccourcis (keybindings.json) :',
+  'Puts a prompt that mentions it into the input': 'Prépare une demande qui le mentionne',
   Question: 'Question',
   'Queue message for the next turn': 'Mettre le message en attente pour le prochain tour',
+  'RSS delta': 'Variation du RSS',
   'Ran {{count}} commands': '{{count}} commandes exécutées',
   'Rate limit exceeded. Please wait and try again.': 'Trop de requêtes. Patientez, puis réessayez.',
   'Re-authenticate': 'Se réauthentifier',
   'Read {{count}} files': '{{count}} fichiers lus',
+  'Reading the records...': 'Lecture des données...',
   Reconnect: 'Reconnecter',
   Refuse: 'Refuser',
   'Refusing to display an image outside the current workspace.':
     "Refus d'afficher une image hors de l'espace de travail actuel.",
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
   'Remove it and leave': 'Le supprimer et quitter',
+  'Req.': 'Req.',
+  Requests: 'Requêtes',
+  'Requests: {{requests}}': 'Requêtes : {{requests}}',
   'Require approval for file edits or shell commands':
     "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
+  'Reserve for compaction': 'Réserve pour la compression',
   'Resume a session': 'Reprendre une session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
+  'Run /auth to sign in.': 'Lancez /auth pour vous connecter.',
+  'Run /mcp to approve it.': 'Lancez /mcp pour l’approuver.',
+  'Run /mcp to see the server and to connect it again.':
+    'Lancez /mcp pour voir le serveur et le reconnecter.',
+  'Run /model to select a model.': 'Lancez /model pour choisir un modèle.',
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -283,6 +438,7 @@ export default {
   'Run this command?': 'Exécuter cette commande ?',
   Running: 'En cours',
   Runtime: "Environnement d'exécution",
+  'Sample count': 'Nombre de mesures',
   Sandbox: 'Bac à sable',
   'Save it for all projects': 'Enregistrer pour tous les projets',
   'Save it for this project': 'Enregistrer pour ce projet',
@@ -291,6 +447,8 @@ export default {
     "Aperçu enregistré de la session seulement ; le diff complet n'est pas dans le JSONL",
   'Saved session preview only; full file contents truncated in JSONL':
     'Aperçu enregistré de la session seulement ; le contenu des fichiers est tronqué dans le JSONL',
+  'Saved to: {{path}}': 'Enregistré dans : {{path}}',
+  'Saving project summary...': 'Enregistrement du résumé du projet...',
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
@@ -299,26 +457,49 @@ export default {
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
   'Session ID': 'ID de session',
+  'Session TPS': 'TPS de la session',
   Sessions: 'Sessions',
+  'Sessions and state': 'Sessions et état',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Met en place des workflows GitHub qui trient les tickets et relisent les pull requests',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'Mise en place de GitHub Actions pour trier les tickets et relire les PR avec Tarn.',
+  Settings: 'Réglages',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Les réglages n’ont pas pu être chargés. Cherchez des erreurs de syntaxe dans vos fichiers.',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
+  'Settings of the administrator': 'Réglages de l’administrateur',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
     'Afficher et modifier la connexion à votre éditeur',
+  'Show and change the settings': 'Affiche et modifie les réglages',
   'Show and change tool servers, and sign in to them':
     "Voir et modifier les serveurs d'outils, et s'y connecter",
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Show how often skills were used': 'Montre combien de fois les compétences ont servi',
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the tokens of a day': 'Montre les jetons d’un jour',
+  'Show the tokens of a month': 'Montre les jetons d’un mois',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
+  "Show what fills the model's context window":
+    'Montre ce qui remplit la fenêtre de contexte du modèle',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
+  'Show what the session and you have used': 'Montre ce que la session et vous avez consommé',
+  'Show where the files of this session lie': 'Montre où se trouvent les fichiers de cette session',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
+  'Show why the process is large': 'Montre pourquoi le processus est gros',
   'Show, write and delete the agents that the model can start':
     'Afficher, écrire et supprimer les agents que le modèle peut lancer',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Connectez-vous sur la page qui s'ouvre dans le navigateur, ou ouvrez cette adresse (c la copie) :",
+  'Sign-in': 'Connexion',
   'Since the last commit': 'Depuis le dernier commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Appels de compétences : {{total}} ({{success}} ok, {{fail}} échecs)',
   Skills: 'Compétences',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignoré : {{reason}}',
   'Some private details or long texts were left out; the file says so, too.':
@@ -331,26 +512,42 @@ export default {
   'Stop it': 'Arrêter',
   Stopped: 'Arrêté',
   Submit: 'Envoyer',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    '{{count}} workflows téléchargés et .gitignore mis à jour. Suivez les étapes de {{url}} (sauf l’étape /setup-github) pour terminer.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'Le fichier existe déjà et n’est pas un résumé généré : {{path}}',
   'Switch to Default Mode and allow once (recommended)':
     'Passer en mode par défaut et autoriser une fois (recommandé)',
+  System: 'Système',
   'System Settings': 'Paramètres système',
+  'System prompt': 'Instructions système',
   'Tab for a preview': 'Tab pour un aperçu',
   'Take over tool servers from Claude Code and Claude Desktop':
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Documentation de Tarn Code : {{url}}',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
+  'The exported file is missing: {{path}}': 'Le fichier exporté est introuvable : {{path}}',
+  'The figures were written to {{path}}': 'Les chiffres ont été écrits dans {{path}}',
   'The folder can only be changed when the agent is not working.':
     'Le dossier ne peut être changé que lorsque l’agent ne travaille pas.',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'Le tas est trop gros pour un instantané : l’écrire demande encore autant de mémoire.',
+  'The key bindings for new lines are there already.':
+    'Les raccourcis pour les nouvelles lignes sont déjà là.',
+  'The model answers in: {{language}}': 'Langue des réponses : {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",
   'The model writes the agent...': "Le modèle écrit l'agent...",
@@ -362,18 +559,32 @@ export default {
   'The session has no model yet.': "La session n'a pas encore de modèle.",
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'Les réglages de {{name}} ne sont pas sur cette machine.',
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
+  'The size of the context can not be told for this model.':
+    'La taille du contexte est inconnue pour ce modèle.',
+  'The summary can only be written inside of the project.':
+    'Le résumé ne peut être écrit que dans le projet.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
+  'The video could not be read: {{path}}': 'La vidéo n’a pas pu être lue : {{path}}',
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
+  'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no file browser here that could open the folder.':
     "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Il n’y a pas de réglage « {{key}} » ici. /config list les montre tous.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Il n’y a pas de réglage « {{key}} » ici. Vouliez-vous dire « {{closest}} » ?',
   'There is no theme "{{name}}". The colours follow the terminal instead.':
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
   'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
+  'These keys do something else already and were left alone: {{keys}}':
+    'Ces touches font déjà autre chose et n’ont pas été modifiées : {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'This folder is not trusted, so you are asked before each change.':
@@ -382,30 +593,56 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
   Thought: 'Réflexion',
+  Thoughts: 'Pensée',
+  'Thoughts: {{tokens}}': 'Réflexion : {{tokens}}',
   'Tidy what the agent remembers of this project':
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
+  'Time in tools': 'Temps des outils',
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Pour envoyer votre rapport de bogue, ouvrez cette adresse dans votre navigateur :',
+  Tokens: 'Jetons',
+  'Tokens by model': 'Jetons par modèle',
+  'Tokens per day': 'Jetons par jour',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
+  'Tool calls': 'Appels d’outils',
+  'Tool registry': 'Registre des outils',
+  'Tool result retention': 'Résultats d’outils conservés',
+  'Tool results in history': 'Résultats dans l’historique',
+  Tools: 'Outils',
+  'Total retained': 'Total conservé',
+  'Total: {{tokens}} tokens': 'Total : {{tokens}} jetons',
+  Transcript: 'Transcription',
   Tree: 'Arborescence',
   'Try the last prompt again': 'Réessayer la dernière saisie',
+  Type: 'Type',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
   'Type a prompt, / for commands, @ for files':
     'Écrivez une demande, / pour les commandes, @ pour les fichiers',
   'Type a shell command': 'Écrivez une commande shell',
   'Type into the running command, and back': 'Écrire dans la commande en cours, et revenir',
+  'UI language changed to {{lang}}': 'Langue de l’interface : {{lang}}',
+  'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
   Usage: 'Utilisation',
+  'Usage: /doctor memory [samples]': 'Utilisation : /doctor memory [mesures]',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Utilisation : /learn <fichier vidéo, adresse de vidéo ou lien YouTube> [ce qu’il faut chercher]',
+  'Usage: /stats export day|month [value] [file]':
+    'Utilisation : /stats export day|month [valeur] [fichier]',
+  'Usage: {{period}}': 'Consommation : {{period}}',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
   'Use the tool {{tool}} of the server {{server}}?':
     "Utiliser l'outil {{tool}} du serveur {{server}} ?",
+  User: 'Utilisateur',
   'User MCPs': "MCP de l'utilisateur",
   'User Settings': 'Paramètres utilisateur',
   'User cancelled the request.': "L'utilisateur a annulé la requête.",
@@ -416,11 +653,19 @@ export default {
   'Vertex AI': 'Vertex AI',
   'View resources': 'Voir les ressources',
   'View tools': 'Voir les outils',
+  'Voice dictation is not supported on {{platform}}.':
+    'La dictée vocale n’est pas prise en charge sur {{platform}}.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'La dictée vocale a besoin d’un micro, indisponible dans cette session WSL. Utilisez WSLg/PulseAudio ou lancez Tarn Code sur une machine avec micro.',
   Vururi: 'Vururi',
+  'Waited for the model': 'Attente du modèle',
   'Waiting. Up on an empty input takes it back.':
     'En attente. Haut sur une saisie vide le reprend.',
+  'Welcome back! There is a summary of your last work here.':
+    'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'With {{count}} processes in all: {{rss}}': 'Avec {{count}} processus en tout : {{rss}}',
   'Work in another folder': 'Travailler dans un autre dossier',
   'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
   'Work on by itself until a goal is met':
@@ -429,11 +674,18 @@ export default {
   'Working tree is clean.': 'L’arbre de travail est propre.',
   'Working…': 'En cours…',
   'Workspace Settings': "Paramètres de l'espace de travail",
+  'Workspace is untrusted; run /trust first or use --global.':
+    'Le dossier n’est pas approuvé ; lancez d’abord /trust ou utilisez --global.',
   'Write @ and a file name to show the model a file.':
     'Écrivez @ et un nom de fichier pour montrer un fichier au modèle.',
+  'Write the heap to a file for developers': 'Écrit le tas dans un fichier pour les développeurs',
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
+  'Write the tokens of a day or month to a table':
+    'Écrit les jetons d’un jour ou d’un mois dans un tableau',
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
@@ -452,32 +704,77 @@ export default {
   'Your own host': 'Votre propre serveur',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Votre saisie est conservée. Entrée ou Échap y ramène.',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Votre terminal est déjà prêt pour la saisie sur plusieurs lignes (Maj+Entrée et Ctrl+Entrée).',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[code] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
+  '[file]': '[fichier]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
+  '[language]': '[langue]',
+  '[list | <key> [value] [--project | --global]]': '[list | <clé> [valeur] [--project | --global]]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[mesures]',
+  '[title]': '[titre]',
+  '[what to keep]': '[ce qu’il faut garder]',
+  'all times': 'depuis toujours',
+  'array buffers': 'tampons de tableaux',
   'auto-accept edits': 'accepter les modifications',
+  available: 'disponible',
   'back to the prompt': 'revenir à la saisie',
+  'check failed': 'échec de la vérification',
   chooses: 'choisit',
+  'client initialized': 'client initialisé',
+  'client not initialized': 'client non initialisé',
   closes: 'ferme',
+  'command line': 'ligne de commande',
+  'config not loaded': 'configuration non chargée',
+  connected: 'connecté',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
   d: 'j',
+  'day|month [value] [file]': 'day|month [valeur] [fichier]',
   disabled: 'désactivé',
+  error: 'erreur',
   'esc to cancel': 'Échap pour annuler',
+  external: 'externe',
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
   h: 'h',
+  'heap used': 'tas utilisé',
   'just now': 'à l’instant',
+  'last 30 days': '30 derniers jours',
+  'last 7 days': '7 derniers jours',
+  loaded: 'chargés',
   m: 'min',
   moves: 'déplace',
   'needs a sign-in': 'connexion requise',
+  'next period': 'période suivante',
+  no: 'non',
+  'none yet, in {{folder}}': 'aucun pour l’instant, dans {{folder}}',
   'not answered': 'sans réponse',
+  'not available': 'non disponible',
+  'not configured': 'non configuré',
   'not connected': 'non connecté',
+  'not found': 'introuvable',
+  'not loaded': 'non chargé',
   'not set': 'non défini',
+  'not signed in': 'non connecté',
+  'npm is not available. Some features may not work.':
+    'npm n’est pas disponible. Certaines fonctions peuvent manquer.',
+  'npm version': 'Version de npm',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'désactivé ; « enableOpenAILogging » dans « model.generationConfig » l’active',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'désactivé ; TARN_DEBUG_LOG_FILE=1 l’active',
   'older and newer': 'plus ancien et plus récent',
+  'on demand': 'à la demande',
   opens: 'ouvre',
+  'parse error': 'erreur d’analyse',
   'plan mode': 'mode plan',
   refused: 'refusé',
   running: 'en cours',
@@ -489,11 +786,19 @@ export default {
     'tarn --resume liste les sessions précédentes à poursuivre.',
   'the name can not be used': 'le nom ne peut pas être utilisé',
   'the name is taken': 'le nom est déjà pris',
+  today: 'aujourd’hui',
+  tokens: 'jetons',
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
+  unavailable: 'indisponible',
+  'used {{used}} / size {{size}}': 'utilisé {{used}} / taille {{size}}',
   'waits for your approval': 'attend votre approbation',
+  'yes (shared by reference, no extra copy)': 'oui (partagés, sans copie)',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',
   '{{count}} calls': '{{count}} appels',
+  '{{count}} chars': '{{count}} caractères',
   '{{count}} earlier entries are hidden.': '{{count}} entrées antérieures sont masquées.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fichier modifié, +{{added}} / -{{removed}}',
@@ -501,19 +806,34 @@ export default {
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} élément(s)',
+  '{{count}} more': '{{count}} de plus',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
   '{{count}} tokens': '{{count}} jetons',
+  '{{count}} tools registered': '{{count}} outils enregistrés',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable. Définissez-la dans votre fichier .env ou dans l'environnement.",
+  '{{file}} could not be read as a list.': '{{file}} n’a pas pu être lu comme une liste.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}} : {{tokens}} jetons ({{requests}} requêtes)',
+  '{{model}} does.': '{{model}} le peut.',
+  '{{model}} takes no videos.': '{{model}} n’accepte pas de vidéos.',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}} : {{used}} jetons utilisés sur {{window}} ({{share}})',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
+  '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} req., {{input}} entrée ({{cached}} cache), {{output}} sortie',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} ne peut pas définir {{names}} : ces variables changent le code que les programmes chargent.',
   '{{time}} ago': 'il y a {{time}}',

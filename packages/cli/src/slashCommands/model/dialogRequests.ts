@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import type { FoundSummary } from '../shared/projectSummary.ts';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -16,6 +17,8 @@ export interface DialogParameters {
   background_tasks: undefined;
   agents: { isNew: boolean };
   mcp: undefined;
+  stats: undefined;
+  'welcome-back': { summary: FoundSummary };
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
 }

@@ -77,6 +77,8 @@ export interface CommandUi {
   setPendingItem: (item: HistoryItemContent | null) => void;
   /** Where there is a screen: shows nothing of what was said before. */
   clearItems?: () => void;
+  /** Where there is a screen: what it shows of the conversation. */
+  getItems?: () => readonly HistoryItemContent[];
   /** `current` is true while no turn runs. */
   isIdleRef: { readonly current: boolean };
 }

@@ -33,6 +33,7 @@ export interface SlashCommandHost {
   pendingItem?: HistoryItemContent | null;
   setPendingItem?: (item: HistoryItemContent | null) => void;
   clearItems?: () => void;
+  getItems?: () => readonly HistoryItemContent[];
   /** Nothing means that no turn can run beside a command. */
   isIdleRef?: { readonly current: boolean };
   /** Whether the typed line stays out of the history. */
@@ -158,6 +159,7 @@ function createContext(
       addItem: (item, timestamp) => output.add(item, timestamp),
       setPendingItem: item => output.setPending(item),
       ...(host.clearItems && { clearItems: host.clearItems }),
+      ...(host.getItems && { getItems: host.getItems }),
       pendingItem: host.pendingItem ?? null,
       isIdleRef: host.isIdleRef ?? { current: true },
       reloadCommands: async () => (await getCommandService(config)).reload(),

@@ -72,6 +72,7 @@ export class InterfaceSession {
     this.prompts = new PromptSubmitter({
       ...{ config, settings, addItem, request, turns: this.turns },
       clearItems: this.history.clearItems,
+      getItems: this.history.items.get,
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),
       isReady: () => this.start.isReady(),

@@ -26,6 +26,7 @@ export interface PromptSubmitterOptions {
   turns: Pick<TurnRunner, 'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool'>;
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
   clearItems?: () => void;
+  getItems?: () => readonly HistoryItemContent[];
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
@@ -168,7 +169,7 @@ export class PromptSubmitter {
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, clearItems, turns } = this.options;
+    const { config, settings, addItem, clearItems, getItems, turns } = this.options;
     const isIdleRef = {
       get current() {
         return turns.isIdle();
@@ -178,6 +179,7 @@ export class PromptSubmitter {
       ...{ config, settings, mode: 'interactive', isIdleRef },
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(clearItems && { clearItems }),
+      ...(getItems && { getItems }),
       pendingItem: this.state.get().pendingItem,
       setPendingItem: pendingItem => this.state.set({ ...this.state.get(), pendingItem }),
     };

@@ -19,6 +19,10 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
     default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
   }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),
+  stats: async () => ({ default: (await import('./stats/StatsDialog.tsx')).StatsDialog }),
+  'welcome-back': async () => ({
+    default: (await import('./welcomeBack/WelcomeBackDialog.tsx')).WelcomeBackDialog,
+  }),
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),
