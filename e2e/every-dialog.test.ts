@@ -34,6 +34,8 @@ const OPENERS: Record<DialogName, string | undefined> = {
   'delete-sessions': '/delete',
   rewind: '/rewind',
   skillReview: undefined,
+  stats: '/stats',
+  'welcome-back': undefined,
   background_tasks: '/tasks',
   agents: '/agents',
   mcp: '/mcp',

@@ -11,6 +11,7 @@ import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
 import { FrameThrottle } from './conversation/frameThrottle.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import { offerLastSummary } from './conversation/lastSummary.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import { watchSkillReviews } from './conversation/skillReviewWatch.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
@@ -201,6 +202,11 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       look().catch(error => logger.warn('New models go unnoticed:', error));
     }, [isReady, session]);
   },
+  welcomeBack: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
+    }, [isReady, session]),
 
   serverSignIns: ({ isReady, session }) =>
     useEffect(() => {

@@ -1,17 +1,8 @@
-import {
-  closeSync,
-  constants,
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  openSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, constants, openSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { DeclarativeTool } from '../tools/base/toolBase.ts';
-import { hasErrorCode } from '../utils/errors/errors.ts';
+import { openPrivateFolder } from '../utils/files/privateFolder.ts';
 import { readTextIfPresent } from '../utils/files/readTextIfPresent.ts';
 import { createPatchSmart } from '../utils/text/smartPatch.ts';
 import { type EditorType, openDiff } from './externalEditors.ts';
@@ -100,21 +91,6 @@ export function createTempFilesForModify(
     throw error;
   }
   return { oldPath, newPath };
-}
-
-/** The temporary folder belongs to everybody: somebody else may have prepared a folder, or a link. */
-function openPrivateFolder(folder: string): string {
-  mkdirSync(path.dirname(folder), { recursive: true });
-  try {
-    mkdirSync(folder, { mode: 0o700 });
-    return folder;
-  } catch (error) {
-    if (!hasErrorCode(error, 'EEXIST')) throw error;
-  }
-  const found = lstatSync(folder);
-  const isMine = !process.getuid || found.uid === process.getuid();
-  const isPrivate = process.platform === 'win32' || (found.mode & 0o077) === 0;
-  return found.isDirectory() && isMine && isPrivate ? folder : mkdtempSync(`${folder}-`);
 }
 
 /** Never writes through a link, nor into a file that is there already. */

@@ -24,6 +24,14 @@ export interface ModelConfig {
   visionOnly?: boolean;
   imageOnly?: boolean;
   supportsImageGeneration?: boolean;
+  /** Only for the statistics. */
+  pricing?: ModelPricing;
+}
+
+/** In whatever currency the user counts. */
+export interface ModelPricing {
+  inputPerMillionTokens?: number;
+  outputPerMillionTokens?: number;
 }
 
 export interface ModelCapabilities {

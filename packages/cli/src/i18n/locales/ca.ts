@@ -1,5 +1,8 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '"{{value}}" no és cap valor per a "{{key}}". Pot ser: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} en {{count}} fitxer)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -21,6 +24,8 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ o Tab per canviar)',
   '(←/→ to switch, ↓ to return)': '(←/→ canvia, ↓ torna)',
   '(↑ to switch tabs)': '(↑ canvia de pestanya)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} correctes, {{warn}} avisos, {{fail}} errors',
   '--scope is either user or project.': '--scope és user o project.',
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
@@ -31,6 +36,9 @@ export default {
   '<memory text to remove>': "<text que s'ha d'oblidar>",
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<vídeo> [què cal buscar]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Continua la feina a partir d’aquest resum.',
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
@@ -40,13 +48,18 @@ export default {
     "Ha començat una sessió nova. L'anterior es pot reprendre.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Un patró de "mcp.excluded" encara manté {{name}} desactivat.',
+  'A project can not set "{{key}}". Use --global.':
+    'Un projecte no pot establir "{{key}}". Fes servir --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projecte de confiança pot portar configuració, hooks i servidors d’eines que executen programes al vostre ordinador. Sense confiança no s’executa res d’això.',
   'API Key': 'Clau d’API',
   'API Key - {{authType}}': 'Clau API - {{authType}}',
+  'API client': 'API client',
   Accept: 'Accepta',
   'Accept ghost text or completion': 'Accepta el text suggerit o la compleció',
   Account: 'Compte',
+  'Active handles': 'Recursos oberts',
+  'Active requests': 'Peticions actives',
   'Active: {{count}}': 'Actives: {{count}}',
   'Add a folder': 'Afegeix una carpeta',
   'Add a rule': 'Afegeix una regla',
@@ -72,6 +85,8 @@ export default {
     'Una entrada del tipus {{type}}, que aquesta versió no pot mostrar.',
   'Analyze only, do not modify files or execute commands':
     'Només analitza, sense modificar fitxers ni executar ordres',
+  'Another settings file decides here, so it has no effect.':
+    'Aquí decideix un altre fitxer de configuració i, per tant, no té cap efecte.',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible amb Anthropic',
   'Any use of the {{tool}} tool': "Qualsevol ús de l'eina {{tool}}",
@@ -84,6 +99,7 @@ export default {
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Segur que vols esborrar l'agent «{{name}}»?",
+  'Array buffers': 'Memòries d’array',
   'As answered': 'Tal com arriben',
   Ask: 'Pregunta',
   'Ask before changes': 'Pregunta abans de fer canvis',
@@ -96,6 +112,7 @@ export default {
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
+  Authentication: 'Autenticació',
   Auto: 'Automàtic',
   'Auto (detect terminal theme)': 'Auto (detecta el tema del terminal)',
   'Auto (follow user input)': "Automàtic (segueix l'usuari)",
@@ -112,7 +129,10 @@ export default {
     'La memòria automàtica està desactivada en aquesta sessió.',
   'Automatically approve all tools': 'Aprova automàticament totes les eines',
   'Automatically approve file edits': 'Aprova automàticament els canvis de fitxers',
+  'Available Tarn Code CLI tools:': 'Eines disponibles de Tarn Code CLI:',
+  'Available settings:': 'Configuracions disponibles:',
   'Available: {{models}}': 'Disponibles: {{models}}',
+  'Average TTFT': 'TTFT mitjà',
   'Back to the shell for a while (fg returns)': 'Torna al shell una estona (fg hi torna)',
   'Background work': 'Feina en segon pla',
   'Base URL': 'URL base',
@@ -122,25 +142,37 @@ export default {
   'Before you are asked for permission.': 'Abans de demanar-vos permís.',
   'Begin a new session; the old one can be resumed':
     "Comença una sessió nova; l'anterior es pot reprendre",
+  'Begin anew': 'Començar de nou',
   'Begin with ! to run a shell command yourself.':
     'Comenceu amb ! per executar vosaltres mateixos una ordre de shell.',
   'Begin with a conversation that was saved under a name':
     'Comença amb una conversa desada amb un nom',
   'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
+  'Breakdown:': 'Desglossament:',
   'Built-in commands': 'Ordres integrades',
+  'Built-in tools': 'Eines integrades',
+  'By auth type:': 'Per tipus d’autenticació:',
+  'By model/auth type:': 'Per model i tipus d’autenticació:',
+  'By model:': 'Per model:',
+  'By source:': 'Per origen:',
+  Cache: 'Mem.',
+  'Cached (included in Input): {{tokens}}': 'De la memòria cau (inclosos a l’entrada): {{tokens}}',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
   'Cancelled. Nothing was saved.': "Cancel·lat. No s'ha desat res.",
   'Cannot run /recap while another operation is in progress.':
     'No es pot executar /recap mentre hi ha una altra operació en curs.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'No es poden usar alhora --project i --global. Trieu-ne un.',
+  'Changed lines': 'Línies canviades',
   Changes: 'Canvis',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     "S'ha comprimit l'historial de {{original}} a {{new}} tokens.",
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
+  'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
   China: 'Xina',
+  Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
   'Choose how much the agent may do without asking': "Tria quant pot fer l'agent sense preguntar",
   'Choose how much the model thinks before it answers':
@@ -150,6 +182,10 @@ export default {
   'Choose the colours': 'Tria els colors',
   'Choose the editor that opens files and long prompts':
     "Tria l'editor que obre fitxers i peticions llargues",
+  'Choose the language in which the model answers': 'Tria en quina llengua respon el model',
+  'Choose the language of the interface': 'Tria la llengua de la interfície',
+  'Choose the language of the interface and of the answers':
+    'Tria la llengua de la interfície i de les respostes',
   'Choose the model that answers, or one for side tasks':
     'Tria el model que respon, o un per a tasques secundàries',
   'Claude models': 'Models Claude',
@@ -168,6 +204,8 @@ export default {
     "Amb aquesta mida d'historial, comprimir no ha servit de res.",
   'Config is not available.': 'La configuració no està disponible.',
   'Config not loaded.': "La configuració no s'ha carregat.",
+  Configuration: 'Configuració',
+  'Configuration not available.': 'La configuració no està disponible.',
   'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
     'Configureu un ID de model únic a settings.modelProviders o executeu /model --voice per triar-ne un de disponible.',
   'Configured in': 'Configurat a',
@@ -184,9 +222,15 @@ export default {
   'Copied: {{what}}': 'Copiat: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
+  Cost: 'Cost',
   'Could not compress chat history due to a token counting error.':
     "No s'ha pogut comprimir l'historial perquè ha fallat el recompte de tokens.",
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'No s’ha pogut detectar el terminal. Terminals admesos: VS Code, Cursor, Windsurf i Trae.',
   'Could not generate a title.': "No s'ha pogut generar cap títol.",
+  'Could not open URL in browser: {{error}}':
+    'No s’ha pogut obrir l’adreça al navegador: {{error}}',
+  'Could not retrieve tool registry.': 'No s’ha pogut llegir el registre d’eines.',
   'Create a new agent': 'Crea un agent nou',
   'Ctrl+B for all branches': 'Ctrl+B per a totes les branques',
   'Ctrl+B for this branch': 'Ctrl+B per a aquesta branca',
@@ -195,11 +239,16 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
+  Current: 'Actual',
   Custom: 'Propi',
   'Custom Provider': 'Proveïdor propi',
   'Custom commands': 'Ordres pròpies',
   'Cycle approval modes': "Canvia el mode d'aprovació",
   'Cycle prompt history': "Recorre l'historial de peticions",
+  'Daily token usage for {{value}}': 'Tokens del dia {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Dies seguits: {{current}}, màxim: {{longest}}',
+  'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
   'Delete a rule': 'Elimina una regla',
@@ -220,12 +269,17 @@ export default {
     'Esborrades: {{count}}. No esborrades, perquè són obertes o ja no hi són: {{failed}}',
   Deny: 'Denega',
   'Describes images to models that see none.': 'Descriu imatges als models que no en veuen.',
+  Description: 'Descripció',
   Details: 'Detalls',
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
+  'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
+  'Does not ask again for this summary': 'No torna a preguntar per aquest resum',
+  Duration: 'Durada',
+  Earlier: 'Abans',
   'Edit Color: {{name}}': 'Edita el color: {{name}}',
   'Edit Tools: {{name}}': 'Edita les eines: {{name}}',
   'Edit files without asking': 'Edita fitxers sense preguntar',
@@ -251,6 +305,7 @@ export default {
   'Enter to save, Esc to go back': 'Retorn desa, Esc torna enrere',
   'Entries that stay visible when folded.': 'Entrades que queden visibles en plegar.',
   'Esc to cancel': 'Esc per cancel·lar',
+  'Estimated usage by category': 'Ús estimat per categories',
   'Exit code': 'Codi de sortida',
   'Exports can only be written inside of the working folder':
     'Només es pot exportar dins de la carpeta de treball',
@@ -260,15 +315,24 @@ export default {
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Hi ha extensions que han canviat. Executeu /reload per fer-les servir tal com són ara.',
+  External: 'Externa',
   'Extra high': 'Molt alt',
   Failed: 'Ha fallat',
   'Failed to authenticate. Message: {{message}}': "No s'ha pogut autenticar. Missatge: {{message}}",
+  'Failed to generate summary - no text content received from LLM response':
+    'No s’ha pogut generar el resum: la resposta del model no conté text',
+  'Failed to load token usage stats: {{error}}': 'No s’han pogut llegir les dades d’ús: {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'No s’ha pogut obrir el navegador. La documentació és a {{url}}',
   'Failed to process /dream: {{message}}': "No s'ha pogut executar /dream: {{message}}",
   'Failed to process /forget: {{message}}': "No s'ha pogut executar /forget: {{message}}",
   'Failed to read auto-skill curator status: {{message}}':
     "No s'ha pogut llegir l'estat de les habilitats automàtiques: {{message}}",
+  'Failed to set "{{key}}": {{error}}': 'No s’ha pogut establir "{{key}}": {{error}}',
   'Fast Model': 'Model ràpid',
   'Fast model': 'Model ràpid',
+  'Figures can only be written to a file inside of the working folder.':
+    'Les xifres només es poden escriure en un fitxer dins de la carpeta de treball.',
   File: 'Fitxer',
   Files: 'Fitxers',
   'Files that can not be used': 'Fitxers que no es poden fer servir',
@@ -282,16 +346,22 @@ export default {
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
     "En scripts, indiqueu també l'autenticació, com ara {{selector}}.",
   'For small side tasks, such as titles.': 'Per a petites tasques secundàries, com ara títols.',
+  'Free space': 'Espai lliure',
   'GLM models': 'Models GLM',
   'GPT models': 'Models GPT',
   General: 'General',
+  'Generating project summary...': 'S’està generant el resum del projecte...',
+  'Generation Metrics': 'Velocitat de generació',
+  'Generation Time': 'Temps de generació',
   'Git commit': 'Commit de Git',
+  'Git features will be limited.': 'Les funcions de git seran limitades.',
   'Give a name, or let one be found, but not both.':
     "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
   'Give the conversation a name.': 'Doneu un nom a la conversa.',
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
   'Go on': 'Continua',
+  'Go on from the summary': 'Continuar des del resum',
   'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
   'Go on there later with tarn --worktree {{name}}':
     'Continueu-hi més tard amb tarn --worktree {{name}}',
@@ -301,13 +371,22 @@ export default {
   Goal: 'Objectiu',
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Límit d’instantànies: espera {{seconds}} s abans d’escriure’n una altra en aquesta carpeta.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Instantània de la memòria escrita a {{path}}\nConté la conversa, les claus i tota la resta de la memòria. No la comparteixis.',
+  'Heap used': 'Heap en ús',
+  'Heap used delta': 'Variació del heap',
   'Held back. Enter sends it, Up takes it back.': 'Retingut. Retorn ho envia, Amunt ho recupera.',
   Help: 'Ajuda',
   'Hide banner': 'Amaga la capçalera',
   'Hide tips': 'Amaga els consells',
   'Hide window title': 'No canviïs el títol de la finestra',
   High: 'Alt',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Consell: els resultats massa grans es queden al context i encareixen cada torn; /compress pot recuperar espai.',
   'Hold for review': 'Reté per revisar',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (tots desactivats)',
@@ -323,12 +402,18 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automàtic, un model jutja cada crida que t'hauria esperat, segons el que has escrit. Cada judici costa una petició.",
   'In use: {{model}}': 'En ús: {{model}}',
+  'In/Out': 'Entr./Sort.',
+  'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Insereix un salt de línia',
+  'Install ripgrep for faster file search: {{address}}':
+    'Instal·la ripgrep per cercar fitxers més de pressa: {{address}}',
+  Instructions: 'Instruccions',
   Interface: 'Interfície',
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
   'It counts after a restart.': 'Comptarà després de reiniciar.',
+  'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
   'It is trusted because a folder above it is.':
     'És de confiança perquè ho és una carpeta superior.',
   'Jump through words': 'Salta de paraula en paraula',
@@ -336,19 +421,32 @@ export default {
     'Conserva una habilitat encara que no es faci servir',
   'Keep it': 'Conserva-la',
   'Keep it and leave': "Conserva'l i surt",
+  'Keep the state of the work in a file': 'Desa l’estat de la feina en un fitxer',
   Kelvo: 'Kelvo',
+  Key: 'Clau',
+  'Key bindings for new lines were added to {{file}}':
+    'S’han afegit les dreceres per a línies noves a {{file}}',
   Keys: 'Tecles',
   Language: 'Llengua',
+  'Languages of the interface:': 'Llengües de la interfície:',
+  'Largest heap spaces': 'Espais més grans del heap',
+  'Largest result': 'Resultat més gran',
   'Last run: {{time}}': 'Última execució: {{time}}',
+  Latency: 'Latència',
   Later: 'Més tard',
+  'Latest Request': 'Última petició',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
+  Less: 'Menys',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
   'Let the model repeat itself.': 'Deixa que el model es repeteixi.',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
+  'List the tools that the model has': 'Llista les eines que té el model',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   'Look after the skills that the agent has written itself':
@@ -360,6 +458,7 @@ export default {
   'MCP resource server': 'Servidor de recursos MCP',
   'MCP server': 'Servidor MCP',
   'MCP servers': 'Servidors MCP',
+  'MCP tools': 'Eines MCP',
   'Manage trusted directories for this workspace.':
     "Gestiona les carpetes de confiança d'aquest espai.",
   'Matcher:': 'Filtre:',
@@ -368,7 +467,11 @@ export default {
   Medium: 'Mitjà',
   Memory: 'Memòria',
   'Memory Usage': 'Ús de memòria',
+  'Memory files': 'Fitxers de memòria',
+  'Memory map': 'Mapa de memòria',
+  'Memory pressure samples': 'Mostres de pressió de memòria',
   'Memory upkeep': 'Manteniment de la memòria',
+  Messages: 'Missatges',
   'MiMo models': 'Models MiMo',
   'MiniMax models': 'Models MiniMax',
   Minutes: 'Minuts',
@@ -379,13 +482,16 @@ export default {
   'Model parameters updated (context window, capabilities, etc.)':
     'Paràmetres del model actualitzats (finestra de context, capacitats, etc.)',
   'Model:': 'Model:',
+  Models: 'Models',
   'Models of many providers with one key': 'Models de molts proveïdors amb una clau',
   'Modify in the editor': "Modifica-ho a l'editor",
+  'Monthly token usage for {{value}}': 'Tokens del mes {{value}}',
   More: 'Més',
   Name: 'Nom',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
+  'Newest request log': 'Registre de peticions més nou',
   'Next question': 'Pregunta següent',
   No: 'No',
   'No (esc)': 'No (esc)',
@@ -415,15 +521,24 @@ export default {
   'No session found with title "{{title}}".':
     'No s\'ha trobat cap sessió amb el títol "{{title}}".',
   'No sessions found.': 'No s’ha trobat cap sessió.',
+  'No settings file sets it.': 'Cap fitxer de configuració no l’estableix.',
+  'No skill usage data yet.': 'Encara no s’ha fet servir cap habilitat.',
   'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
   'No tool servers are configured.': "No hi ha cap servidor d'eines configurat.",
+  'No tools available': 'No hi ha eines disponibles',
+  'No usage data.': 'No hi ha dades d’ús.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
+  'Node.js version': 'Versió de Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Cal Node.js v{{min}} o posterior. Ara: {{version}}',
   None: 'Cap',
   'Not available in sandbox': 'No disponible en contenidor',
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
   'Not installed': 'No instal·lat',
   'Not used': 'No utilitzat',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
@@ -438,20 +553,30 @@ export default {
   Off: 'Desactivat',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
+  'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
+  'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
   'Open command menu': "Obre el menú d'ordres",
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
   'Open models at high speed': 'Models oberts a gran velocitat',
+  'Open the documentation': 'Obre la documentació',
   'Open what the agent remembers': "Obre el que recorda l'agent",
   'OpenAI-compatible': 'Compatible amb OpenAI',
+  'Opening documentation in your browser: {{url}}': 'S’obre la documentació al navegador: {{url}}',
   'Other exit codes': 'Altres codis de sortida',
   'Other settings name {{model}}, which counts again from the next start.':
     'Altres preferències indiquen {{model}}, que tornarà a comptar al pròxim inici.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "Altres llegeixen la configuració del projecte; s'han omès les variables i capçaleres de: {{names}}",
+  'Output Tokens': 'Tokens de sortida',
   'Output language': 'Llengua de les respostes',
   'Output style': 'Estil de les respostes',
+  'Output: {{tokens}}': 'Sortida: {{tokens}}',
+  'Oversized also in compression input': 'Massa grans també a l’entrada de la compressió',
+  'Oversized also rendered in UI history': 'Massa grans també a la pantalla',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     "Fitxer massa gran: s'ha omès la diferència. Feu servir `git diff` per veure-la.",
+  'Oversized results (above tool budget)': 'Resultats massa grans (per sobre del límit)',
+  Overview: 'Resum',
   'PDF files': 'Fitxers PDF',
   'Paste a picture': 'Enganxa una imatge',
   'Path is not a directory.': 'El camí no és una carpeta.',
@@ -469,30 +594,44 @@ export default {
   Plan: 'Planifica',
   Platform: 'Plataforma',
   'Please enter a value.': 'Escriu un valor.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
   'Preferred editor': 'Editor preferit',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press {{key}} again to leave.': 'Premeu {{key}} una altra vegada per sortir.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ mou · Retorn tria · Escriviu per cercar · Esc cancel·la',
   'Preview entries': 'Entrades de mostra',
+  'Process memory': 'Memòria del procés',
+  'Processing summary...': 'S’està processant el resum...',
   Project: 'Projecte',
   'Project MCPs': 'MCP del projecte',
   'Project commands': 'Ordres del projecte',
   'Project configuration imports are not available in this session.':
     'En aquesta sessió no es poden importar configuracions de projecte.',
+  'Project language settings are not available in this session.':
+    'La configuració de llengua del projecte no està disponible en aquesta sessió.',
   'Project memory': 'Memòria del projecte',
   'Project settings': 'Preferències del projecte',
   'Project settings are not available in this session.':
     'Les preferències del projecte no estan disponibles en aquesta sessió.',
+  'Project summary generated and saved successfully!':
+    'El resum del projecte s’ha generat i desat correctament!',
   Protocol: 'Protocol',
   Proxy: 'Servidor intermediari',
+  'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Posa aquestes línies a la llista de dreceres (keybindings.json):',
+  'Puts a prompt that mentions it into the input': 'Posa a l’entrada una petició que l’esmenta',
   Question: 'Pregunta',
   'Queue message for the next turn': 'Posa el missatge a la cua per al torn següent',
+  'RSS delta': 'Variació de RSS',
   'Ran {{count}} commands': '{{count}} ordres executades',
   'Rate limit exceeded. Please wait and try again.':
     "S'ha superat el límit de peticions. Espereu una mica i torneu-ho a provar.",
   'Re-authenticate': 'Torna a autenticar',
   'Read {{count}} files': '{{count}} fitxers llegits',
+  'Reading the records...': 'S’estan llegint les dades...',
   Reads: 'Llegeix',
   'Reasoning effort': 'Esforç de raonament',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -512,8 +651,12 @@ export default {
   'Remove a folder': 'Treu una carpeta',
   'Remove it': 'Treu-la',
   'Remove it and leave': 'Suprimeix-lo i surt',
+  'Req.': 'Pet.',
+  Requests: 'Peticions',
+  'Requests: {{requests}}': 'Peticions: {{requests}}',
   'Require approval for file edits or shell commands':
     'Demana aprovació per a canvis de fitxers i ordres',
+  'Reserve for compaction': 'Reserva per a la compressió',
   'Respect .gitignore': 'Respecta .gitignore',
   'Respect .tarnignore': 'Respecta .tarnignore',
   'Restore code and conversation': 'Restaura el codi i la conversa',
@@ -525,8 +668,13 @@ export default {
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
   Review: 'Revisió',
   Rewind: 'Torna enrere',
+  'Run /auth to sign in.': 'Executa /auth per iniciar la sessió.',
+  'Run /mcp to approve it.': 'Executa /mcp per aprovar-lo.',
+  'Run /mcp to see the server and to connect it again.':
+    'Executa /mcp per veure el servidor i tornar-lo a connectar.',
   'Run /model --vision without an argument and choose the exact endpoint.':
     "Executeu /model --vision sense argument i trieu el punt d'accés exacte.",
+  'Run /model to select a model.': 'Executa /model per triar un model.',
   'Run shell commands': "Executa ordres de l'intèrpret",
   'Run this command in the background?': 'Voleu executar aquesta ordre en segon pla?',
   'Run this command in {{folder}}, in the background?':
@@ -535,6 +683,7 @@ export default {
   'Run this command?': 'Voleu executar aquesta ordre?',
   Running: 'En marxa',
   Runtime: "Entorn d'execució",
+  'Sample count': 'Nombre de mostres',
   Sandbox: 'Entorn aïllat',
   'Save it anyway': 'Desa-la igualment',
   'Save it for all projects': "Desa'l per a tots els projectes",
@@ -550,6 +699,8 @@ export default {
     'Només la previsualització desada de la sessió; el diff complet no és al JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Només la previsualització desada de la sessió; el contingut complet dels fitxers està escurçat al JSONL',
+  'Saved to: {{path}}': 'Desat a: {{path}}',
+  'Saving project summary...': 'S’està desant el resum del projecte...',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
     'Digues si es pot executar el que porta aquesta carpeta',
@@ -572,12 +723,21 @@ export default {
   Session: 'Sessió',
   'Session (temporary)': 'Sessió (temporal)',
   'Session ID': 'ID de la sessió',
+  'Session TPS': 'TPS de la sessió',
   'Session is still initializing — try again in a moment.':
     "La sessió encara s'està iniciant — torneu-ho a provar d'aquí a un moment.",
   Sessions: 'Sessions',
+  'Sessions and state': 'Sessions i estat',
   'Set aside in mode auto': 'Apartada en mode auto',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Configura fluxos de GitHub que classifiquen incidències i revisen pull requests',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'Es configura GitHub Actions per classificar incidències i revisar PR amb Tarn.',
   Settings: 'Preferències',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'No s’ha pogut carregar la configuració. Revisa si els fitxers tenen errors de sintaxi.',
   'Settings file: {{path}}': 'Fitxer de configuració: {{path}}',
+  'Settings of the administrator': 'Configuració de l’administrador',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
@@ -587,20 +747,28 @@ export default {
   'Show and change what the agent may do without asking':
     "Mostra i canvia què pot fer l'agent sense preguntar",
   'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
+  'Show how often skills were used': 'Mostra quantes vegades s’han fet servir les habilitats',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
   'Show the arguments of each tool call.': 'Mostra els arguments de cada crida.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
+  'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
+  'Show the tokens of a day': 'Mostra els tokens d’un dia',
+  'Show the tokens of a month': 'Mostra els tokens d’un mes',
   'Show tool arguments': 'Mostra els arguments',
   'Show version, model and platform': 'Mostra la versió, el model i la plataforma',
+  "Show what fills the model's context window": 'Mostra què omple la finestra de context del model',
   'Show what has changed in your files': 'Mostra què ha canviat als vostres fitxers',
   'Show what tarn can do': 'Mostra què pot fer tarn',
+  'Show what the session and you have used': 'Mostra què heu gastat la sessió i tu',
+  'Show where the files of this session lie': 'Mostra on són els fitxers d’aquesta sessió',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
   'Show which of them are in use': 'Mostra quines es fan servir',
+  'Show why the process is large': 'Mostra per què el procés és gran',
   'Show your hooks, and switch them on and off': 'Mostra els hooks, i els activa i desactiva',
   'Show, add and remove the folders that the agent may work in':
     "Mostra, afegeix i treu les carpetes on pot treballar l'agent",
@@ -610,7 +778,10 @@ export default {
     "Inicia la sessió a la pàgina que s'obre al navegador, o obre aquesta adreça (c la copia):",
   'Sign in with your account': 'Inicia la sessió amb el teu compte',
   'Sign out': 'Tanca la sessió',
+  'Sign-in': 'Inici de sessió',
   'Since the last commit': "Des de l'últim commit",
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Crides a habilitats: {{total}} ({{success}} bé, {{fail}} malament)',
   Skills: 'Habilitats',
   'Skills of extensions': 'Habilitats de les extensions',
   'Skills of tarn': 'Habilitats de tarn',
@@ -646,6 +817,10 @@ export default {
   Submit: 'Envia',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} està configurat. Feu servir /model per canviar de model.',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    'S’han baixat {{count}} fluxos i s’ha actualitzat .gitignore. Segueix els passos de {{url}} (menys el pas /setup-github) per acabar.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'El fitxer ja existeix i no és cap resum generat: {{path}}',
   'Switch a skill off': 'Desactiva una habilitat',
   'Switch a skill on': 'Activa una habilitat',
   'Switch the keys of vim on or off': 'Activa o desactiva les tecles de vim',
@@ -653,6 +828,7 @@ export default {
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
   System: 'Sistema',
   'System Settings': 'Configuració del sistema',
+  'System prompt': 'Instruccions del sistema',
   'Tab for a preview': 'Tab per a una previsualització',
   'Take files and conversation back to before an earlier prompt':
     "Torna els fitxers i la conversa a abans d'una petició anterior",
@@ -660,6 +836,7 @@ export default {
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Documentació de Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ha acabat',
   'Tarn Code is not allowed to use denied tools.': 'Tarn Code no pot usar les eines denegades.',
   'Tarn Code is waiting for your answer': 'Tarn Code espera la vostra resposta',
@@ -670,6 +847,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
@@ -689,23 +867,30 @@ export default {
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
+  'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
+  'The exported file is missing: {{path}}': 'Falta el fitxer exportat: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'El model ràpid no ha pogut generar cap títol (límit, autenticació, xarxa o format inesperat). Mireu el registre de depuració o torneu-ho a provar.',
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     'El model ràpid no ha donat cap títol útil. Poseu-ne un amb `/rename <name>`.',
+  'The figures were written to {{path}}': 'Les xifres s’han escrit a {{path}}',
   'The folder can only be changed when the agent is not working.':
     'La carpeta només es pot canviar quan l’agent no treballa.',
   'The folder is removed.': "S'ha tret la carpeta.",
   'The folder of this session': "La carpeta d'aquesta sessió",
   'The following JSON will be saved to settings.json:':
     'El JSON següent es desarà a settings.json:',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'El heap és massa gran per a una instantània: escriure-la necessita la mateixa memòria un altre cop.',
+  'The key bindings for new lines are there already.': 'Les dreceres per a línies noves ja hi són.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La llengua de les respostes, com ara alemany; "auto" segueix les vostres peticions.',
   'The language of the interface.': 'La llengua de la interfície.',
+  'The model answers in: {{language}}': 'El model respon en: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "El model no accepta imatges d'aquest tipus i s'ometen: {{types}}",
   'The model does not think before it answers.': 'El model no pensa abans de respondre.',
@@ -727,7 +912,11 @@ export default {
   'The session has no model yet.': 'La sessió encara no té cap model.',
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
+  'The settings of {{name}} are not on this machine.':
+    'La configuració de {{name}} no és en aquesta màquina.',
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
+  'The size of the context can not be told for this model.':
+    'No es pot saber la mida del context d’aquest model.',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':
     "L'habilitat «{{name}}» està feta per al model {{model}}, que aquí no hi és.",
   'The skill "{{name}}" is switched off.': "L'habilitat «{{name}}» està desactivada.",
@@ -735,8 +924,11 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     "L'habilitat «{{name}}» continua desactivada: {{reason}}",
   'The subscription for teams': 'La subscripció per a equips',
+  'The summary can only be written inside of the project.':
+    'El resum només es pot escriure dins del projecte.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
+  'The video could not be read: {{path}}': 'No s’ha pogut llegir el vídeo: {{path}}',
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
@@ -746,10 +938,15 @@ export default {
   'There are no hooks.': 'No hi ha hooks.',
   'There are no rules.': 'No hi ha regles.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
+  'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
   'There is no file browser here that could open the folder.':
     'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Aquí no hi ha cap opció "{{key}}". /config list les mostra totes.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Aquí no hi ha cap opció "{{key}}". Volies dir "{{closest}}"?',
   'There is no skill "{{name}}" any more.': "L'habilitat «{{name}}» ja no existeix.",
   'There is no skill "{{name}}".': 'No hi ha cap habilitat «{{name}}».',
   'There is no such answer.': 'No hi ha cap resposta així.',
@@ -761,6 +958,8 @@ export default {
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
+  'These keys do something else already and were left alone: {{keys}}':
+    'Aquestes tecles ja fan una altra cosa i no s’han tocat: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
@@ -788,25 +987,43 @@ export default {
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
   'This value can not be used here.': 'Aquest valor no es pot usar aquí.',
   Thought: 'Pensament',
+  Thoughts: 'Pensam.',
+  'Thoughts: {{tokens}}': 'Pensaments: {{tokens}}',
   'Tidy the memory now and then.': 'Endreça la memòria de tant en tant.',
   'Tidy what the agent remembers of this project':
     "Endreça el que l'agent recorda d'aquest projecte",
+  'Time in tools': 'Temps en eines',
   'Time left: {{time}}': 'Temps restant: {{time}}',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
+  Tokens: 'Tokens',
+  'Tokens by model': 'Tokens per model',
+  'Tokens per day': 'Tokens per dia',
   'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
+  'Tool calls': 'Crides a eines',
+  'Tool registry': 'Registre d’eines',
+  'Tool result retention': 'Resultats d’eines conservats',
+  'Tool results in history': 'Resultats a l’historial',
   'Tool servers': "Servidors d'eines",
   Tools: 'Eines',
+  'Total retained': 'Total conservat',
+  'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
+  Transcript: 'Transcripció',
   Tree: 'Arbre',
   'Try the last prompt again': "Torna a provar l'última entrada",
   Turns: 'Torns',
+  Type: 'Tipus',
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
   'Type a prompt, / for commands, @ for files':
     'Escriviu una petició, / per a ordres, @ per a fitxers',
   'Type a shell command': 'Escriviu una ordre de shell',
   'Type into the running command, and back': "Escriu a l'ordre en curs, i torna",
+  'UI language changed to {{lang}}': 'La llengua de la interfície ara és {{lang}}',
+  'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
   Unknown: 'Desconegut',
@@ -817,8 +1034,13 @@ export default {
   'Until the end of this session': "Fins al final d'aquesta sessió",
   Update: 'Actualitza',
   Usage: 'Ús',
+  'Usage: /doctor memory [samples]': 'Ús: /doctor memory [mostres]',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Ús: /learn <fitxer de vídeo, adreça de vídeo o enllaç de YouTube> [què cal buscar]',
   'Usage: /skills [enable | disable] <name>': 'Ús: /skills [enable | disable] <nom>',
+  'Usage: /stats export day|month [value] [file]': 'Ús: /stats export day|month [valor] [fitxer]',
+  'Usage: {{period}}': 'Ús: {{period}}',
   'Use /directory add <path> or /directory remove <path>.':
     'Feu servir /directory add <path> o /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
@@ -846,13 +1068,20 @@ export default {
   'Vision model': 'Model de visió',
   "Vision model '{{modelName}}' matches multiple configured endpoints.":
     "El model de visió '{{modelName}}' encaixa amb diversos punts d'accés.",
+  'Voice dictation is not supported on {{platform}}.':
+    'El dictat per veu no funciona a {{platform}}.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'El dictat per veu necessita un micròfon, i aquesta sessió WSL no en té. Fes servir WSLg/PulseAudio o executa Tarn Code en una màquina amb micròfon.',
   "Voice model '{{modelName}}' is not configured.":
     "El model de veu '{{modelName}}' no està configurat.",
   Vururi: 'Vururi',
   'Vururi-compatible': 'Compatible amb Vururi',
+  'Waited for the model': 'Espera del model',
   'Waiting for a first answer… (Esc cancels)': 'Esperant una primera resposta… (Esc cancel·la)',
   'Waiting. Up on an empty input takes it back.':
     'En espera. Amunt en una entrada buida ho recupera.',
+  'Welcome back! There is a summary of your last work here.':
+    'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -873,6 +1102,7 @@ export default {
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
+  'With {{count}} processes in all: {{rss}}': 'Amb {{count}} processos en total: {{rss}}',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
   'Work in another folder': 'Treballar en una altra carpeta',
@@ -889,9 +1119,13 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Escriviu @ i un nom de fitxer per mostrar un fitxer al model.',
   'Write it by hand': 'Escriu-lo a mà',
+  'Write the heap to a file for developers': 'Escriu el heap en un fitxer per a desenvolupadors',
   'Write the prompt in your editor': "Escriu l'entrada al teu editor",
+  'Write the tokens of a day or month to a table': 'Escriu els tokens d’un dia o mes en una taula',
   'Write this session to a file that others can read':
     'Escriu aquesta sessió en un fitxer que altres puguin llegir',
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
@@ -921,44 +1155,73 @@ export default {
   'Your prompt is kept. Enter or Esc goes back to it.':
     'El vostre text es conserva. Retorn o Esc hi torna.',
   'Your skills': 'Les vostres habilitats',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'El terminal ja està preparat per escriure en diverses línies (Maj+Retorn i Ctrl+Retorn).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[codi] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidació de la memòria',
+  '[file]': '[fitxer]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [carpeta]',
   '[id | name]': '[id | nom]',
+  '[language]': '[llengua]',
+  '[list | <key> [value] [--project | --global]]': '[list | <clau> [valor] [--project | --global]]',
   '[low | medium | high | xhigh | max | none | default]':
     '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[número] [llenguatge | code | latex] [número]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[mostres]',
+  '[title]': '[títol]',
+  '[what to keep]': '[què cal conservar]',
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
+  'all times': 'sempre',
+  'array buffers': 'memòries d’array',
   'as the program knows it': 'com la coneix el programa',
   audio: 'àudio',
   'auto-accept edits': 'accepta els canvis',
+  available: 'disponible',
   'back to the prompt': 'torna a l’entrada',
   changes: 'canvia',
+  'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
+  'client initialized': 'client iniciat',
+  'client not initialized': 'client no iniciat',
   closes: 'tanca',
+  'command line': 'línia d’ordres',
+  'config not loaded': 'configuració no carregada',
+  connected: 'connectat',
   'connected, {{count}} tools': 'connectat, {{count}} eines',
   connecting: 'connectant',
   d: 'd',
+  'day|month [value] [file]': 'day|month [valor] [fitxer]',
   disabled: 'desactivat',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
+  error: 'error',
   'esc to cancel': 'Esc per cancel·lar',
+  external: 'externa',
   gRPC: 'gRPC',
   'goes back': 'torna enrere',
   'goes on': 'continua',
   h: 'h',
+  'heap used': 'heap en ús',
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   image: 'imatge',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
   'just now': 'ara mateix',
+  'last 30 days': 'últims 30 dies',
+  'last 7 days': 'últims 7 dies',
   'lets it go on': 'el fa continuar',
+  loaded: 'carregada',
   m: 'min',
   'marks a tool': 'marca una eina',
   moves: 'mou',
@@ -966,18 +1229,34 @@ export default {
   'needs approval': 'cal aprovació',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
   never: 'mai',
+  'next period': 'període següent',
+  no: 'no',
   'no longer running': "ja no s'executa",
   none: 'cap',
+  'none yet, in {{folder}}': 'encara cap, a {{folder}}',
   'not answered': 'sense resposta',
+  'not available': 'no disponible',
+  'not configured': 'sense configurar',
   'not connected': 'no connectat',
+  'not found': 'no trobat',
+  'not loaded': 'no carregat',
   'not set': 'sense definir',
+  'not signed in': 'sense sessió iniciada',
+  'npm is not available. Some features may not work.':
+    'npm no està disponible. Pot ser que algunes funcions no vagin.',
+  'npm version': 'Versió d’npm',
   'off in this session': 'desactivat en aquesta sessió',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'desactivat; "enableOpenAILogging" a "model.generationConfig" l’activa',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'desactivat; TARN_DEBUG_LOG_FILE=1 l’activa',
   'offered when the agent uses {{paths}}': "s'ofereix quan l'agent fa servir {{paths}}",
   'older and newer': 'més antic i més nou',
+  'on demand': 'a petició',
   'only you can start it': 'només la podeu iniciar vós',
   opens: 'obre',
   'opens your editor': 'obre el vostre editor',
   optional: 'opcional',
+  'parse error': 'error d’anàlisi',
   pdf: 'pdf',
   'plan mode': 'mode de planificació',
   refused: 'rebutjat',
@@ -1004,15 +1283,23 @@ export default {
   'the whole answer': 'tota la resposta',
   'the work goes on': 'la feina continua',
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
+  today: 'avui',
+  tokens: 'tokens',
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
+  unavailable: 'no disponible',
   unknown: 'desconegut',
   'unknown agent': 'agent desconegut',
+  'used {{used}} / size {{size}}': 'en ús {{used}} / mida {{size}}',
   video: 'vídeo',
   'waits for your approval': 'espera la teva aprovació',
+  'yes (shared by reference, no extra copy)': 'sí (compartits, sense cap còpia)',
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} bé, {{fail}} malament)',
   '{{count}} calls': '{{count}} crides',
+  '{{count}} chars': '{{count}} caràcters',
   '{{count}} earlier entries are hidden.': '{{count}} entrades anteriors estan amagades.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fitxer modificat, +{{added}} / -{{removed}}',
@@ -1020,6 +1307,8 @@ export default {
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} element(s)',
+  '{{count}} more': '{{count}} més',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -1027,14 +1316,22 @@ export default {
   '{{count}} scheduled': '{{count}} programades',
   '{{count}} server(s) not connected': '{{count}} servidors sense connexió',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools registered': '{{count}} eines registrades',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}} (també podeu definir settings.security.auth.apiKey). Definiu-la al fitxer .env o a les variables d'entorn.",
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}}. Definiu-la al fitxer .env o a les variables d'entorn.",
+  '{{file}} could not be read as a list.': 'No s’ha pogut llegir {{file}} com a llista.',
   '{{folder}} is not in the workspace.': "{{folder}} no és a l'espai de treball.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}}: {{tokens}} tokens ({{requests}} peticions)',
   '{{model}} always thinks.': '{{model}} pensa sempre.',
+  '{{model}} does.': '{{model}} sí.',
+  '{{model}} takes no videos.': '{{model}} no accepta vídeos.',
   '{{model}}, signed in with {{authType}}': '{{model}}, amb {{authType}}',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}}: {{used}} de {{window}} tokens en ús ({{share}})',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
   '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',
@@ -1042,7 +1339,12 @@ export default {
     '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
+  '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
   '{{percent}}% of the context': '{{percent}}% del context',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} pet., {{input}} entr. ({{cached}} en cau), {{output}} sort.',
   '{{setting}}: saved in {{where}}.': '{{setting}}: desat a {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} no pot definir {{names}}: aquestes variables canvien quin codi carreguen els programes.',

@@ -1,5 +1,9 @@
 export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}':
+    '„{{key}}“ ist jetzt {{value}}, gespeichert in {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '„{{value}}“ ist kein Wert für „{{key}}“. Möglich ist: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} in {{count}} Datei)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -21,6 +25,8 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ oder Tab wechselt)',
   '(←/→ to switch, ↓ to return)': '(←/→ wechselt, ↓ zurück)',
   '(↑ to switch tabs)': '(↑ zu den Reitern)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} bestanden, {{warn}} Warnungen, {{fail}} Fehler',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
@@ -31,6 +37,9 @@ export default {
   '<memory text to remove>': '<Text, der vergessen werden soll>',
   '<name>': '<Name>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<Video> [worauf zu achten ist]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Mach mit der Arbeit aus dieser Zusammenfassung weiter.',
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
@@ -40,13 +49,18 @@ export default {
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Ein Muster in "mcp.excluded" hält {{name}} weiter ausgeschaltet.',
+  'A project can not set "{{key}}". Use --global.':
+    'Ein Projekt kann „{{key}}“ nicht setzen. Nimm --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Ein vertrautes Projekt kann Einstellungen, Hooks und Werkzeugserver mitbringen, die Programme auf deinem Rechner starten. Ohne Vertrauen läuft nichts davon.',
   'API Key': 'API-Schlüssel',
   'API Key - {{authType}}': 'API-Schlüssel - {{authType}}',
+  'API client': 'API client',
   Accept: 'Annehmen',
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
   Account: 'Konto',
+  'Active handles': 'Offene Handles',
+  'Active requests': 'Laufende Anfragen',
   'Active: {{count}}': 'Aktiv: {{count}}',
   'Add a folder': 'Ordner hinzufügen',
   'Add a rule': 'Regel hinzufügen',
@@ -72,6 +86,8 @@ export default {
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   'Analyze only, do not modify files or execute commands':
     'Nur untersuchen, keine Dateien ändern und keine Befehle ausführen',
+  'Another settings file decides here, so it has no effect.':
+    'Hier entscheidet eine andere Einstellungsdatei, daher wirkt es nicht.',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-kompatibel',
   'Any use of the {{tool}} tool': 'Jeder Gebrauch des Werkzeugs {{tool}}',
@@ -83,6 +99,7 @@ export default {
   'Archived skills:': 'Archivierte Skills:',
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
+  'Array buffers': 'Array-Puffer',
   'As answered': 'Wie geliefert',
   Ask: 'Fragen',
   'Ask before changes': 'Vor Änderungen fragen',
@@ -95,6 +112,7 @@ export default {
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
+  Authentication: 'Anmeldung',
   Auto: 'Automatisch',
   'Auto (detect terminal theme)': 'Auto (wie das Terminal)',
   'Auto (follow user input)': 'Automatisch (wie die Eingabe)',
@@ -111,7 +129,10 @@ export default {
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
   'Automatically approve file edits': 'Änderungen an Dateien ohne Rückfrage erlauben',
+  'Available Tarn Code CLI tools:': 'Verfügbare Werkzeuge von Tarn Code CLI:',
+  'Available settings:': 'Verfügbare Einstellungen:',
   'Available: {{models}}': 'Verfügbar: {{models}}',
+  'Average TTFT': 'Mittlere TTFT',
   'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
   'Background work': 'Arbeit im Hintergrund',
   'Base URL': 'Basis-URL',
@@ -121,25 +142,37 @@ export default {
   'Before you are asked for permission.': 'Bevor du um Erlaubnis gefragt wirst.',
   'Begin a new session; the old one can be resumed':
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
+  'Begin anew': 'Neu beginnen',
   'Begin with ! to run a shell command yourself.':
     'Beginne mit !, um selbst einen Shell-Befehl auszuführen.',
   'Begin with a conversation that was saved under a name':
     'Mit einem unter einem Namen gespeicherten Gespräch beginnen',
   'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
+  'Breakdown:': 'Aufteilung:',
   'Built-in commands': 'Eingebaute Befehle',
+  'Built-in tools': 'Eingebaute Werkzeuge',
+  'By auth type:': 'Nach Anmeldeart:',
+  'By model/auth type:': 'Nach Modell und Anmeldeart:',
+  'By model:': 'Nach Modell:',
+  'By source:': 'Nach Herkunft:',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'Aus dem Cache (in der Eingabe enthalten): {{tokens}}',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
   'Cancelled. Nothing was saved.': 'Abgebrochen. Nichts wurde gespeichert.',
   'Cannot run /recap while another operation is in progress.':
     '/recap geht nicht, solange noch etwas anderes läuft.',
   'Cannot use both --project and --global. Choose one scope flag.':
     '--project und --global gehen nicht zusammen. Wähle eines davon.',
+  'Changed lines': 'Geänderte Zeilen',
   Changes: 'Änderungen',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
+  'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
   'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
   China: 'China',
+  Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
   'Choose how much the agent may do without asking':
     'Wählen, wie viel der Agent ohne Rückfrage tun darf',
@@ -150,6 +183,11 @@ export default {
   'Choose the colours': 'Die Farben wählen',
   'Choose the editor that opens files and long prompts':
     'Den Editor für Dateien und lange Eingaben wählen',
+  'Choose the language in which the model answers':
+    'Wählt die Sprache, in der das Modell antwortet',
+  'Choose the language of the interface': 'Wählt die Sprache der Oberfläche',
+  'Choose the language of the interface and of the answers':
+    'Wählt die Sprache der Oberfläche und der Antworten',
   'Choose the model that answers, or one for side tasks':
     'Das Modell wählen, das antwortet, oder eines für Nebenaufgaben',
   'Claude models': 'Claude-Modelle',
@@ -168,6 +206,8 @@ export default {
     'Bei einem so kurzen Verlauf lohnt sich das Verdichten nicht.',
   'Config is not available.': 'Die Konfiguration ist nicht verfügbar.',
   'Config not loaded.': 'Die Konfiguration ist noch nicht geladen.',
+  Configuration: 'Konfiguration',
+  'Configuration not available.': 'Die Konfiguration ist nicht verfügbar.',
   'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
     'Trage in settings.modelProviders eine eindeutige Modell-ID ein, oder wähle mit /model --voice ein verfügbares Modell.',
   'Configured in': 'Eingerichtet in',
@@ -184,9 +224,15 @@ export default {
   'Copied: {{what}}': 'Kopiert: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
+  Cost: 'Kosten',
   'Could not compress chat history due to a token counting error.':
     'Der Verlauf konnte nicht verdichtet werden, weil das Zählen der Token fehlschlug.',
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Das Terminal wurde nicht erkannt. Unterstützt werden VS Code, Cursor, Windsurf und Trae.',
   'Could not generate a title.': 'Es konnte kein Titel gefunden werden.',
+  'Could not open URL in browser: {{error}}':
+    'Die Adresse konnte nicht im Browser geöffnet werden: {{error}}',
+  'Could not retrieve tool registry.': 'Die Liste der Werkzeuge ist nicht verfügbar.',
   'Create a new agent': 'Einen neuen Agenten anlegen',
   'Ctrl+B for all branches': 'Strg+B für alle Branches',
   'Ctrl+B for this branch': 'Strg+B für diesen Branch',
@@ -195,11 +241,16 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
+  Current: 'Aktuell',
   Custom: 'Eigenes',
   'Custom Provider': 'Eigener Anbieter',
   'Custom commands': 'Eigene Befehle',
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
+  'Daily token usage for {{value}}': 'Tokens am {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Tage in Folge: {{current}}, längste Reihe: {{longest}}',
+  'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
   'Delete a rule': 'Regel löschen',
@@ -220,12 +271,17 @@ export default {
     'Gelöscht: {{count}}. Nicht gelöscht, weil offen oder schon weg: {{failed}}',
   Deny: 'Verbieten',
   'Describes images to models that see none.': 'Beschreibt Bilder für Modelle, die keine sehen.',
+  Description: 'Beschreibung',
   Details: 'Einzelheiten',
   'Directory does not exist.': 'Der Ordner existiert nicht.',
   Disable: 'Ausschalten',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
+  'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
+  'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
+  Duration: 'Dauer',
+  Earlier: 'Früher',
   'Edit Color: {{name}}': 'Farbe ändern: {{name}}',
   'Edit Tools: {{name}}': 'Werkzeuge ändern: {{name}}',
   'Edit files without asking': 'Dateien ohne Rückfrage ändern',
@@ -250,6 +306,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter speichert, Esc geht zurück',
   'Entries that stay visible when folded.': 'Einträge, die eingeklappt sichtbar bleiben.',
   'Esc to cancel': 'Esc zum Abbrechen',
+  'Estimated usage by category': 'Geschätzte Belegung nach Art',
   'Exit code': 'Exit-Code',
   'Exports can only be written inside of the working folder':
     'Exporte können nur innerhalb des Arbeitsordners geschrieben werden',
@@ -259,16 +316,26 @@ export default {
   Extensions: 'Erweiterungen',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
+  External: 'Extern',
   'Extra high': 'Sehr hoch',
   Failed: 'Fehlgeschlagen',
   'Failed to authenticate. Message: {{message}}':
     'Die Anmeldung ist gescheitert. Meldung: {{message}}',
+  'Failed to generate summary - no text content received from LLM response':
+    'Keine Zusammenfassung: Die Antwort des Modells enthält keinen Text',
+  'Failed to load token usage stats: {{error}}':
+    'Die Verbrauchszahlen konnten nicht gelesen werden: {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Der Browser konnte nicht geöffnet werden. Die Dokumentation steht unter {{url}}',
   'Failed to process /dream: {{message}}': '/dream ist fehlgeschlagen: {{message}}',
   'Failed to process /forget: {{message}}': '/forget ist fehlgeschlagen: {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     'Der Stand der automatischen Skills konnte nicht gelesen werden: {{message}}',
+  'Failed to set "{{key}}": {{error}}': '„{{key}}“ konnte nicht gesetzt werden: {{error}}',
   'Fast Model': 'Schnelles Modell',
   'Fast model': 'Schnelles Modell',
+  'Figures can only be written to a file inside of the working folder.':
+    'Zahlen können nur in eine Datei innerhalb des Arbeitsordners geschrieben werden.',
   File: 'Datei',
   Files: 'Dateien',
   'Files that can not be used': 'Dateien, die nicht verwendet werden können',
@@ -283,16 +350,22 @@ export default {
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
     'In Skripten gib die Anmeldung mit an, etwa {{selector}}.',
   'For small side tasks, such as titles.': 'Für kleine Nebenaufgaben, etwa Titel.',
+  'Free space': 'Frei',
   'GLM models': 'GLM-Modelle',
   'GPT models': 'GPT-Modelle',
   General: 'Allgemein',
+  'Generating project summary...': 'Die Zusammenfassung wird erstellt ...',
+  'Generation Metrics': 'Erzeugung',
+  'Generation Time': 'Erzeugungszeit',
   'Git commit': 'Git-Commit',
+  'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
   'Give a name, or let one be found, but not both.':
     'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
   'Give the conversation a name.': 'Geben Sie dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
   'Go on': 'Weiter',
+  'Go on from the summary': 'Mit der Zusammenfassung weitermachen',
   'Go on in a copy of this session': 'In einer Kopie dieser Sitzung weitermachen',
   'Go on there later with tarn --worktree {{name}}':
     'Dort geht es später weiter mit tarn --worktree {{name}}',
@@ -302,7 +375,14 @@ export default {
   Goal: 'Ziel',
   'Goes on in the background. /tasks shows it.': 'Läuft im Hintergrund weiter. /tasks zeigt es.',
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Lässt das Modell aus einem Video lernen',
   Headers: 'Header',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Zu viele Speicherabbilder: Warte {{seconds}} s bis zum nächsten in diesem Ordner.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Speicherabbild geschrieben: {{path}}\nEs enthält das Gespräch, Schlüssel und alles andere aus dem Speicher. Gib es nicht weiter.',
+  'Heap used': 'Heap belegt',
+  'Heap used delta': 'Änderung des Heaps',
   'Held back. Enter sends it, Up takes it back.':
     'Zurückgehalten. Enter sendet es, Pfeil nach oben holt es zurück.',
   Help: 'Hilfe',
@@ -310,6 +390,8 @@ export default {
   'Hide tips': 'Tipps ausblenden',
   'Hide window title': 'Fenstertitel nicht ändern',
   High: 'Hoch',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Hinweis: Zu große Ergebnisse bleiben im Kontext und belasten jede weitere Runde; /compress schafft Platz.',
   'Hold for review': 'Zur Prüfung zurückhalten',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (alle ausgeschaltet)',
@@ -325,12 +407,18 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
   'In use: {{model}}': 'In Gebrauch: {{model}}',
+  'In/Out': 'Ein/Aus',
+  'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  'Install ripgrep for faster file search: {{address}}':
+    'Installiere ripgrep für eine schnellere Suche: {{address}}',
+  Instructions: 'Anweisungen',
   Interface: 'Oberfläche',
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
+  'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
   'It is trusted because a folder above it is.':
     'Ihm wird vertraut, weil einem Ordner darüber vertraut wird.',
   'Jump through words': 'Wortweise springen',
@@ -338,13 +426,25 @@ export default {
     'Einen Skill behalten, auch wenn er lange nicht verwendet wird',
   'Keep it': 'Behalten',
   'Keep it and leave': 'Behalten und gehen',
+  'Keep the state of the work in a file': 'Hält den Stand der Arbeit in einer Datei fest',
   Kelvo: 'Kelvo',
+  Key: 'Schlüssel',
+  'Key bindings for new lines were added to {{file}}':
+    'Die Tasten für neue Zeilen stehen jetzt in {{file}}',
   Keys: 'Tasten',
   Language: 'Sprache',
+  'Languages of the interface:': 'Sprachen der Oberfläche:',
+  'Largest heap spaces': 'Größte Bereiche des Heaps',
+  'Largest result': 'Größtes Ergebnis',
   'Last run: {{time}}': 'Letzter Lauf: {{time}}',
+  Latency: 'Latenz',
   Later: 'Später',
+  'Latest Request': 'Letzte Anfrage',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
+  Less: 'Weniger',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
   'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
@@ -352,6 +452,7 @@ export default {
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
+  'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
   'Look after the skills that the agent has written itself':
@@ -363,6 +464,7 @@ export default {
   'MCP resource server': 'MCP-Ressourcenserver',
   'MCP server': 'MCP-Server',
   'MCP servers': 'MCP-Server',
+  'MCP tools': 'MCP-Werkzeuge',
   'Manage trusted directories for this workspace.': 'Die Ordner dieses Arbeitsbereichs verwalten.',
   'Matcher:': 'Filter:',
   'Matching endpoints: {{endpoints}}.': 'Passende Endpunkte: {{endpoints}}.',
@@ -370,7 +472,11 @@ export default {
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Memory files': 'Gedächtnisdateien',
+  'Memory map': 'Speicherkarte',
+  'Memory pressure samples': 'Messungen des Speichers',
   'Memory upkeep': 'Pflege des Gedächtnisses',
+  Messages: 'Nachrichten',
   'MiMo models': 'MiMo-Modelle',
   'MiniMax models': 'MiniMax-Modelle',
   Minutes: 'Minuten',
@@ -381,13 +487,16 @@ export default {
   'Model parameters updated (context window, capabilities, etc.)':
     'Modellparameter aktualisiert (Kontextfenster, Fähigkeiten usw.)',
   'Model:': 'Modell:',
+  Models: 'Modelle',
   'Models of many providers with one key': 'Modelle vieler Anbieter mit einem Schlüssel',
   'Modify in the editor': 'Im Editor ändern',
+  'Monthly token usage for {{value}}': 'Tokens im Monat {{value}}',
   More: 'Weiteres',
   Name: 'Name',
   'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
+  'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next question': 'Nächste Frage',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
@@ -415,15 +524,24 @@ export default {
   'No session found with ID "{{id}}".': 'Es gibt keine Sitzung mit der Kennung "{{id}}".',
   'No session found with title "{{title}}".': 'Es gibt keine Sitzung mit dem Titel "{{title}}".',
   'No sessions found.': 'Keine Sitzungen gefunden.',
+  'No settings file sets it.': 'Keine Einstellungsdatei setzt es.',
+  'No skill usage data yet.': 'Bisher wurden keine Skills benutzt.',
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
+  'No tools available': 'Keine Werkzeuge verfügbar',
+  'No usage data.': 'Keine Daten.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
+  'Node.js version': 'Version von Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Nötig ist Node.js v{{min}} oder neuer. Vorhanden: {{version}}',
   None: 'Keiner',
   'Not available in sandbox': 'In der Sandbox nicht verfügbar',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
   'Not installed': 'Nicht installiert',
   'Not used': 'Nicht verwendet',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
@@ -438,20 +556,31 @@ export default {
   Off: 'Aus',
   'Only for this session, since it could not be saved: {{message}}':
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
+  'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
+  'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
   'Open command menu': 'Befehlsmenü öffnen',
   'Open its file in your editor': 'Seine Datei in Ihrem Editor öffnen',
   'Open models at high speed': 'Offene Modelle mit hoher Geschwindigkeit',
+  'Open the documentation': 'Öffnet die Dokumentation',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
   'OpenAI-compatible': 'OpenAI-kompatibel',
+  'Opening documentation in your browser: {{url}}':
+    'Die Dokumentation wird im Browser geöffnet: {{url}}',
   'Other exit codes': 'Andere Exit-Codes',
   'Other settings name {{model}}, which counts again from the next start.':
     'Andere Einstellungen nennen {{model}}; das gilt ab dem nächsten Start wieder.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Andere lesen die Einstellungen des Projekts, darum fehlen Variablen und Header bei: {{names}}',
+  'Output Tokens': 'Ausgabe-Tokens',
   'Output language': 'Sprache der Antworten',
   'Output style': 'Stil der Antworten',
+  'Output: {{tokens}}': 'Ausgabe: {{tokens}}',
+  'Oversized also in compression input': 'Zu große auch in der Eingabe der Komprimierung',
+  'Oversized also rendered in UI history': 'Zu große auch auf dem Bildschirm',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Datei zu groß, der Vergleich fehlt. `git diff` zeigt ihn.',
+  'Oversized results (above tool budget)': 'Zu große Ergebnisse (über der Grenze)',
+  Overview: 'Überblick',
   'PDF files': 'PDF-Dateien',
   'Paste a picture': 'Ein Bild einfügen',
   'Path is not a directory.': 'Der Pfad ist kein Ordner.',
@@ -469,30 +598,45 @@ export default {
   Plan: 'Planen',
   Platform: 'Plattform',
   'Please enter a value.': 'Bitte etwas eingeben.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
   'Preferred editor': 'Bevorzugter Editor',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ bewegt · Enter wählt · Tippen sucht · Esc bricht ab',
   'Preview entries': 'Sichtbare Einträge',
+  'Process memory': 'Speicher des Prozesses',
+  'Processing summary...': 'Die Zusammenfassung wird bearbeitet ...',
   Project: 'Projekt',
   'Project MCPs': 'MCPs des Projekts',
   'Project commands': 'Befehle des Projekts',
   'Project configuration imports are not available in this session.':
     'In dieser Sitzung kann nichts in die Projekteinstellungen übernommen werden.',
+  'Project language settings are not available in this session.':
+    'Einstellungen des Projekts sind in dieser Sitzung nicht möglich.',
   'Project memory': 'Gedächtnis des Projekts',
   'Project settings': 'Projekteinstellungen',
   'Project settings are not available in this session.':
     'Projekteinstellungen gibt es in dieser Sitzung nicht.',
+  'Project summary generated and saved successfully!':
+    'Die Zusammenfassung ist erstellt und gespeichert!',
   Protocol: 'Protokoll',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation':
+    'Ersetzt das Gespräch durch eine Zusammenfassung',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Füge diese Zeilen in die Liste seiner Tastenbelegungen ein (keybindings.json):',
+  'Puts a prompt that mentions it into the input': 'Schreibt eine Eingabe vor, die sie erwähnt',
   Question: 'Frage',
   'Queue message for the next turn': 'Nachricht für die nächste Runde vormerken',
+  'RSS delta': 'Änderung des RSS',
   'Ran {{count}} commands': '{{count}} Befehle ausgeführt',
   'Rate limit exceeded. Please wait and try again.':
     'Zu viele Anfragen. Bitte warten Sie und versuchen Sie es dann noch einmal.',
   'Re-authenticate': 'Neu anmelden',
   'Read {{count}} files': '{{count}} Dateien gelesen',
+  'Reading the records...': 'Die Aufzeichnungen werden gelesen ...',
   Reads: 'Liest',
   'Reasoning effort': 'Denkaufwand',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -512,8 +656,12 @@ export default {
   'Remove a folder': 'Ordner entfernen',
   'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
+  'Req.': 'Anfr.',
+  Requests: 'Anfragen',
+  'Requests: {{requests}}': 'Anfragen: {{requests}}',
   'Require approval for file edits or shell commands':
     'Vor Änderungen an Dateien und vor Befehlen fragen',
+  'Reserve for compaction': 'Reserve zum Komprimieren',
   'Respect .gitignore': '.gitignore beachten',
   'Respect .tarnignore': '.tarnignore beachten',
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
@@ -525,8 +673,13 @@ export default {
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
   Review: 'Überprüfen',
   Rewind: 'Zurückgehen',
+  'Run /auth to sign in.': 'Mit /auth meldest du dich an.',
+  'Run /mcp to approve it.': 'Mit /mcp kannst du ihn zulassen.',
+  'Run /mcp to see the server and to connect it again.':
+    'Mit /mcp siehst du den Server und verbindest ihn neu.',
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Starte /model --vision ohne Angabe und wähle den genauen Endpunkt.',
+  'Run /model to select a model.': 'Mit /model wählst du ein Modell.',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -535,6 +688,7 @@ export default {
   'Run this command?': 'Diesen Befehl ausführen?',
   Running: 'Läuft',
   Runtime: 'Laufzeitumgebung',
+  'Sample count': 'Messungen',
   Sandbox: 'Sandbox',
   'Save it anyway': 'Trotzdem speichern',
   'Save it for all projects': 'Für alle Projekte speichern',
@@ -550,6 +704,8 @@ export default {
     'Nur die gespeicherte Vorschau der Sitzung; der ganze Diff fehlt im JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der Inhalt der Dateien ist im JSONL gekürzt',
+  'Saved to: {{path}}': 'Gespeichert in: {{path}}',
+  'Saving project summary...': 'Die Zusammenfassung wird gespeichert ...',
   'Say what the model can read': 'Angeben, was das Modell lesen kann',
   'Say whether what this folder brings may run':
     'Sagen, ob laufen darf, was dieser Ordner mitbringt',
@@ -572,12 +728,21 @@ export default {
   Session: 'Sitzung',
   'Session (temporary)': 'Sitzung (vorübergehend)',
   'Session ID': 'Sitzungs-ID',
+  'Session TPS': 'TPS der Sitzung',
   'Session is still initializing — try again in a moment.':
     'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
+  'Sessions and state': 'Sitzungen und Zustand',
   'Set aside in mode auto': 'Im Modus auto ausgesetzt',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Richtet GitHub-Workflows ein, die Issues sortieren und Pull Requests prüfen',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'GitHub Actions werden eingerichtet, um mit Tarn Issues zu sortieren und PRs zu prüfen.',
   Settings: 'Einstellungen',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Die Einstellungen konnten nicht geladen werden. Prüfe die Dateien auf Syntaxfehler.',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
+  'Settings of the administrator': 'Einstellungen des Administrators',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
@@ -587,19 +752,27 @@ export default {
   'Show and change what the agent may do without asking':
     'Zeigen und ändern, was der Agent ohne Nachfrage darf',
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
+  'Show how often skills were used': 'Zeigt, wie oft Skills benutzt wurden',
   'Show no tips.': 'Keine Tipps zeigen.',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
   'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
+  'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
+  'Show the tokens of a day': 'Zeigt die Tokens eines Tages',
+  'Show the tokens of a month': 'Zeigt die Tokens eines Monats',
   'Show tool arguments': 'Argumente zeigen',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
+  "Show what fills the model's context window": 'Zeigt, was das Kontextfenster des Modells füllt',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
   'Show what tarn can do': 'Zeigen, was tarn kann',
+  'Show what the session and you have used': 'Zeigt, was die Sitzung und du verbraucht haben',
+  'Show where the files of this session lie': 'Zeigt, wo die Dateien dieser Sitzung liegen',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
   'Show which of them are in use': 'Anzeigen, welche davon verwendet werden',
+  'Show why the process is large': 'Zeigt, warum der Prozess groß ist',
   'Show your hooks, and switch them on and off': 'Deine Hooks zeigen, ein- und ausschalten',
   'Show, add and remove the folders that the agent may work in':
     'Ordner zeigen, hinzufügen und entfernen, in denen der Agent arbeiten darf',
@@ -609,7 +782,10 @@ export default {
     'Melde dich auf der Seite an, die sich im Browser öffnet, oder öffne diese Adresse (c kopiert sie):',
   'Sign in with your account': 'Mit deinem Konto anmelden',
   'Sign out': 'Abmelden',
+  'Sign-in': 'Anmeldung',
   'Since the last commit': 'Seit dem letzten Commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Skill-Aufrufe: {{total}} ({{success}} ok, {{fail}} Fehler)',
   Skills: 'Skills',
   'Skills of extensions': 'Skills der Erweiterungen',
   'Skills of tarn': 'Skills von tarn',
@@ -645,6 +821,10 @@ export default {
   Submit: 'Absenden',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} ist eingerichtet. Mit /model wechselst du das Modell.',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    '{{count}} Workflows wurden geladen und .gitignore angepasst. Folge den Schritten in {{url}} (ohne den Schritt /setup-github), um fertig zu werden.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'Die Datei gibt es schon, und sie ist keine erzeugte Zusammenfassung: {{path}}',
   'Switch a skill off': 'Einen Skill ausschalten',
   'Switch a skill on': 'Einen Skill einschalten',
   'Switch the keys of vim on or off': 'Die Tasten von vim ein- oder ausschalten',
@@ -652,6 +832,7 @@ export default {
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
   System: 'System',
   'System Settings': 'Systemeinstellungen',
+  'System prompt': 'Systemanweisung',
   'Tab for a preview': 'Tab für eine Vorschau',
   'Take files and conversation back to before an earlier prompt':
     'Dateien und Gespräch auf den Stand vor einer früheren Eingabe bringen',
@@ -659,6 +840,7 @@ export default {
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Dokumentation von Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ist fertig',
   'Tarn Code is not allowed to use denied tools.':
     'Tarn Code darf verbotene Werkzeuge nicht verwenden.',
@@ -670,6 +852,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
@@ -690,23 +873,30 @@ export default {
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
+  'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
+  'The exported file is missing: {{path}}': 'Die exportierte Datei fehlt: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     'Das schnelle Modell gab keinen brauchbaren Titel. Geben Sie selbst einen: `/rename <name>`.',
+  'The figures were written to {{path}}': 'Die Zahlen stehen in {{path}}',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The folder is removed.': 'Der Ordner ist entfernt.',
   'The folder of this session': 'Der Ordner dieser Sitzung',
   'The following JSON will be saved to settings.json:':
     'Das folgende JSON wird in settings.json gespeichert:',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'Der Heap ist zu groß für ein Abbild: Es zu schreiben braucht noch einmal so viel Speicher.',
+  'The key bindings for new lines are there already.': 'Die Tasten für neue Zeilen sind schon da.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'Die Sprache der Antworten, etwa Deutsch; "auto" richtet sich nach deinen Eingaben.',
   'The language of the interface.': 'Die Sprache der Oberfläche.',
+  'The model answers in: {{language}}': 'Sprache der Antworten: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
   'The model does not think before it answers.': 'Das Modell denkt vor der Antwort nicht nach.',
@@ -729,7 +919,11 @@ export default {
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
+  'The size of the context can not be told for this model.':
+    'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':
     'Der Skill „{{name}}“ ist für das Modell {{model}} gemacht, das es hier nicht gibt.',
   'The skill "{{name}}" is switched off.': 'Der Skill „{{name}}“ ist ausgeschaltet.',
@@ -737,8 +931,11 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'Der Skill „{{name}}“ bleibt ausgeschaltet: {{reason}}',
   'The subscription for teams': 'Das Abo für Teams',
+  'The summary can only be written inside of the project.':
+    'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
+  'The video could not be read: {{path}}': 'Das Video konnte nicht gelesen werden: {{path}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   Theme: 'Farbschema',
   'Theme "{{themeName}}" not found in selected scope.':
@@ -749,11 +946,16 @@ export default {
   'There are no rules.': 'Es gibt keine Regeln.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
+  'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',
   'There is no earlier prompt to go back to.':
     'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
   'There is no file browser here that could open the folder.':
     'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Eine Einstellung „{{key}}“ gibt es hier nicht. /config list zeigt alle.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Eine Einstellung „{{key}}“ gibt es hier nicht. Meintest du „{{closest}}“?',
   'There is no skill "{{name}}" any more.': 'Den Skill „{{name}}“ gibt es nicht mehr.',
   'There is no skill "{{name}}".': 'Es gibt keinen Skill „{{name}}“.',
   'There is no such answer.': 'Es gibt keine solche Antwort.',
@@ -765,6 +967,8 @@ export default {
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
+  'These keys do something else already and were left alone: {{keys}}':
+    'Diese Tasten tun schon etwas anderes und blieben, wie sie sind: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
@@ -793,24 +997,42 @@ export default {
   'This session is now called: {{title}}': 'Diese Sitzung heißt jetzt: {{title}}',
   'This value can not be used here.': 'Dieser Wert geht hier nicht.',
   Thought: 'Gedanke',
+  Thoughts: 'Denken',
+  'Thoughts: {{tokens}}': 'Gedanken: {{tokens}}',
   'Tidy the memory now and then.': 'Das Gedächtnis ab und zu aufräumen.',
   'Tidy what the agent remembers of this project':
     'Aufräumen, was der Agent von diesem Projekt behalten hat',
+  'Time in tools': 'Zeit in Werkzeugen',
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Um den Fehlerbericht abzuschicken, öffne diese Adresse im Browser:',
+  Tokens: 'Tokens',
+  'Tokens by model': 'Tokens nach Modell',
+  'Tokens per day': 'Tokens pro Tag',
   'Too long to copy: {{size}} bytes': 'Zu lang zum Kopieren: {{size}} Bytes',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
+  'Tool calls': 'Werkzeugaufrufe',
+  'Tool registry': 'Werkzeugliste',
+  'Tool result retention': 'Behaltene Ergebnisse von Werkzeugen',
+  'Tool results in history': 'Ergebnisse im Verlauf',
   'Tool servers': 'Werkzeugserver',
   Tools: 'Werkzeuge',
+  'Total retained': 'Insgesamt behalten',
+  'Total: {{tokens}} tokens': 'Gesamt: {{tokens}} Tokens',
+  Transcript: 'Mitschrift',
   Tree: 'Baum',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
   Turns: 'Runden',
+  Type: 'Art',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
   'Type a prompt, / for commands, @ for files': 'Eingabe schreiben, / für Befehle, @ für Dateien',
   'Type a shell command': 'Shell-Befehl schreiben',
   'Type into the running command, and back': 'In den laufenden Befehl schreiben, und zurück',
+  'UI language changed to {{lang}}': 'Die Oberfläche spricht jetzt {{lang}}',
+  'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
   Unknown: 'Unbekannt',
@@ -821,8 +1043,14 @@ export default {
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
   Update: 'Aktualisieren',
   Usage: 'Aufruf',
+  'Usage: /doctor memory [samples]': 'Verwendung: /doctor memory [Messungen]',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Verwendung: /learn <Videodatei, Videoadresse oder YouTube-Link> [worauf zu achten ist]',
   'Usage: /skills [enable | disable] <name>': 'Verwendung: /skills [enable | disable] <Name>',
+  'Usage: /stats export day|month [value] [file]':
+    'Verwendung: /stats export day|month [Wert] [Datei]',
+  'Usage: {{period}}': 'Verbrauch: {{period}}',
   'Use /directory add <path> or /directory remove <path>.':
     'Verwende /directory add <path> oder /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
@@ -850,13 +1078,19 @@ export default {
   'Vision model': 'Sehendes Modell',
   "Vision model '{{modelName}}' matches multiple configured endpoints.":
     "Das sehende Modell '{{modelName}}' passt zu mehreren Endpunkten.",
+  'Voice dictation is not supported on {{platform}}.': 'Diktieren geht auf {{platform}} nicht.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'Zum Diktieren braucht es ein Mikrofon, das es in dieser WSL-Sitzung nicht gibt. Nimm WSLg/PulseAudio oder starte Tarn Code auf einem Rechner mit Mikrofon.',
   "Voice model '{{modelName}}' is not configured.":
     "Das Sprachmodell '{{modelName}}' ist nicht eingerichtet.",
   Vururi: 'Vururi',
   'Vururi-compatible': 'Vururi-kompatibel',
+  'Waited for the model': 'Auf das Modell gewartet',
   'Waiting for a first answer… (Esc cancels)': 'Warten auf eine erste Antwort… (Esc bricht ab)',
   'Waiting. Up on an empty input takes it back.':
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
+  'Welcome back! There is a summary of your last work here.':
+    'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -877,6 +1111,7 @@ export default {
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'With {{count}} processes in all: {{rss}}': 'Mit insgesamt {{count}} Prozessen: {{rss}}',
   Without: 'Ohne',
   'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
@@ -893,9 +1128,14 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Schreibe @ und einen Dateinamen, um dem Modell eine Datei zu zeigen.',
   'Write it by hand': 'Selbst schreiben',
+  'Write the heap to a file for developers': 'Schreibt den Heap für Entwickler in eine Datei',
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
+  'Write the tokens of a day or month to a table':
+    'Schreibt die Tokens eines Tages oder Monats in eine Tabelle',
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
@@ -926,44 +1166,74 @@ export default {
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
   'Your skills': 'Ihre Skills',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Dein Terminal ist für mehrzeilige Eingaben schon bestens eingerichtet (Umschalt+Enter und Strg+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [Modell]',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[Code] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] Gedächtnis ordnen',
+  '[file]': '[Datei]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
   '[id | name]': '[Kennung | Name]',
+  '[language]': '[Sprache]',
+  '[list | <key> [value] [--project | --global]]':
+    '[list | <Schlüssel> [Wert] [--project | --global]]',
   '[low | medium | high | xhigh | max | none | default]':
     '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[Name | --auto]',
   '[name]': '[Name]',
   '[number] [language | code | latex] [number]': '[Nummer] [Sprache | code | latex] [Nummer]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[Messungen]',
+  '[title]': '[Titel]',
+  '[what to keep]': '[was bleiben soll]',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
+  'all times': 'gesamte Zeit',
+  'array buffers': 'Array-Puffer',
   'as the program knows it': 'wie das Programm es kennt',
   audio: 'Ton',
   'auto-accept edits': 'Änderungen annehmen',
+  available: 'vorhanden',
   'back to the prompt': 'zurück zur Eingabe',
   changes: 'ändert',
+  'check failed': 'Prüfung fehlgeschlagen',
   chooses: 'wählt',
+  'client initialized': 'Client bereit',
+  'client not initialized': 'Client nicht bereit',
   closes: 'schließt',
+  'command line': 'Befehlszeile',
+  'config not loaded': 'Konfiguration nicht geladen',
+  connected: 'verbunden',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
   d: 'd',
+  'day|month [value] [file]': 'day|month [Wert] [Datei]',
   disabled: 'ausgeschaltet',
   'else the program goes by its name': 'sonst richtet sich das Programm nach dem Namen',
+  error: 'Fehler',
   'esc to cancel': 'Esc bricht ab',
+  external: 'extern',
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
   'goes on': 'geht weiter',
   h: 'h',
+  'heap used': 'Heap belegt',
   'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
   image: 'Bild',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
   'just now': 'gerade eben',
+  'last 30 days': 'letzte 30 Tage',
+  'last 7 days': 'letzte 7 Tage',
   'lets it go on': 'lässt ihn weitermachen',
+  loaded: 'geladen',
   m: 'min',
   'marks a tool': 'markiert ein Werkzeug',
   moves: 'bewegt',
@@ -972,18 +1242,34 @@ export default {
   'needs tools that are not here: {{tools}}':
     'braucht Werkzeuge, die es hier nicht gibt: {{tools}}',
   never: 'nie',
+  'next period': 'nächster Zeitraum',
+  no: 'nein',
   'no longer running': 'läuft nicht mehr',
   none: 'keine',
+  'none yet, in {{folder}}': 'noch keines, in {{folder}}',
   'not answered': 'nicht beantwortet',
+  'not available': 'nicht vorhanden',
+  'not configured': 'nicht eingerichtet',
   'not connected': 'nicht verbunden',
+  'not found': 'nicht gefunden',
+  'not loaded': 'nicht geladen',
   'not set': 'nicht gesetzt',
+  'not signed in': 'nicht angemeldet',
+  'npm is not available. Some features may not work.':
+    'npm fehlt. Manche Funktionen gehen vielleicht nicht.',
+  'npm version': 'Version von npm',
   'off in this session': 'in dieser Sitzung aus',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'aus; „enableOpenAILogging“ in „model.generationConfig“ schaltet es ein',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'aus; TARN_DEBUG_LOG_FILE=1 schaltet es ein',
   'offered when the agent uses {{paths}}': 'wird angeboten, wenn der Agent {{paths}} verwendet',
   'older and newer': 'älter und neuer',
+  'on demand': 'bei Bedarf',
   'only you can start it': 'nur Sie können ihn starten',
   opens: 'öffnet',
   'opens your editor': 'öffnet Ihren Editor',
   optional: 'optional',
+  'parse error': 'nicht lesbar',
   pdf: 'PDF',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
@@ -1010,14 +1296,22 @@ export default {
   'the whole answer': 'die ganze Antwort',
   'the work goes on': 'die Arbeit geht weiter',
   'the work goes on, and a warning is shown': 'die Arbeit geht weiter, mit einer Warnung',
+  today: 'heute',
+  tokens: 'Tokens',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
+  unavailable: 'nicht verfügbar',
   unknown: 'unbekannt',
   'unknown agent': 'unbekannter Agent',
+  'used {{used}} / size {{size}}': 'belegt {{used}} / Größe {{size}}',
   video: 'Video',
   'waits for your approval': 'wartet auf deine Erlaubnis',
+  'yes (shared by reference, no extra copy)': 'ja (gemeinsam benutzt, keine Kopie)',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
   '{{count}} calls': '{{count}} Aufrufe',
+  '{{count}} chars': '{{count}} Zeichen',
   '{{count}} earlier entries are hidden.': '{{count}} frühere Einträge sind ausgeblendet.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} Datei geändert, +{{added}} / -{{removed}}',
@@ -1025,6 +1319,8 @@ export default {
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} Einträge',
+  '{{count}} more': '{{count}} weitere',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
@@ -1032,14 +1328,22 @@ export default {
   '{{count}} scheduled': '{{count}} geplant',
   '{{count}} server(s) not connected': '{{count}} Server nicht verbunden',
   '{{count}} tokens': '{{count}} Token',
+  '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
+  '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}}: {{tokens}} Tokens ({{requests}} Anfragen)',
   '{{model}} always thinks.': '{{model}} denkt immer nach.',
+  '{{model}} does.': '{{model}} kann das.',
+  '{{model}} takes no videos.': '{{model}} nimmt keine Videos.',
   '{{model}}, signed in with {{authType}}': '{{model}}, angemeldet mit {{authType}}',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}}: {{used}} von {{window}} Tokens belegt ({{share}})',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
   '{{name}} is not pinned any more.': '{{name}} ist nicht mehr angeheftet.',
@@ -1047,7 +1351,12 @@ export default {
     '{{name}} ist angeheftet und bleibt, auch wenn er lange nicht verwendet wird.',
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
+  '{{path}} could not be downloaded: {{error}}': '{{path}} konnte nicht geladen werden: {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} ist ein Link oder liegt hinter einem, daher wird dort nichts geschrieben.',
   '{{percent}}% of the context': '{{percent}}% des Kontexts',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} Anfr., {{input}} ein ({{cached}} Cache), {{output}} aus',
   '{{setting}}: saved in {{where}}.': '{{setting}}: gespeichert in {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} darf {{names}} nicht setzen: Diese Variablen ändern, welchen Code Programme laden.',

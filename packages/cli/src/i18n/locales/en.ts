@@ -1,5 +1,8 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" is now {{value}}, saved in {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '"{{value}}" is no value for "{{key}}". It can be: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} in {{count}} file)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -21,6 +24,8 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ or tab to cycle)',
   '(←/→ to switch, ↓ to return)': '(←/→ to switch, ↓ to return)',
   '(↑ to switch tabs)': '(↑ to switch tabs)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures',
   '--scope is either user or project.': '--scope is either user or project.',
   '... and {{count}} more.': '... and {{count}} more.',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
@@ -31,6 +36,9 @@ export default {
   '<memory text to remove>': '<memory text to remove>',
   '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<video> [what to look for]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Go on with the work from this summary.',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
@@ -39,13 +47,18 @@ export default {
     'A new session has begun. The old one can be resumed.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'A pattern in "mcp.excluded" still keeps {{name}} switched off.',
+  'A project can not set "{{key}}". Use --global.':
+    'A project can not set "{{key}}". Use --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'API Key': 'API Key',
   'API Key - {{authType}}': 'API Key - {{authType}}',
+  'API client': 'API client',
   Accept: 'Accept',
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
+  'Active handles': 'Active handles',
+  'Active requests': 'Active requests',
   'Active: {{count}}': 'Active: {{count}}',
   'Add a folder': 'Add a folder',
   'Add a rule': 'Add a rule',
@@ -70,6 +83,8 @@ export default {
     'An entry of the kind {{type}}, which this version can not show.',
   'Analyze only, do not modify files or execute commands':
     'Analyze only, do not modify files or execute commands',
+  'Another settings file decides here, so it has no effect.':
+    'Another settings file decides here, so it has no effect.',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-compatible',
   'Any use of the {{tool}} tool': 'Any use of the {{tool}} tool',
@@ -82,6 +97,7 @@ export default {
   'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
+  'Array buffers': 'Array buffers',
   'As answered': 'As answered',
   Ask: 'Ask',
   'Ask before changes': 'Ask before changes',
@@ -94,6 +110,7 @@ export default {
   'Asking where to sign in…': 'Asking where to sign in…',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
+  Authentication: 'Authentication',
   Auto: 'Auto',
   'Auto (detect terminal theme)': 'Auto (detect terminal theme)',
   'Auto (follow user input)': 'Auto (follow user input)',
@@ -109,7 +126,10 @@ export default {
   'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
+  'Available Tarn Code CLI tools:': 'Available Tarn Code CLI tools:',
+  'Available settings:': 'Available settings:',
   'Available: {{models}}': 'Available: {{models}}',
+  'Average TTFT': 'Average TTFT',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Background work': 'Background work',
   'Base URL': 'Base URL',
@@ -119,24 +139,36 @@ export default {
   'Before you are asked for permission.': 'Before you are asked for permission.',
   'Begin a new session; the old one can be resumed':
     'Begin a new session; the old one can be resumed',
+  'Begin anew': 'Begin anew',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Begin with a conversation that was saved under a name':
     'Begin with a conversation that was saved under a name',
   'Binary file — no diff to view.': 'Binary file — no diff to view.',
+  'Breakdown:': 'Breakdown:',
   'Built-in commands': 'Built-in commands',
+  'Built-in tools': 'Built-in tools',
+  'By auth type:': 'By auth type:',
+  'By model/auth type:': 'By model/auth type:',
+  'By model:': 'By model:',
+  'By source:': 'By source:',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'Cached (included in Input): {{tokens}}',
   'Cancel; twice: leave': 'Cancel; twice: leave',
   'Cancelled. Nothing was saved.': 'Cancelled. Nothing was saved.',
   'Cannot run /recap while another operation is in progress.':
     'Cannot run /recap while another operation is in progress.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Cannot use both --project and --global. Choose one scope flag.',
+  'Changed lines': 'Changed lines',
   Changes: 'Changes',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
+  'Check whether the installation works': 'Check whether the installation works',
   'Checked in at .tarn/settings.json': 'Checked in at .tarn/settings.json',
   China: 'China',
+  Choices: 'Choices',
   'Choose Action': 'Choose Action',
   'Choose how much the agent may do without asking':
     'Choose how much the agent may do without asking',
@@ -147,6 +179,11 @@ export default {
   'Choose the colours': 'Choose the colours',
   'Choose the editor that opens files and long prompts':
     'Choose the editor that opens files and long prompts',
+  'Choose the language in which the model answers':
+    'Choose the language in which the model answers',
+  'Choose the language of the interface': 'Choose the language of the interface',
+  'Choose the language of the interface and of the answers':
+    'Choose the language of the interface and of the answers',
   'Choose the model that answers, or one for side tasks':
     'Choose the model that answers, or one for side tasks',
   'Claude models': 'Claude models',
@@ -165,6 +202,8 @@ export default {
     'Compression was not beneficial for this history size.',
   'Config is not available.': 'Config is not available.',
   'Config not loaded.': 'Config not loaded.',
+  Configuration: 'Configuration',
+  'Configuration not available.': 'Configuration not available.',
   'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
     'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.',
   'Configured in': 'Configured in',
@@ -181,9 +220,14 @@ export default {
   'Copied: {{what}}': 'Copied: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copy an answer, or a code block or formula of it',
+  Cost: 'Cost',
   'Could not compress chat history due to a token counting error.':
     'Could not compress chat history due to a token counting error.',
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.',
   'Could not generate a title.': 'Could not generate a title.',
+  'Could not open URL in browser: {{error}}': 'Could not open URL in browser: {{error}}',
+  'Could not retrieve tool registry.': 'Could not retrieve tool registry.',
   'Create a new agent': 'Create a new agent',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
@@ -192,11 +236,16 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F lets you answer a running command that asks for something.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
+  Current: 'Current',
   Custom: 'Custom',
   'Custom Provider': 'Custom Provider',
   'Custom commands': 'Custom commands',
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
+  'Daily token usage for {{value}}': 'Daily token usage for {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Days in a row: {{current}}, longest: {{longest}}',
+  'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
   'Delete a rule': 'Delete a rule',
@@ -217,12 +266,17 @@ export default {
     'Deleted: {{count}}. Not deleted, because they are open or gone: {{failed}}',
   Deny: 'Deny',
   'Describes images to models that see none.': 'Describes images to models that see none.',
+  Description: 'Description',
   Details: 'Details',
   'Directory does not exist.': 'Directory does not exist.',
   Disable: 'Disable',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
+  'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
+  'Does not ask again for this summary': 'Does not ask again for this summary',
+  Duration: 'Duration',
+  Earlier: 'Earlier',
   'Edit Color: {{name}}': 'Edit Color: {{name}}',
   'Edit Tools: {{name}}': 'Edit Tools: {{name}}',
   'Edit files without asking': 'Edit files without asking',
@@ -247,6 +301,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter to save, Esc to go back',
   'Entries that stay visible when folded.': 'Entries that stay visible when folded.',
   'Esc to cancel': 'Esc to cancel',
+  'Estimated usage by category': 'Estimated usage by category',
   'Exit code': 'Exit code',
   'Exports can only be written inside of the working folder':
     'Exports can only be written inside of the working folder',
@@ -256,15 +311,24 @@ export default {
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
+  External: 'External',
   'Extra high': 'Extra high',
   Failed: 'Failed',
   'Failed to authenticate. Message: {{message}}': 'Failed to authenticate. Message: {{message}}',
+  'Failed to generate summary - no text content received from LLM response':
+    'Failed to generate summary - no text content received from LLM response',
+  'Failed to load token usage stats: {{error}}': 'Failed to load token usage stats: {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Failed to open browser. View documentation at {{url}}',
   'Failed to process /dream: {{message}}': 'Failed to process /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Failed to process /forget: {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     'Failed to read auto-skill curator status: {{message}}',
+  'Failed to set "{{key}}": {{error}}': 'Failed to set "{{key}}": {{error}}',
   'Fast Model': 'Fast Model',
   'Fast model': 'Fast model',
+  'Figures can only be written to a file inside of the working folder.':
+    'Figures can only be written to a file inside of the working folder.',
   File: 'File',
   Files: 'Files',
   'Files that can not be used': 'Files that can not be used',
@@ -278,16 +342,22 @@ export default {
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
     'For scripts, pass an auth-qualified selector such as {{selector}}.',
   'For small side tasks, such as titles.': 'For small side tasks, such as titles.',
+  'Free space': 'Free space',
   'GLM models': 'GLM models',
   'GPT models': 'GPT models',
   General: 'General',
+  'Generating project summary...': 'Generating project summary...',
+  'Generation Metrics': 'Generation Metrics',
+  'Generation Time': 'Generation Time',
   'Git commit': 'Git commit',
+  'Git features will be limited.': 'Git features will be limited.',
   'Give a name, or let one be found, but not both.':
     'Give a name, or let one be found, but not both.',
   'Give the conversation a name.': 'Give the conversation a name.',
   'Give this session a name': 'Give this session a name',
   'Go ahead with this plan?': 'Go ahead with this plan?',
   'Go on': 'Go on',
+  'Go on from the summary': 'Go on from the summary',
   'Go on in a copy of this session': 'Go on in a copy of this session',
   'Go on there later with tarn --worktree {{name}}':
     'Go on there later with tarn --worktree {{name}}',
@@ -297,13 +367,22 @@ export default {
   Goal: 'Goal',
   'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Have the model learn from a video',
   Headers: 'Headers',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.',
+  'Heap used': 'Heap used',
+  'Heap used delta': 'Heap used delta',
   'Held back. Enter sends it, Up takes it back.': 'Held back. Enter sends it, Up takes it back.',
   Help: 'Help',
   'Hide banner': 'Hide banner',
   'Hide tips': 'Hide tips',
   'Hide window title': 'Hide window title',
   High: 'High',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.',
   'Hold for review': 'Hold for review',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (all switched off)',
@@ -318,30 +397,49 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.',
   'In use: {{model}}': 'In use: {{model}}',
+  'In/Out': 'In/Out',
+  'Input: {{tokens}}': 'Input: {{tokens}}',
   'Insert a newline': 'Insert a newline',
+  'Install ripgrep for faster file search: {{address}}':
+    'Install ripgrep for faster file search: {{address}}',
+  Instructions: 'Instructions',
   Interface: 'Interface',
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'It counts after a restart.': 'It counts after a restart.',
+  'It counts from the next start on.': 'It counts from the next start on.',
   'It is trusted because a folder above it is.': 'It is trusted because a folder above it is.',
   'Jump through words': 'Jump through words',
   'Keep a skill, however long it is not used': 'Keep a skill, however long it is not used',
   'Keep it': 'Keep it',
   'Keep it and leave': 'Keep it and leave',
+  'Keep the state of the work in a file': 'Keep the state of the work in a file',
   Kelvo: 'Kelvo',
+  Key: 'Key',
+  'Key bindings for new lines were added to {{file}}':
+    'Key bindings for new lines were added to {{file}}',
   Keys: 'Keys',
   Language: 'Language',
+  'Languages of the interface:': 'Languages of the interface:',
+  'Largest heap spaces': 'Largest heap spaces',
+  'Largest result': 'Largest result',
   'Last run: {{time}}': 'Last run: {{time}}',
+  Latency: 'Latency',
   Later: 'Later',
+  'Latest Request': 'Latest Request',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
+  Less: 'Less',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Let Shift+Enter begin a new line in the terminal of your editor',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
   'Let the model repeat itself.': 'Let the model repeat itself.',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
+  'List the tools that the model has': 'List the tools that the model has',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
   'Look after the skills that the agent has written itself':
@@ -353,6 +451,7 @@ export default {
   'MCP resource server': 'MCP resource server',
   'MCP server': 'MCP server',
   'MCP servers': 'MCP servers',
+  'MCP tools': 'MCP tools',
   'Manage trusted directories for this workspace.':
     'Manage trusted directories for this workspace.',
   'Matcher:': 'Matcher:',
@@ -361,7 +460,11 @@ export default {
   Medium: 'Medium',
   Memory: 'Memory',
   'Memory Usage': 'Memory Usage',
+  'Memory files': 'Memory files',
+  'Memory map': 'Memory map',
+  'Memory pressure samples': 'Memory pressure samples',
   'Memory upkeep': 'Memory upkeep',
+  Messages: 'Messages',
   'MiMo models': 'MiMo models',
   'MiniMax models': 'MiniMax models',
   Minutes: 'Minutes',
@@ -372,13 +475,16 @@ export default {
   'Model parameters updated (context window, capabilities, etc.)':
     'Model parameters updated (context window, capabilities, etc.)',
   'Model:': 'Model:',
+  Models: 'Models',
   'Models of many providers with one key': 'Models of many providers with one key',
   'Modify in the editor': 'Modify in the editor',
+  'Monthly token usage for {{value}}': 'Monthly token usage for {{value}}',
   More: 'More',
   Name: 'Name',
   'Nearly all servers and proxies speak it': 'Nearly all servers and proxies speak it',
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
+  'Newest request log': 'Newest request log',
   'Next question': 'Next question',
   No: 'No',
   'No (esc)': 'No (esc)',
@@ -404,15 +510,24 @@ export default {
   'No session found with ID "{{id}}".': 'No session found with ID "{{id}}".',
   'No session found with title "{{title}}".': 'No session found with title "{{title}}".',
   'No sessions found.': 'No sessions found.',
+  'No settings file sets it.': 'No settings file sets it.',
+  'No skill usage data yet.': 'No skill usage data yet.',
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No tool servers are configured.': 'No tool servers are configured.',
+  'No tools available': 'No tools available',
+  'No usage data.': 'No usage data.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
+  'Node.js version': 'Node.js version',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Node.js v{{min}}+ is required. Current: {{version}}',
   None: 'None',
   'Not available in sandbox': 'Not available in sandbox',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
   'Not installed': 'Not installed',
   'Not used': 'Not used',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Note: generation timing (TTFT/TPS) belongs to generation metrics.',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing is saved as "{{name}}".': 'Nothing is saved as "{{name}}".',
@@ -427,20 +542,31 @@ export default {
   Off: 'Off',
   'Only for this session, since it could not be saved: {{message}}':
     'Only for this session, since it could not be saved: {{message}}',
+  'Open GitHub bug report form': 'Open GitHub bug report form',
+  'Open a bug report that is filled in already': 'Open a bug report that is filled in already',
   'Open command menu': 'Open command menu',
   'Open its file in your editor': 'Open its file in your editor',
   'Open models at high speed': 'Open models at high speed',
+  'Open the documentation': 'Open the documentation',
   'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Opening documentation in your browser: {{url}}':
+    'Opening documentation in your browser: {{url}}',
   'Other exit codes': 'Other exit codes',
   'Other settings name {{model}}, which counts again from the next start.':
     'Other settings name {{model}}, which counts again from the next start.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Others read the settings of the project, so variables and headers were left out of: {{names}}',
+  'Output Tokens': 'Output Tokens',
   'Output language': 'Output language',
   'Output style': 'Output style',
+  'Output: {{tokens}}': 'Output: {{tokens}}',
+  'Oversized also in compression input': 'Oversized also in compression input',
+  'Oversized also rendered in UI history': 'Oversized also rendered in UI history',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Oversized file — diff omitted. Use `git diff` to inspect.',
+  'Oversized results (above tool budget)': 'Oversized results (above tool budget)',
+  Overview: 'Overview',
   'PDF files': 'PDF files',
   'Paste a picture': 'Paste a picture',
   'Path is not a directory.': 'Path is not a directory.',
@@ -458,30 +584,45 @@ export default {
   Plan: 'Plan',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Please open the following URL in your browser to view the documentation:\n{{url}}',
   'Preferred editor': 'Preferred editor',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel',
   'Preview entries': 'Preview entries',
+  'Process memory': 'Process memory',
+  'Processing summary...': 'Processing summary...',
   Project: 'Project',
   'Project MCPs': 'Project MCPs',
   'Project commands': 'Project commands',
   'Project configuration imports are not available in this session.':
     'Project configuration imports are not available in this session.',
+  'Project language settings are not available in this session.':
+    'Project language settings are not available in this session.',
   'Project memory': 'Project memory',
   'Project settings': 'Project settings',
   'Project settings are not available in this session.':
     'Project settings are not available in this session.',
+  'Project summary generated and saved successfully!':
+    'Project summary generated and saved successfully!',
   Protocol: 'Protocol',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation':
+    'Put a summary in the place of the conversation',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Put these lines into the list of its key bindings (keybindings.json):',
+  'Puts a prompt that mentions it into the input': 'Puts a prompt that mentions it into the input',
   Question: 'Question',
   'Queue message for the next turn': 'Queue message for the next turn',
+  'RSS delta': 'RSS delta',
   'Ran {{count}} commands': 'Ran {{count}} commands',
   'Rate limit exceeded. Please wait and try again.':
     'Rate limit exceeded. Please wait and try again.',
   'Re-authenticate': 'Re-authenticate',
   'Read {{count}} files': 'Read {{count}} files',
+  'Reading the records...': 'Reading the records...',
   Reads: 'Reads',
   'Reasoning effort': 'Reasoning effort',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -501,8 +642,12 @@ export default {
   'Remove a folder': 'Remove a folder',
   'Remove it': 'Remove it',
   'Remove it and leave': 'Remove it and leave',
+  'Req.': 'Req.',
+  Requests: 'Requests',
+  'Requests: {{requests}}': 'Requests: {{requests}}',
   'Require approval for file edits or shell commands':
     'Require approval for file edits or shell commands',
+  'Reserve for compaction': 'Reserve for compaction',
   'Respect .gitignore': 'Respect .gitignore',
   'Respect .tarnignore': 'Respect .tarnignore',
   'Restore code and conversation': 'Restore code and conversation',
@@ -514,8 +659,13 @@ export default {
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
   Review: 'Review',
   Rewind: 'Rewind',
+  'Run /auth to sign in.': 'Run /auth to sign in.',
+  'Run /mcp to approve it.': 'Run /mcp to approve it.',
+  'Run /mcp to see the server and to connect it again.':
+    'Run /mcp to see the server and to connect it again.',
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Run /model --vision without an argument and choose the exact endpoint.',
+  'Run /model to select a model.': 'Run /model to select a model.',
   'Run shell commands': 'Run shell commands',
   'Run this command in the background?': 'Run this command in the background?',
   'Run this command in {{folder}}, in the background?':
@@ -524,6 +674,7 @@ export default {
   'Run this command?': 'Run this command?',
   Running: 'Running',
   Runtime: 'Runtime',
+  'Sample count': 'Sample count',
   Sandbox: 'Sandbox',
   'Save it anyway': 'Save it anyway',
   'Save it for all projects': 'Save it for all projects',
@@ -539,6 +690,8 @@ export default {
     'Saved session preview only; full diff omitted from JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Saved session preview only; full file contents truncated in JSONL',
+  'Saved to: {{path}}': 'Saved to: {{path}}',
+  'Saving project summary...': 'Saving project summary...',
   'Say what the model can read': 'Say what the model can read',
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
@@ -559,11 +712,20 @@ export default {
   Session: 'Session',
   'Session (temporary)': 'Session (temporary)',
   'Session ID': 'Session ID',
+  'Session TPS': 'Session TPS',
   'Session is still initializing — try again in a moment.':
     'Session is still initializing — try again in a moment.',
   Sessions: 'Sessions',
+  'Sessions and state': 'Sessions and state',
   'Set aside in mode auto': 'Set aside in mode auto',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Set up GitHub workflows that triage issues and review pull requests',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'Setting up GitHub Actions to triage issues and review PRs with Tarn.',
   Settings: 'Settings',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Settings could not be loaded. Check your settings files for syntax errors.',
+  'Settings of the administrator': 'Settings of the administrator',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
@@ -573,18 +735,26 @@ export default {
   'Show and change what the agent may do without asking':
     'Show and change what the agent may do without asking',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
+  'Show how often skills were used': 'Show how often skills were used',
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show the arguments of each tool call.': 'Show the arguments of each tool call.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
+  'Show the figures of this session': 'Show the figures of this session',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
+  'Show the tokens of a day': 'Show the tokens of a day',
+  'Show the tokens of a month': 'Show the tokens of a month',
   'Show tool arguments': 'Show tool arguments',
   'Show version, model and platform': 'Show version, model and platform',
+  "Show what fills the model's context window": "Show what fills the model's context window",
   'Show what has changed in your files': 'Show what has changed in your files',
   'Show what tarn can do': 'Show what tarn can do',
+  'Show what the session and you have used': 'Show what the session and you have used',
+  'Show where the files of this session lie': 'Show where the files of this session lie',
   'Show whether your editor is connected': 'Show whether your editor is connected',
   'Show which of them are in use': 'Show which of them are in use',
+  'Show why the process is large': 'Show why the process is large',
   'Show your hooks, and switch them on and off': 'Show your hooks, and switch them on and off',
   'Show, add and remove the folders that the agent may work in':
     'Show, add and remove the folders that the agent may work in',
@@ -594,7 +764,10 @@ export default {
     'Sign in on the page that opens in your browser, or open this address (c copies it):',
   'Sign in with your account': 'Sign in with your account',
   'Sign out': 'Sign out',
+  'Sign-in': 'Sign-in',
   'Since the last commit': 'Since the last commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)',
   Skills: 'Skills',
   'Skills of extensions': 'Skills of extensions',
   'Skills of tarn': 'Skills of tarn',
@@ -630,6 +803,10 @@ export default {
   Submit: 'Submit',
   'Successfully configured {{provider}}. Use /model to switch models.':
     'Successfully configured {{provider}}. Use /model to switch models.',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'Summary path already exists and is not a generated summary: {{path}}',
   'Switch a skill off': 'Switch a skill off',
   'Switch a skill on': 'Switch a skill on',
   'Switch the keys of vim on or off': 'Switch the keys of vim on or off',
@@ -637,6 +814,7 @@ export default {
     'Switch to Default Mode and allow once (recommended)',
   System: 'System',
   'System Settings': 'System Settings',
+  'System prompt': 'System prompt',
   'Tab for a preview': 'Tab for a preview',
   'Take files and conversation back to before an earlier prompt':
     'Take files and conversation back to before an earlier prompt',
@@ -644,6 +822,7 @@ export default {
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Tarn Code documentation: {{url}}',
   'Tarn Code has finished': 'Tarn Code has finished',
   'Tarn Code is not allowed to use denied tools.': 'Tarn Code is not allowed to use denied tools.',
   'Tarn Code is waiting for your answer': 'Tarn Code is waiting for your answer',
@@ -653,6 +832,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
   'The ID of a model': 'The ID of a model',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
@@ -672,23 +852,31 @@ export default {
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
+  'The conversation could not be summarised.': 'The conversation could not be summarised.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
+  'The exported file is missing: {{path}}': 'The exported file is missing: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.',
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     'The fast model returned no usable title. Try `/rename <name>` to set one yourself.',
+  'The figures were written to {{path}}': 'The figures were written to {{path}}',
   'The folder can only be changed when the agent is not working.':
     'The folder can only be changed when the agent is not working.',
   'The folder is removed.': 'The folder is removed.',
   'The folder of this session': 'The folder of this session',
   'The following JSON will be saved to settings.json:':
     'The following JSON will be saved to settings.json:',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'The heap is too large for a snapshot: writing it needs as much memory again.',
+  'The key bindings for new lines are there already.':
+    'The key bindings for new lines are there already.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'The language in which the model answers, such as German; "auto" follows your prompts.',
   'The language of the interface.': 'The language of the interface.',
+  'The model answers in: {{language}}': 'The model answers in: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',
   'The model does not think before it answers.': 'The model does not think before it answers.',
@@ -711,15 +899,22 @@ export default {
     'The session can only be changed when the agent is not working.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'The settings of {{name}} are not on this machine.',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
+  'The size of the context can not be told for this model.':
+    'The size of the context can not be told for this model.',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':
     'The skill "{{name}}" is made for the model {{model}}, which is not here.',
   'The skill "{{name}}" is switched off.': 'The skill "{{name}}" is switched off.',
   'The skill "{{name}}" is switched on.': 'The skill "{{name}}" is switched on.',
   'The skill "{{name}}" stays off: {{reason}}': 'The skill "{{name}}" stays off: {{reason}}',
   'The subscription for teams': 'The subscription for teams',
+  'The summary can only be written inside of the project.':
+    'The summary can only be written inside of the project.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
+  'The video could not be read: {{path}}': 'The video could not be read: {{path}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   Theme: 'Theme',
   'Theme "{{themeName}}" not found in selected scope.':
@@ -729,10 +924,15 @@ export default {
   'There are no hooks.': 'There are no hooks.',
   'There are no rules.': 'There are no rules.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
+  'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
   'There is no file browser here that could open the folder.':
     'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'There is no setting "{{key}}" to show here. /config list shows them all.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?',
   'There is no skill "{{name}}" any more.': 'There is no skill "{{name}}" any more.',
   'There is no skill "{{name}}".': 'There is no skill "{{name}}".',
   'There is no such answer.': 'There is no such answer.',
@@ -744,6 +944,8 @@ export default {
   'There is nothing to export yet.': 'There is nothing to export yet.',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'These files could not be restored, so the conversation stays as it is: {{files}}',
+  'These keys do something else already and were left alone: {{keys}}':
+    'These keys do something else already and were left alone: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'These sessions will be gone for good:': 'These sessions will be gone for good:',
@@ -771,23 +973,41 @@ export default {
   'This session is now called: {{title}}': 'This session is now called: {{title}}',
   'This value can not be used here.': 'This value can not be used here.',
   Thought: 'Thought',
+  Thoughts: 'Thoughts',
+  'Thoughts: {{tokens}}': 'Thoughts: {{tokens}}',
   'Tidy the memory now and then.': 'Tidy the memory now and then.',
   'Tidy what the agent remembers of this project': 'Tidy what the agent remembers of this project',
+  'Time in tools': 'Time in tools',
   'Time left: {{time}}': 'Time left: {{time}}',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
+  'To submit your bug report, please open the following URL in your browser:':
+    'To submit your bug report, please open the following URL in your browser:',
+  Tokens: 'Tokens',
+  'Tokens by model': 'Tokens by model',
+  'Tokens per day': 'Tokens per day',
   'Too long to copy: {{size}} bytes': 'Too long to copy: {{size}} bytes',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
+  'Tool calls': 'Tool calls',
+  'Tool registry': 'Tool registry',
+  'Tool result retention': 'Tool result retention',
+  'Tool results in history': 'Tool results in history',
   'Tool servers': 'Tool servers',
   Tools: 'Tools',
+  'Total retained': 'Total retained',
+  'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
+  Transcript: 'Transcript',
   Tree: 'Tree',
   'Try the last prompt again': 'Try the last prompt again',
   Turns: 'Turns',
+  Type: 'Type',
   'Type / to see all available commands.': 'Type / to see all available commands.',
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
   'Type a shell command': 'Type a shell command',
   'Type into the running command, and back': 'Type into the running command, and back',
+  'UI language changed to {{lang}}': 'UI language changed to {{lang}}',
+  'Unclosed quote in arguments.': 'Unclosed quote in arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   Unknown: 'Unknown',
@@ -798,8 +1018,13 @@ export default {
   'Until the end of this session': 'Until the end of this session',
   Update: 'Update',
   Usage: 'Usage',
+  'Usage: /doctor memory [samples]': 'Usage: /doctor memory [samples]',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Usage: /learn <video file, video address or YouTube link> [what to look for]',
   'Usage: /skills [enable | disable] <name>': 'Usage: /skills [enable | disable] <name>',
+  'Usage: /stats export day|month [value] [file]': 'Usage: /stats export day|month [value] [file]',
+  'Usage: {{period}}': 'Usage: {{period}}',
   'Use /directory add <path> or /directory remove <path>.':
     'Use /directory add <path> or /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
@@ -827,12 +1052,19 @@ export default {
   'Vision model': 'Vision model',
   "Vision model '{{modelName}}' matches multiple configured endpoints.":
     "Vision model '{{modelName}}' matches multiple configured endpoints.",
+  'Voice dictation is not supported on {{platform}}.':
+    'Voice dictation is not supported on {{platform}}.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.',
   "Voice model '{{modelName}}' is not configured.":
     "Voice model '{{modelName}}' is not configured.",
   Vururi: 'Vururi',
   'Vururi-compatible': 'Vururi-compatible',
+  'Waited for the model': 'Waited for the model',
   'Waiting for a first answer… (Esc cancels)': 'Waiting for a first answer… (Esc cancels)',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
+  'Welcome back! There is a summary of your last work here.':
+    'Welcome back! There is a summary of your last work here.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -852,6 +1084,7 @@ export default {
   'While an answer is shown.': 'While an answer is shown.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
+  'With {{count}} processes in all: {{rss}}': 'With {{count}} processes in all: {{rss}}',
   Without: 'Without',
   'Without a key, in your browser': 'Without a key, in your browser',
   'Work in another folder': 'Work in another folder',
@@ -867,9 +1100,13 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
   'Write it by hand': 'Write it by hand',
+  'Write the heap to a file for developers': 'Write the heap to a file for developers',
   'Write the prompt in your editor': 'Write the prompt in your editor',
+  'Write the tokens of a day or month to a table': 'Write the tokens of a day or month to a table',
   'Write this session to a file that others can read':
     'Write this session to a file that others can read',
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Writing a heap snapshot. The program stands still until it is done.',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO mode',
   'Yes, allow once': 'Yes, allow once',
@@ -897,43 +1134,72 @@ export default {
     'Your keys go to the running command. Ctrl+F takes them back.',
   'Your own host': 'Your own host',
   'Your skills': 'Your skills',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[code] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] memory consolidation',
+  '[file]': '[file]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
   '[id | name]': '[id | name]',
+  '[language]': '[language]',
+  '[list | <key> [value] [--project | --global]]': '[list | <key> [value] [--project | --global]]',
   '[low | medium | high | xhigh | max | none | default]':
     '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[name | --auto]',
   '[name]': '[name]',
   '[number] [language | code | latex] [number]': '[number] [language | code | latex] [number]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[samples]',
+  '[title]': '[title]',
+  '[what to keep]': '[what to keep]',
   'add <path> | remove <path>': 'add <path> | remove <path>',
+  'all times': 'all times',
+  'array buffers': 'array buffers',
   'as the program knows it': 'as the program knows it',
   audio: 'audio',
   'auto-accept edits': 'auto-accept edits',
+  available: 'available',
   changes: 'changes',
+  'check failed': 'check failed',
   chooses: 'chooses',
+  'client initialized': 'client initialized',
+  'client not initialized': 'client not initialized',
   closes: 'closes',
+  'command line': 'command line',
+  'config not loaded': 'config not loaded',
+  connected: 'connected',
   'connected, {{count}} tools': 'connected, {{count}} tools',
   connecting: 'connecting',
   d: 'd',
+  'day|month [value] [file]': 'day|month [value] [file]',
   disabled: 'disabled',
   'else the program goes by its name': 'else the program goes by its name',
+  error: 'error',
   'esc to cancel': 'esc to cancel',
+  external: 'external',
   gRPC: 'gRPC',
   'goes back': 'goes back',
   'goes on': 'goes on',
   h: 'h',
+  'heap used': 'heap used',
   'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   image: 'image',
   'it is stopped; what the hook has printed says why':
     'it is stopped; what the hook has printed says why',
   'just now': 'just now',
+  'last 30 days': 'last 30 days',
+  'last 7 days': 'last 7 days',
   'lets it go on': 'lets it go on',
+  loaded: 'loaded',
   m: 'm',
   'marks a tool': 'marks a tool',
   moves: 'moves',
@@ -941,18 +1207,34 @@ export default {
   'needs approval': 'needs approval',
   'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
   never: 'never',
+  'next period': 'next period',
+  no: 'no',
   'no longer running': 'no longer running',
   none: 'none',
+  'none yet, in {{folder}}': 'none yet, in {{folder}}',
   'not answered': 'not answered',
+  'not available': 'not available',
+  'not configured': 'not configured',
   'not connected': 'not connected',
+  'not found': 'not found',
+  'not loaded': 'not loaded',
   'not set': 'not set',
+  'not signed in': 'not signed in',
+  'npm is not available. Some features may not work.':
+    'npm is not available. Some features may not work.',
+  'npm version': 'npm version',
   'off in this session': 'off in this session',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'off; "enableOpenAILogging" in "model.generationConfig" switches it on',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'off; TARN_DEBUG_LOG_FILE=1 switches it on',
   'offered when the agent uses {{paths}}': 'offered when the agent uses {{paths}}',
   'older and newer': 'older and newer',
+  'on demand': 'on demand',
   'only you can start it': 'only you can start it',
   opens: 'opens',
   'opens your editor': 'opens your editor',
   optional: 'optional',
+  'parse error': 'parse error',
   pdf: 'pdf',
   'plan mode': 'plan mode',
   refused: 'refused',
@@ -978,14 +1260,22 @@ export default {
   'the whole answer': 'the whole answer',
   'the work goes on': 'the work goes on',
   'the work goes on, and a warning is shown': 'the work goes on, and a warning is shown',
+  today: 'today',
+  tokens: 'tokens',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
+  unavailable: 'unavailable',
   unknown: 'unknown',
   'unknown agent': 'unknown agent',
+  'used {{used}} / size {{size}}': 'used {{used}} / size {{size}}',
   video: 'video',
   'waits for your approval': 'waits for your approval',
+  'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',
   '{{count}} calls': '{{count}} calls',
+  '{{count}} chars': '{{count}} chars',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
@@ -993,6 +1283,8 @@ export default {
     '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} item(s)',
+  '{{count}} more': '{{count}} more',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
@@ -1000,14 +1292,22 @@ export default {
   '{{count}} scheduled': '{{count}} scheduled',
   '{{count}} server(s) not connected': '{{count}} server(s) not connected',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools registered': '{{count}} tools registered',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.',
+  '{{file}} could not be read as a list.': '{{file}} could not be read as a list.',
   '{{folder}} is not in the workspace.': '{{folder}} is not in the workspace.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}}: {{tokens}} tokens ({{requests}} requests)',
   '{{model}} always thinks.': '{{model}} always thinks.',
+  '{{model}} does.': '{{model}} does.',
+  '{{model}} takes no videos.': '{{model}} takes no videos.',
   '{{model}}, signed in with {{authType}}': '{{model}}, signed in with {{authType}}',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}}: {{used}} of {{window}} tokens used ({{share}})',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
   '{{name}} is not pinned any more.': '{{name}} is not pinned any more.',
@@ -1015,7 +1315,12 @@ export default {
     '{{name}} is pinned: it stays, however long it is not used.',
   '{{name}} is switched off.': '{{name}} is switched off.',
   '{{name}} is switched on.': '{{name}} is switched on.',
+  '{{path}} could not be downloaded: {{error}}': '{{path}} could not be downloaded: {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} is a link, or lies behind one, so no summary is written there.',
   '{{percent}}% of the context': '{{percent}}% of the context',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out',
   '{{setting}}: saved in {{where}}.': '{{setting}}: saved in {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} may not set {{names}}: these variables change which code programs load.',

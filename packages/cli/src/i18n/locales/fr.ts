@@ -1,5 +1,9 @@
 export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}':
+    '« {{key}} » vaut maintenant {{value}}, enregistré dans {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '« {{value}} » n’est pas une valeur pour « {{key}} ». Valeurs possibles : {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} dans {{count}} fichier)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -21,6 +25,8 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ ou Tab pour changer)',
   '(←/→ to switch, ↓ to return)': '(←/→ change, ↓ revient)',
   '(↑ to switch tabs)': '(↑ vers les onglets)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} réussis, {{warn}} avertissements, {{fail}} échecs',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
@@ -31,6 +37,9 @@ export default {
   '<memory text to remove>': '<texte à oublier>',
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<vidéo> [ce qu’il faut chercher]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Continue le travail à partir de ce résumé.',
   'A change of folder ends with its command.':
     'Un changement de dossier prend fin avec sa commande.',
   'A hook did not let the prompt pass: {{reason}}':
@@ -41,13 +50,18 @@ export default {
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Un motif de "mcp.excluded" garde encore {{name}} désactivé.',
+  'A project can not set "{{key}}". Use --global.':
+    'Un projet ne peut pas définir « {{key}} ». Utilisez --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projet approuvé peut apporter des paramètres, des hooks et des serveurs d’outils qui lancent des programmes sur votre machine. Sans approbation, rien de cela ne s’exécute.',
   'API Key': 'Clé API',
   'API Key - {{authType}}': 'Clé API - {{authType}}',
+  'API client': 'API client',
   Accept: 'Accepter',
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
   Account: 'Compte',
+  'Active handles': 'Handles actifs',
+  'Active requests': 'Requêtes actives',
   'Active: {{count}}': 'Actives : {{count}}',
   'Add a folder': 'Ajouter un dossier',
   'Add a rule': 'Ajouter une règle',
@@ -73,6 +87,8 @@ export default {
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   'Analyze only, do not modify files or execute commands':
     'Analyser seulement, sans modifier de fichiers ni exécuter de commandes',
+  'Another settings file decides here, so it has no effect.':
+    'Un autre fichier de réglages décide ici, cela reste donc sans effet.',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible Anthropic',
   'Any use of the {{tool}} tool': "Toute utilisation de l'outil {{tool}}",
@@ -85,6 +101,7 @@ export default {
   'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
+  'Array buffers': 'Tampons de tableaux',
   'As answered': "Dans l'ordre reçu",
   Ask: 'Demander',
   'Ask before changes': 'Demander avant toute modification',
@@ -97,6 +114,7 @@ export default {
   'Asking where to sign in…': 'Préparation de la connexion…',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
+  Authentication: 'Authentification',
   Auto: 'Automatique',
   'Auto (detect terminal theme)': 'Auto (selon le terminal)',
   'Auto (follow user input)': "Automatique (selon l'utilisateur)",
@@ -113,7 +131,10 @@ export default {
     'La mémoire automatique est désactivée dans cette session.',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
   'Automatically approve file edits': 'Approuver automatiquement les modifications de fichiers',
+  'Available Tarn Code CLI tools:': 'Outils disponibles de Tarn Code CLI :',
+  'Available settings:': 'Réglages disponibles :',
   'Available: {{models}}': 'Disponibles : {{models}}',
+  'Average TTFT': 'TTFT moyen',
   'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
   'Background work': 'Travail en arrière-plan',
   'Base URL': 'URL de base',
@@ -123,25 +144,37 @@ export default {
   'Before you are asked for permission.': "Avant qu'on vous demande une autorisation.",
   'Begin a new session; the old one can be resumed':
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
+  'Begin anew': 'Recommencer à neuf',
   'Begin with ! to run a shell command yourself.':
     'Commencez par ! pour exécuter vous-même une commande shell.',
   'Begin with a conversation that was saved under a name':
     'Commencer avec une conversation enregistrée sous un nom',
   'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
+  'Breakdown:': 'Répartition :',
   'Built-in commands': 'Commandes intégrées',
+  'Built-in tools': 'Outils intégrés',
+  'By auth type:': 'Par type d’authentification :',
+  'By model/auth type:': 'Par modèle et type d’authentification :',
+  'By model:': 'Par modèle :',
+  'By source:': 'Par source :',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'En cache (inclus dans l’entrée) : {{tokens}}',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
   'Cancelled. Nothing was saved.': "Annulé. Rien n'a été enregistré.",
   'Cannot run /recap while another operation is in progress.':
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
   'Cannot use both --project and --global. Choose one scope flag.':
     "--project et --global s'excluent. Choisissez-en un.",
+  'Changed lines': 'Lignes modifiées',
   Changes: 'Modifications',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
+  'Check whether the installation works': 'Vérifie que l’installation fonctionne',
   'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
   China: 'Chine',
+  Choices: 'Choix',
   'Choose Action': 'Choisir une action',
   'Choose how much the agent may do without asking':
     "Choisir ce que l'agent peut faire sans demander",
@@ -152,6 +185,10 @@ export default {
   'Choose the colours': 'Choisir les couleurs',
   'Choose the editor that opens files and long prompts':
     "Choisir l'éditeur des fichiers et des longues demandes",
+  'Choose the language in which the model answers': 'Choisit la langue des réponses du modèle',
+  'Choose the language of the interface': 'Choisit la langue de l’interface',
+  'Choose the language of the interface and of the answers':
+    'Choisit la langue de l’interface et des réponses',
   'Choose the model that answers, or one for side tasks':
     'Choisir le modèle qui répond, ou un pour les tâches annexes',
   'Claude models': 'Modèles Claude',
@@ -170,6 +207,8 @@ export default {
     "La compression n'apporte rien pour un historique de cette taille.",
   'Config is not available.': "La configuration n'est pas disponible.",
   'Config not loaded.': "La configuration n'est pas chargée.",
+  Configuration: 'Configuration',
+  'Configuration not available.': 'La configuration n’est pas disponible.',
   'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
     'Configurez un ID de modèle unique dans settings.modelProviders ou lancez /model --voice pour choisir un modèle disponible.',
   'Configured in': 'Configuré dans',
@@ -186,9 +225,15 @@ export default {
   'Copied: {{what}}': 'Copié : {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copier une réponse, ou un bloc de code ou une formule',
+  Cost: 'Coût',
   'Could not compress chat history due to a token counting error.':
     "Impossible de compresser l'historique : le comptage des jetons a échoué.",
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Le terminal n’a pas été reconnu. Terminaux pris en charge : VS Code, Cursor, Windsurf et Trae.',
   'Could not generate a title.': "Aucun titre n'a pu être trouvé.",
+  'Could not open URL in browser: {{error}}':
+    'Impossible d’ouvrir l’adresse dans le navigateur : {{error}}',
+  'Could not retrieve tool registry.': 'Le registre des outils est indisponible.',
   'Create a new agent': 'Créer un nouvel agent',
   'Ctrl+B for all branches': 'Ctrl+B pour toutes les branches',
   'Ctrl+B for this branch': 'Ctrl+B pour cette branche',
@@ -197,11 +242,16 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
+  Current: 'Actuel',
   Custom: 'Personnalisé',
   'Custom Provider': 'Fournisseur personnalisé',
   'Custom commands': 'Commandes personnalisées',
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
+  'Daily token usage for {{value}}': 'Jetons du {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Jours de suite : {{current}}, record : {{longest}}',
+  'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
   'Delete a rule': 'Supprimer une règle',
@@ -222,12 +272,17 @@ export default {
     'Supprimées : {{count}}. Non supprimées, car ouvertes ou disparues : {{failed}}',
   Deny: 'Refuser',
   'Describes images to models that see none.': "Décrit les images aux modèles qui n'en voient pas.",
+  Description: 'Description',
   Details: 'Détails',
   'Directory does not exist.': "Le dossier n'existe pas.",
   Disable: 'Désactiver',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
+  'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
+  'Does not ask again for this summary': 'Ne redemande plus pour ce résumé',
+  Duration: 'Durée',
+  Earlier: 'Auparavant',
   'Edit Color: {{name}}': 'Modifier la couleur : {{name}}',
   'Edit Tools: {{name}}': 'Modifier les outils : {{name}}',
   'Edit files without asking': 'Modifier les fichiers sans demander',
@@ -253,6 +308,7 @@ export default {
   'Enter to save, Esc to go back': 'Entrée enregistre, Échap revient',
   'Entries that stay visible when folded.': 'Entrées visibles une fois replié.',
   'Esc to cancel': 'Échap pour annuler',
+  'Estimated usage by category': 'Utilisation estimée par catégorie',
   'Exit code': 'Code de sortie',
   'Exports can only be written inside of the working folder':
     'Les exports ne peuvent être écrits que dans le dossier de travail',
@@ -262,16 +318,26 @@ export default {
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
+  External: 'Externe',
   'Extra high': 'Très élevé',
   Failed: 'Échec',
   'Failed to authenticate. Message: {{message}}':
     "Échec de l'authentification. Message : {{message}}",
+  'Failed to generate summary - no text content received from LLM response':
+    'Résumé impossible : la réponse du modèle ne contient aucun texte',
+  'Failed to load token usage stats: {{error}}':
+    'Impossible de lire les chiffres d’utilisation : {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Impossible d’ouvrir le navigateur. La documentation se trouve à {{url}}',
   'Failed to process /dream: {{message}}': 'Échec de /dream : {{message}}',
   'Failed to process /forget: {{message}}': 'Échec de /forget : {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     "Impossible de lire l'état des compétences automatiques : {{message}}",
+  'Failed to set "{{key}}": {{error}}': 'Impossible de définir « {{key}} » : {{error}}',
   'Fast Model': 'Modèle rapide',
   'Fast model': 'Modèle rapide',
+  'Figures can only be written to a file inside of the working folder.':
+    'Les chiffres ne peuvent être écrits que dans un fichier du dossier de travail.',
   File: 'Fichier',
   Files: 'Fichiers',
   'Files that can not be used': 'Fichiers inutilisables',
@@ -288,16 +354,22 @@ export default {
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
     "Dans les scripts, précisez l'authentification, par exemple {{selector}}.",
   'For small side tasks, such as titles.': 'Pour de petites tâches annexes, comme les titres.',
+  'Free space': 'Espace libre',
   'GLM models': 'Modèles GLM',
   'GPT models': 'Modèles GPT',
   General: 'Général',
+  'Generating project summary...': 'Création du résumé du projet...',
+  'Generation Metrics': 'Génération',
+  'Generation Time': 'Temps de génération',
   'Git commit': 'Commit Git',
+  'Git features will be limited.': 'Les fonctions git seront limitées.',
   'Give a name, or let one be found, but not both.':
     'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
   'Give the conversation a name.': 'Donnez un nom à la conversation.',
   'Give this session a name': 'Donner un nom à cette session',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
   'Go on': 'Continuer',
+  'Go on from the summary': 'Continuer à partir du résumé',
   'Go on in a copy of this session': 'Continuer dans une copie de cette session',
   'Go on there later with tarn --worktree {{name}}':
     'Reprenez-y plus tard avec tarn --worktree {{name}}',
@@ -307,13 +379,22 @@ export default {
   Goal: 'Objectif',
   'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Fait apprendre le modèle à partir d’une vidéo',
   Headers: 'En-têtes',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Trop d’instantanés : attendez {{seconds}} s avant d’en écrire un autre dans ce dossier.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Instantané du tas écrit dans {{path}}\nIl contient la conversation, les clés et tout le reste de la mémoire. Ne le partagez pas.',
+  'Heap used': 'Tas utilisé',
+  'Heap used delta': 'Variation du tas',
   'Held back. Enter sends it, Up takes it back.': 'Retenu. Entrée l’envoie, Haut le reprend.',
   Help: 'Aide',
   'Hide banner': 'Masquer la bannière',
   'Hide tips': 'Masquer les astuces',
   'Hide window title': 'Ne pas changer le titre de la fenêtre',
   High: 'Élevé',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Astuce : les résultats trop grands restent dans le contexte et pèsent sur chaque tour ; /compress libère de la place.',
   'Hold for review': 'Retenir pour examen',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (tous désactivés)',
@@ -329,31 +410,50 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
   'In use: {{model}}': 'Utilisé : {{model}}',
+  'In/Out': 'Entr./Sort.',
+  'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
+  'Install ripgrep for faster file search: {{address}}':
+    'Installez ripgrep pour chercher plus vite : {{address}}',
+  Instructions: 'Instructions',
   Interface: 'Interface',
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
   'It counts after a restart.': 'Effectif après un redémarrage.',
+  'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
   'It is trusted because a folder above it is.': "Il est fiable car un dossier parent l'est.",
   'Jump through words': 'Se déplacer mot à mot',
   'Keep a skill, however long it is not used':
     'Garder une compétence même si elle ne sert pas longtemps',
   'Keep it': 'La garder',
   'Keep it and leave': 'Le garder et quitter',
+  'Keep the state of the work in a file': 'Garde l’état du travail dans un fichier',
   Kelvo: 'Kelvo',
+  Key: 'Clé',
+  'Key bindings for new lines were added to {{file}}':
+    'Les raccourcis pour les nouvelles lignes ont été ajoutés à {{file}}',
   Keys: 'Touches',
   Language: 'Langue',
+  'Languages of the interface:': 'Langues de l’interface :',
+  'Largest heap spaces': 'Plus grands espaces du tas',
+  'Largest result': 'Plus grand résultat',
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
+  Latency: 'Latence',
   Later: 'Plus tard',
+  'Latest Request': 'Dernière requête',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
+  Less: 'Moins',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
   'Let the model repeat itself.': 'Laisser le modèle se répéter.',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
+  'List the tools that the model has': 'Liste les outils du modèle',
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
   'Look after the skills that the agent has written itself':
@@ -365,6 +465,7 @@ export default {
   'MCP resource server': 'Serveur de ressources MCP',
   'MCP server': 'Serveur MCP',
   'MCP servers': 'Serveurs MCP',
+  'MCP tools': 'Outils MCP',
   'Manage trusted directories for this workspace.': 'Gérer les dossiers de cet espace de travail.',
   'Matcher:': 'Filtre :',
   'Matching endpoints: {{endpoints}}.': "Points d'accès correspondants : {{endpoints}}.",
@@ -372,7 +473,11 @@ export default {
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Memory files': 'Fichiers de mémoire',
+  'Memory map': 'Carte mémoire',
+  'Memory pressure samples': 'Mesures de la mémoire',
   'Memory upkeep': 'Entretien de la mémoire',
+  Messages: 'Messages',
   'MiMo models': 'Modèles MiMo',
   'MiniMax models': 'Modèles MiniMax',
   Minutes: 'Minutes',
@@ -383,13 +488,16 @@ export default {
   'Model parameters updated (context window, capabilities, etc.)':
     'Paramètres des modèles mis à jour (fenêtre de contexte, capacités, etc.)',
   'Model:': 'Modèle :',
+  Models: 'Modèles',
   'Models of many providers with one key': 'Modèles de nombreux fournisseurs avec une clé',
   'Modify in the editor': "Modifier dans l'éditeur",
+  'Monthly token usage for {{value}}': 'Jetons du mois {{value}}',
   More: 'Plus',
   Name: 'Nom',
   'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
+  'Newest request log': 'Dernier journal de requêtes',
   'Next question': 'Question suivante',
   No: 'Non',
   'No (esc)': 'Non (échap)',
@@ -417,15 +525,24 @@ export default {
   'No session found with ID "{{id}}".': 'Aucune session avec l\'identifiant "{{id}}".',
   'No session found with title "{{title}}".': 'Aucune session avec le titre "{{title}}".',
   'No sessions found.': 'Aucune session trouvée.',
+  'No settings file sets it.': 'Aucun fichier de réglages ne le définit.',
+  'No skill usage data yet.': 'Aucune compétence utilisée pour l’instant.',
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
+  'No tools available': 'Aucun outil disponible',
+  'No usage data.': 'Aucune donnée.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
+  'Node.js version': 'Version de Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'Node.js v{{min}} ou plus récent est requis. Actuel : {{version}}',
   None: 'Aucun',
   'Not available in sandbox': 'Indisponible en bac à sable',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
   'Not installed': 'Non installé',
   'Not used': 'Non utilisé',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
@@ -440,20 +557,31 @@ export default {
   Off: 'Désactivé',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
+  'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
+  'Open a bug report that is filled in already': 'Ouvre un rapport de bogue déjà rempli',
   'Open command menu': 'Ouvrir le menu des commandes',
   'Open its file in your editor': 'Ouvrir son fichier dans votre éditeur',
   'Open models at high speed': 'Modèles ouverts à grande vitesse',
+  'Open the documentation': 'Ouvre la documentation',
   'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
   'OpenAI-compatible': 'Compatible OpenAI',
+  'Opening documentation in your browser: {{url}}':
+    'Ouverture de la documentation dans le navigateur : {{url}}',
   'Other exit codes': 'Autres codes de sortie',
   'Other settings name {{model}}, which counts again from the next start.':
     "D'autres paramètres indiquent {{model}}, qui reprendra au prochain démarrage.",
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "D'autres lisent les réglages du projet ; variables et en-têtes omis pour : {{names}}",
+  'Output Tokens': 'Jetons de sortie',
   'Output language': 'Langue des réponses',
   'Output style': 'Style des réponses',
+  'Output: {{tokens}}': 'Sortie : {{tokens}}',
+  'Oversized also in compression input': 'Trop grands aussi dans l’entrée de la compression',
+  'Oversized also rendered in UI history': 'Trop grands aussi à l’écran',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Fichier trop volumineux : différence omise. Utilisez `git diff` pour la voir.',
+  'Oversized results (above tool budget)': 'Résultats trop grands (au-delà de la limite)',
+  Overview: 'Aperçu',
   'PDF files': 'Fichiers PDF',
   'Paste a picture': 'Coller une image',
   'Path is not a directory.': "Le chemin n'est pas un dossier.",
@@ -471,29 +599,43 @@ export default {
   Plan: 'Planifier',
   Platform: 'Plateforme',
   'Please enter a value.': 'Veuillez saisir une valeur.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
   'Preferred editor': 'Éditeur préféré',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ navigue · Entrée choisit · Tapez pour chercher · Échap annule',
   'Preview entries': 'Entrées visibles',
+  'Process memory': 'Mémoire du processus',
+  'Processing summary...': 'Traitement du résumé...',
   Project: 'Projet',
   'Project MCPs': 'MCP du projet',
   'Project commands': 'Commandes du projet',
   'Project configuration imports are not available in this session.':
     "L'importation dans la configuration du projet n'est pas disponible dans cette session.",
+  'Project language settings are not available in this session.':
+    'Les réglages du projet ne sont pas disponibles dans cette session.',
   'Project memory': 'Mémoire du projet',
   'Project settings': 'Paramètres du projet',
   'Project settings are not available in this session.':
     'Les paramètres du projet ne sont pas disponibles dans cette session.',
+  'Project summary generated and saved successfully!':
+    'Le résumé du projet a été créé et enregistré !',
   Protocol: 'Protocole',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation': 'Remplace la conversation par un résumé',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Ajoutez ces lignes à la liste de ses raccourcis (keybindings.json) :',
+  'Puts a prompt that mentions it into the input': 'Prépare une demande qui le mentionne',
   Question: 'Question',
   'Queue message for the next turn': 'Mettre le message en attente pour le prochain tour',
+  'RSS delta': 'Variation du RSS',
   'Ran {{count}} commands': '{{count}} commandes exécutées',
   'Rate limit exceeded. Please wait and try again.': 'Trop de requêtes. Patientez, puis réessayez.',
   'Re-authenticate': 'Se réauthentifier',
   'Read {{count}} files': '{{count}} fichiers lus',
+  'Reading the records...': 'Lecture des données...',
   Reads: 'Lit',
   'Reasoning effort': 'Effort de réflexion',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -513,8 +655,12 @@ export default {
   'Remove a folder': 'Retirer un dossier',
   'Remove it': 'Le retirer',
   'Remove it and leave': 'Le supprimer et quitter',
+  'Req.': 'Req.',
+  Requests: 'Requêtes',
+  'Requests: {{requests}}': 'Requêtes : {{requests}}',
   'Require approval for file edits or shell commands':
     "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
+  'Reserve for compaction': 'Réserve pour la compression',
   'Respect .gitignore': 'Respecter .gitignore',
   'Respect .tarnignore': 'Respecter .tarnignore',
   'Restore code and conversation': 'Restaurer le code et la conversation',
@@ -526,8 +672,13 @@ export default {
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
   Review: 'Vérification',
   Rewind: 'Revenir en arrière',
+  'Run /auth to sign in.': 'Lancez /auth pour vous connecter.',
+  'Run /mcp to approve it.': 'Lancez /mcp pour l’approuver.',
+  'Run /mcp to see the server and to connect it again.':
+    'Lancez /mcp pour voir le serveur et le reconnecter.',
   'Run /model --vision without an argument and choose the exact endpoint.':
     "Lancez /model --vision sans argument et choisissez le point d'accès exact.",
+  'Run /model to select a model.': 'Lancez /model pour choisir un modèle.',
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -536,6 +687,7 @@ export default {
   'Run this command?': 'Exécuter cette commande ?',
   Running: 'En cours',
   Runtime: "Environnement d'exécution",
+  'Sample count': 'Nombre de mesures',
   Sandbox: 'Bac à sable',
   'Save it anyway': "L'enregistrer quand même",
   'Save it for all projects': 'Enregistrer pour tous les projets',
@@ -551,6 +703,8 @@ export default {
     "Aperçu enregistré de la session seulement ; le diff complet n'est pas dans le JSONL",
   'Saved session preview only; full file contents truncated in JSONL':
     'Aperçu enregistré de la session seulement ; le contenu des fichiers est tronqué dans le JSONL',
+  'Saved to: {{path}}': 'Enregistré dans : {{path}}',
+  'Saving project summary...': 'Enregistrement du résumé du projet...',
   'Say what the model can read': 'Indiquer ce que le modèle peut lire',
   'Say whether what this folder brings may run':
     "Dire si ce que ce dossier apporte peut s'exécuter",
@@ -572,12 +726,21 @@ export default {
   Session: 'Session',
   'Session (temporary)': 'Session (temporaire)',
   'Session ID': 'ID de session',
+  'Session TPS': 'TPS de la session',
   'Session is still initializing — try again in a moment.':
     'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
+  'Sessions and state': 'Sessions et état',
   'Set aside in mode auto': 'Mise de côté en mode auto',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Met en place des workflows GitHub qui trient les tickets et relisent les pull requests',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'Mise en place de GitHub Actions pour trier les tickets et relire les PR avec Tarn.',
   Settings: 'Paramètres',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Les réglages n’ont pas pu être chargés. Cherchez des erreurs de syntaxe dans vos fichiers.',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
+  'Settings of the administrator': 'Réglages de l’administrateur',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
@@ -588,20 +751,29 @@ export default {
   'Show and change what the agent may do without asking':
     "Afficher et modifier ce que l'agent peut faire sans demander",
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Show how often skills were used': 'Montre combien de fois les compétences ont servi',
   'Show no tips.': "N'afficher aucune astuce.",
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
   'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
+  'Show the figures of this session': 'Montre les chiffres de cette session',
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
+  'Show the tokens of a day': 'Montre les jetons d’un jour',
+  'Show the tokens of a month': 'Montre les jetons d’un mois',
   'Show tool arguments': 'Afficher les arguments',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
+  "Show what fills the model's context window":
+    'Montre ce qui remplit la fenêtre de contexte du modèle',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
+  'Show what the session and you have used': 'Montre ce que la session et vous avez consommé',
+  'Show where the files of this session lie': 'Montre où se trouvent les fichiers de cette session',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
   'Show which of them are in use': 'Montrer celles qui servent',
+  'Show why the process is large': 'Montre pourquoi le processus est gros',
   'Show your hooks, and switch them on and off':
     'Afficher vos hooks, les activer et les désactiver',
   'Show, add and remove the folders that the agent may work in':
@@ -612,7 +784,10 @@ export default {
     "Connectez-vous sur la page qui s'ouvre dans le navigateur, ou ouvrez cette adresse (c la copie) :",
   'Sign in with your account': 'Se connecter avec votre compte',
   'Sign out': 'Se déconnecter',
+  'Sign-in': 'Connexion',
   'Since the last commit': 'Depuis le dernier commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Appels de compétences : {{total}} ({{success}} ok, {{fail}} échecs)',
   Skills: 'Compétences',
   'Skills of extensions': 'Compétences des extensions',
   'Skills of tarn': 'Compétences de tarn',
@@ -648,6 +823,10 @@ export default {
   Submit: 'Envoyer',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} est configuré. Utilisez /model pour changer de modèle.',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    '{{count}} workflows téléchargés et .gitignore mis à jour. Suivez les étapes de {{url}} (sauf l’étape /setup-github) pour terminer.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'Le fichier existe déjà et n’est pas un résumé généré : {{path}}',
   'Switch a skill off': 'Désactiver une compétence',
   'Switch a skill on': 'Activer une compétence',
   'Switch the keys of vim on or off': 'Activer ou désactiver les touches de vim',
@@ -655,6 +834,7 @@ export default {
     'Passer en mode par défaut et autoriser une fois (recommandé)',
   System: 'Système',
   'System Settings': 'Paramètres système',
+  'System prompt': 'Instructions système',
   'Tab for a preview': 'Tab pour un aperçu',
   'Take files and conversation back to before an earlier prompt':
     'Ramener les fichiers et la conversation avant une invite antérieure',
@@ -662,6 +842,7 @@ export default {
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Documentation de Tarn Code : {{url}}',
   'Tarn Code has finished': 'Tarn Code a terminé',
   'Tarn Code is not allowed to use denied tools.':
     "Tarn Code n'a pas le droit d'utiliser les outils refusés.",
@@ -673,6 +854,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
@@ -692,24 +874,32 @@ export default {
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
+  'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
     "Le point d'accès ne dit pas quels modèles il a.",
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
+  'The exported file is missing: {{path}}': 'Le fichier exporté est introuvable : {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     "Le modèle rapide n'a donné aucun titre utilisable. Donnez-en un avec `/rename <name>`.",
+  'The figures were written to {{path}}': 'Les chiffres ont été écrits dans {{path}}',
   'The folder can only be changed when the agent is not working.':
     'Le dossier ne peut être changé que lorsque l’agent ne travaille pas.',
   'The folder is removed.': 'Le dossier est retiré.',
   'The folder of this session': 'Le dossier de cette session',
   'The following JSON will be saved to settings.json:':
     'Le JSON suivant sera enregistré dans settings.json :',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'Le tas est trop gros pour un instantané : l’écrire demande encore autant de mémoire.',
+  'The key bindings for new lines are there already.':
+    'Les raccourcis pour les nouvelles lignes sont déjà là.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La langue des réponses, par exemple l\'allemand ; "auto" suit vos demandes.',
   'The language of the interface.': "La langue de l'interface.",
+  'The model answers in: {{language}}': 'Langue des réponses : {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",
   'The model does not think before it answers.': 'Le modèle ne réfléchit pas avant de répondre.',
@@ -732,7 +922,11 @@ export default {
   'The session has no model yet.': "La session n'a pas encore de modèle.",
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'Les réglages de {{name}} ne sont pas sur cette machine.',
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
+  'The size of the context can not be told for this model.':
+    'La taille du contexte est inconnue pour ce modèle.',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':
     "La compétence « {{name}} » est faite pour le modèle {{model}}, qui n'est pas disponible ici.",
   'The skill "{{name}}" is switched off.': 'La compétence « {{name}} » est désactivée.',
@@ -740,8 +934,11 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'La compétence « {{name}} » reste désactivée : {{reason}}',
   'The subscription for teams': "L'abonnement pour les équipes",
+  'The summary can only be written inside of the project.':
+    'Le résumé ne peut être écrit que dans le projet.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
+  'The video could not be read: {{path}}': 'La vidéo n’a pas pu être lue : {{path}}',
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   Theme: 'Thème',
   'Theme "{{themeName}}" not found in selected scope.':
@@ -751,11 +948,16 @@ export default {
   'There are no hooks.': "Il n'y a pas de hooks.",
   'There are no rules.': "Il n'y a pas de règles.",
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
+  'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
   'There is no file browser here that could open the folder.':
     "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Il n’y a pas de réglage « {{key}} » ici. /config list les montre tous.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Il n’y a pas de réglage « {{key}} » ici. Vouliez-vous dire « {{closest}} » ?',
   'There is no skill "{{name}}" any more.': "La compétence « {{name}} » n'existe plus.",
   'There is no skill "{{name}}".': "Il n'y a pas de compétence « {{name}} ».",
   'There is no such answer.': "Il n'y a pas de telle réponse.",
@@ -767,6 +969,8 @@ export default {
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
+  'These keys do something else already and were left alone: {{keys}}':
+    'Ces touches font déjà autre chose et n’ont pas été modifiées : {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
@@ -795,25 +999,43 @@ export default {
   'This session is now called: {{title}}': "Cette session s'appelle maintenant : {{title}}",
   'This value can not be used here.': 'Cette valeur ne convient pas ici.',
   Thought: 'Réflexion',
+  Thoughts: 'Pensée',
+  'Thoughts: {{tokens}}': 'Réflexion : {{tokens}}',
   'Tidy the memory now and then.': 'Ranger la mémoire de temps en temps.',
   'Tidy what the agent remembers of this project':
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
+  'Time in tools': 'Temps des outils',
   'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Pour envoyer votre rapport de bogue, ouvrez cette adresse dans votre navigateur :',
+  Tokens: 'Jetons',
+  'Tokens by model': 'Jetons par modèle',
+  'Tokens per day': 'Jetons par jour',
   'Too long to copy: {{size}} bytes': 'Trop long pour être copié : {{size}} octets',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
+  'Tool calls': 'Appels d’outils',
+  'Tool registry': 'Registre des outils',
+  'Tool result retention': 'Résultats d’outils conservés',
+  'Tool results in history': 'Résultats dans l’historique',
   'Tool servers': "Serveurs d'outils",
   Tools: 'Outils',
+  'Total retained': 'Total conservé',
+  'Total: {{tokens}} tokens': 'Total : {{tokens}} jetons',
+  Transcript: 'Transcription',
   Tree: 'Arborescence',
   'Try the last prompt again': 'Réessayer la dernière saisie',
   Turns: 'Tours',
+  Type: 'Type',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
   'Type a prompt, / for commands, @ for files':
     'Écrivez une demande, / pour les commandes, @ pour les fichiers',
   'Type a shell command': 'Écrivez une commande shell',
   'Type into the running command, and back': 'Écrire dans la commande en cours, et revenir',
+  'UI language changed to {{lang}}': 'Langue de l’interface : {{lang}}',
+  'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
   Unknown: 'Inconnu',
@@ -824,8 +1046,14 @@ export default {
   'Until the end of this session': "Jusqu'à la fin de cette session",
   Update: 'Mettre à jour',
   Usage: 'Utilisation',
+  'Usage: /doctor memory [samples]': 'Utilisation : /doctor memory [mesures]',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Utilisation : /learn <fichier vidéo, adresse de vidéo ou lien YouTube> [ce qu’il faut chercher]',
   'Usage: /skills [enable | disable] <name>': 'Utilisation : /skills [enable | disable] <nom>',
+  'Usage: /stats export day|month [value] [file]':
+    'Utilisation : /stats export day|month [valeur] [fichier]',
+  'Usage: {{period}}': 'Consommation : {{period}}',
   'Use /directory add <path> or /directory remove <path>.':
     'Utilisez /directory add <path> ou /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
@@ -853,13 +1081,20 @@ export default {
   'Vision model': 'Modèle de vision',
   "Vision model '{{modelName}}' matches multiple configured endpoints.":
     "Le modèle de vision '{{modelName}}' correspond à plusieurs points d'accès.",
+  'Voice dictation is not supported on {{platform}}.':
+    'La dictée vocale n’est pas prise en charge sur {{platform}}.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'La dictée vocale a besoin d’un micro, indisponible dans cette session WSL. Utilisez WSLg/PulseAudio ou lancez Tarn Code sur une machine avec micro.',
   "Voice model '{{modelName}}' is not configured.":
     "Le modèle vocal '{{modelName}}' n'est pas configuré.",
   Vururi: 'Vururi',
   'Vururi-compatible': 'Compatible Vururi',
+  'Waited for the model': 'Attente du modèle',
   'Waiting for a first answer… (Esc cancels)': "En attente d'une première réponse… (Échap annule)",
   'Waiting. Up on an empty input takes it back.':
     'En attente. Haut sur une saisie vide le reprend.',
+  'Welcome back! There is a summary of your last work here.':
+    'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -880,6 +1115,7 @@ export default {
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'With {{count}} processes in all: {{rss}}': 'Avec {{count}} processus en tout : {{rss}}',
   Without: 'Sans',
   'Without a key, in your browser': 'Sans clé, dans votre navigateur',
   'Work in another folder': 'Travailler dans un autre dossier',
@@ -896,9 +1132,14 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Écrivez @ et un nom de fichier pour montrer un fichier au modèle.',
   'Write it by hand': "L'écrire à la main",
+  'Write the heap to a file for developers': 'Écrit le tas dans un fichier pour les développeurs',
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
+  'Write the tokens of a day or month to a table':
+    'Écrit les jetons d’un jour ou d’un mois dans un tableau',
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
@@ -929,44 +1170,73 @@ export default {
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Votre saisie est conservée. Entrée ou Échap y ramène.',
   'Your skills': 'Vos compétences',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Votre terminal est déjà prêt pour la saisie sur plusieurs lignes (Maj+Entrée et Ctrl+Entrée).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modèle]',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[code] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidation de la mémoire',
+  '[file]': '[fichier]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
   '[id | name]': '[id | nom]',
+  '[language]': '[langue]',
+  '[list | <key> [value] [--project | --global]]': '[list | <clé> [valeur] [--project | --global]]',
   '[low | medium | high | xhigh | max | none | default]':
     '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[numéro] [langage | code | latex] [numéro]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[mesures]',
+  '[title]': '[titre]',
+  '[what to keep]': '[ce qu’il faut garder]',
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
+  'all times': 'depuis toujours',
+  'array buffers': 'tampons de tableaux',
   'as the program knows it': 'comme le programme la connaît',
   audio: 'audio',
   'auto-accept edits': 'accepter les modifications',
+  available: 'disponible',
   'back to the prompt': 'revenir à la saisie',
   changes: 'modifie',
+  'check failed': 'échec de la vérification',
   chooses: 'choisit',
+  'client initialized': 'client initialisé',
+  'client not initialized': 'client non initialisé',
   closes: 'ferme',
+  'command line': 'ligne de commande',
+  'config not loaded': 'configuration non chargée',
+  connected: 'connecté',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
   d: 'j',
+  'day|month [value] [file]': 'day|month [valeur] [fichier]',
   disabled: 'désactivé',
   'else the program goes by its name': 'sinon le programme se fie à son nom',
+  error: 'erreur',
   'esc to cancel': 'Échap pour annuler',
+  external: 'externe',
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
   'goes on': 'continue',
   h: 'h',
+  'heap used': 'tas utilisé',
   'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
   image: 'image',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
   'just now': 'à l’instant',
+  'last 30 days': '30 derniers jours',
+  'last 7 days': '7 derniers jours',
   'lets it go on': 'le fait continuer',
+  loaded: 'chargés',
   m: 'min',
   'marks a tool': 'marque un outil',
   moves: 'déplace',
@@ -974,18 +1244,34 @@ export default {
   'needs approval': 'attend une autorisation',
   'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
   never: 'jamais',
+  'next period': 'période suivante',
+  no: 'non',
   'no longer running': "n'est plus actif",
   none: 'aucun',
+  'none yet, in {{folder}}': 'aucun pour l’instant, dans {{folder}}',
   'not answered': 'sans réponse',
+  'not available': 'non disponible',
+  'not configured': 'non configuré',
   'not connected': 'non connecté',
+  'not found': 'introuvable',
+  'not loaded': 'non chargé',
   'not set': 'non défini',
+  'not signed in': 'non connecté',
+  'npm is not available. Some features may not work.':
+    'npm n’est pas disponible. Certaines fonctions peuvent manquer.',
+  'npm version': 'Version de npm',
   'off in this session': 'désactivé dans cette session',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'désactivé ; « enableOpenAILogging » dans « model.generationConfig » l’active',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'désactivé ; TARN_DEBUG_LOG_FILE=1 l’active',
   'offered when the agent uses {{paths}}': "proposée quand l'agent utilise {{paths}}",
   'older and newer': 'plus ancien et plus récent',
+  'on demand': 'à la demande',
   'only you can start it': 'vous seul pouvez la lancer',
   opens: 'ouvre',
   'opens your editor': 'ouvre votre éditeur',
   optional: 'facultatif',
+  'parse error': 'erreur d’analyse',
   pdf: 'pdf',
   'plan mode': 'mode plan',
   refused: 'refusé',
@@ -1011,14 +1297,22 @@ export default {
   'the whole answer': 'toute la réponse',
   'the work goes on': 'le travail continue',
   'the work goes on, and a warning is shown': 'le travail continue, avec un avertissement',
+  today: 'aujourd’hui',
+  tokens: 'jetons',
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
+  unavailable: 'indisponible',
   unknown: 'inconnue',
   'unknown agent': 'agent inconnu',
+  'used {{used}} / size {{size}}': 'utilisé {{used}} / taille {{size}}',
   video: 'vidéo',
   'waits for your approval': 'attend votre approbation',
+  'yes (shared by reference, no extra copy)': 'oui (partagés, sans copie)',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',
   '{{count}} calls': '{{count}} appels',
+  '{{count}} chars': '{{count}} caractères',
   '{{count}} earlier entries are hidden.': '{{count}} entrées antérieures sont masquées.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fichier modifié, +{{added}} / -{{removed}}',
@@ -1026,6 +1320,8 @@ export default {
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} élément(s)',
+  '{{count}} more': '{{count}} de plus',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
@@ -1033,14 +1329,22 @@ export default {
   '{{count}} scheduled': '{{count}} planifiées',
   '{{count}} server(s) not connected': '{{count}} serveur(s) non connecté(s)',
   '{{count}} tokens': '{{count}} jetons',
+  '{{count}} tools registered': '{{count}} outils enregistrés',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable. Définissez-la dans votre fichier .env ou dans l'environnement.",
+  '{{file}} could not be read as a list.': '{{file}} n’a pas pu être lu comme une liste.',
   '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}} : {{tokens}} jetons ({{requests}} requêtes)',
   '{{model}} always thinks.': '{{model}} réfléchit toujours.',
+  '{{model}} does.': '{{model}} le peut.',
+  '{{model}} takes no videos.': '{{model}} n’accepte pas de vidéos.',
   '{{model}}, signed in with {{authType}}': '{{model}}, connecté avec {{authType}}',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}} : {{used}} jetons utilisés sur {{window}} ({{share}})',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
   '{{name}} is not pinned any more.': "{{name}} n'est plus épinglée.",
@@ -1048,7 +1352,12 @@ export default {
     '{{name}} est épinglée : elle reste, même si elle ne sert pas longtemps.',
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
+  '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
   '{{percent}}% of the context': '{{percent}} % du contexte',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} req., {{input}} entrée ({{cached}} cache), {{output}} sortie',
   '{{setting}}: saved in {{where}}.': '{{setting}} : enregistré dans {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} ne peut pas définir {{names}} : ces variables changent le code que les programmes chargent.',

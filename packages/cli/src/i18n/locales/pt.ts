@@ -1,5 +1,8 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
+  '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" agora é {{value}}, salvo em {{path}}',
+  '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
+    '"{{value}}" não é um valor para "{{key}}". Pode ser: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} em {{count}} arquivo)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -21,6 +24,8 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ ou Tab alterna)',
   '(←/→ to switch, ↓ to return)': '(←/→ troca, ↓ volta)',
   '(↑ to switch tabs)': '(↑ troca de aba)',
+  '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
+    '-- {{pass}} aprovadas, {{warn}} avisos, {{fail}} falhas',
   '--scope is either user or project.': '--scope é user ou project.',
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
@@ -31,6 +36,9 @@ export default {
   '<memory text to remove>': '<texto a esquecer>',
   '<name>': '<nome>',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
+  '<video> [what to look for]': '<vídeo> [o que procurar]',
+  '@{{path}} Go on with the work from this summary.':
+    '@{{path}} Continue o trabalho a partir deste resumo.',
   'A change of folder ends with its command.': 'Uma mudança de pasta termina com o seu comando.',
   'A hook did not let the prompt pass: {{reason}}':
     'Um hook não deixou passar o pedido: {{reason}}',
@@ -40,13 +48,18 @@ export default {
     'Uma nova sessão começou. A anterior pode ser retomada.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     'Um padrão em "mcp.excluded" ainda mantém {{name}} desativado.',
+  'A project can not set "{{key}}". Use --global.':
+    'Um projeto não pode definir "{{key}}". Use --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Um projeto confiável pode trazer configurações, hooks e servidores de ferramentas que executam programas na sua máquina. Sem confiança, nada disso é executado.',
   'API Key': 'Chave de API',
   'API Key - {{authType}}': 'Chave de API - {{authType}}',
+  'API client': 'API client',
   Accept: 'Aceitar',
   'Accept ghost text or completion': 'Aceitar o texto sugerido ou o complemento',
   Account: 'Conta',
+  'Active handles': 'Handles ativos',
+  'Active requests': 'Requisições ativas',
   'Active: {{count}}': 'Ativas: {{count}}',
   'Add a folder': 'Adicionar uma pasta',
   'Add a rule': 'Adicionar uma regra',
@@ -72,6 +85,8 @@ export default {
     'Uma entrada do tipo {{type}}, que esta versão não consegue mostrar.',
   'Analyze only, do not modify files or execute commands':
     'Apenas analisar, sem modificar arquivos nem executar comandos',
+  'Another settings file decides here, so it has no effect.':
+    'Outro arquivo de configurações decide aqui, então não tem efeito.',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatível com Anthropic',
   'Any use of the {{tool}} tool': 'Qualquer uso da ferramenta {{tool}}',
@@ -83,6 +98,7 @@ export default {
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
+  'Array buffers': 'Buffers de array',
   'As answered': 'Na ordem recebida',
   Ask: 'Perguntar',
   'Ask before changes': 'Perguntar antes de alterar',
@@ -95,6 +111,7 @@ export default {
   'Asking where to sign in…': 'Preparando a entrada…',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
+  Authentication: 'Autenticação',
   Auto: 'Automático',
   'Auto (detect terminal theme)': 'Auto (detecta o tema do terminal)',
   'Auto (follow user input)': 'Automático (conforme o usuário)',
@@ -110,7 +127,10 @@ export default {
   'Automatic memory is off in this session.': 'A memória automática está desligada nesta sessão.',
   'Automatically approve all tools': 'Aprovar todas as ferramentas automaticamente',
   'Automatically approve file edits': 'Aprovar edições de arquivos automaticamente',
+  'Available Tarn Code CLI tools:': 'Ferramentas disponíveis do Tarn Code CLI:',
+  'Available settings:': 'Configurações disponíveis:',
   'Available: {{models}}': 'Disponíveis: {{models}}',
+  'Average TTFT': 'TTFT médio',
   'Back to the shell for a while (fg returns)': 'Voltar ao shell por um momento (fg retorna)',
   'Background work': 'Trabalho em segundo plano',
   'Base URL': 'URL base',
@@ -120,25 +140,37 @@ export default {
   'Before you are asked for permission.': 'Antes de pedir sua permissão.',
   'Begin a new session; the old one can be resumed':
     'Começar uma nova sessão; a anterior pode ser retomada',
+  'Begin anew': 'Começar do zero',
   'Begin with ! to run a shell command yourself.':
     'Comece com ! para executar você mesmo um comando do shell.',
   'Begin with a conversation that was saved under a name':
     'Começar com uma conversa guardada com um nome',
   'Binary file — no diff to view.': 'Ficheiro binário: não há diferenças para mostrar.',
+  'Breakdown:': 'Detalhamento:',
   'Built-in commands': 'Comandos integrados',
+  'Built-in tools': 'Ferramentas internas',
+  'By auth type:': 'Por tipo de autenticação:',
+  'By model/auth type:': 'Por modelo e tipo de autenticação:',
+  'By model:': 'Por modelo:',
+  'By source:': 'Por origem:',
+  Cache: 'Cache',
+  'Cached (included in Input): {{tokens}}': 'Em cache (incluídos na entrada): {{tokens}}',
   'Cancel; twice: leave': 'Cancelar; duas vezes: sair',
   'Cancelled. Nothing was saved.': 'Cancelado. Nada foi salvo.',
   'Cannot run /recap while another operation is in progress.':
     'Não é possível executar /recap enquanto outra operação está em curso.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Não use --project e --global juntos. Escolha um.',
+  'Changed lines': 'Linhas alteradas',
   Changes: 'Alterações',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Histórico comprimido de {{original}} para {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
     'A compressão não reduziu o histórico. Pode haver um problema com a instrução de compressão.',
+  'Check whether the installation works': 'Verifica se a instalação funciona',
   'Checked in at .tarn/settings.json': 'No projeto, em .tarn/settings.json',
   China: 'China',
+  Choices: 'Opções',
   'Choose Action': 'Escolher ação',
   'Choose how much the agent may do without asking':
     'Escolher quanto o agente pode fazer sem perguntar',
@@ -149,6 +181,10 @@ export default {
   'Choose the colours': 'Escolher as cores',
   'Choose the editor that opens files and long prompts':
     'Escolher o editor que abre arquivos e pedidos longos',
+  'Choose the language in which the model answers': 'Escolhe o idioma das respostas do modelo',
+  'Choose the language of the interface': 'Escolhe o idioma da interface',
+  'Choose the language of the interface and of the answers':
+    'Escolhe o idioma da interface e das respostas',
   'Choose the model that answers, or one for side tasks':
     'Escolher o modelo que responde, ou um para tarefas auxiliares',
   'Claude models': 'Modelos Claude',
@@ -167,6 +203,8 @@ export default {
     'A compressão não compensa para um histórico deste tamanho.',
   'Config is not available.': 'A configuração não está disponível.',
   'Config not loaded.': 'A configuração não foi carregada.',
+  Configuration: 'Configuração',
+  'Configuration not available.': 'A configuração não está disponível.',
   'Configure a unique model id in settings.modelProviders or run /model --voice to select an available model.':
     'Configure um ID de modelo único em settings.modelProviders ou execute /model --voice para escolher um modelo disponível.',
   'Configured in': 'Configurado em',
@@ -183,9 +221,15 @@ export default {
   'Copied: {{what}}': 'Copiado: {{what}}',
   'Copy an answer, or a code block or formula of it':
     'Copiar uma resposta, um bloco de código ou uma fórmula',
+  Cost: 'Custo',
   'Could not compress chat history due to a token counting error.':
     'Não foi possível comprimir o histórico devido a um erro na contagem de tokens.',
+  'Could not detect terminal type. Supported terminals: VS Code, Cursor, Windsurf, and Trae.':
+    'Não foi possível reconhecer o terminal. Compatíveis: VS Code, Cursor, Windsurf e Trae.',
   'Could not generate a title.': 'Não foi possível gerar um título.',
+  'Could not open URL in browser: {{error}}':
+    'Não foi possível abrir o endereço no navegador: {{error}}',
+  'Could not retrieve tool registry.': 'Não foi possível obter o registro de ferramentas.',
   'Create a new agent': 'Criar um novo agente',
   'Ctrl+B for all branches': 'Ctrl+B para todos os branches',
   'Ctrl+B for this branch': 'Ctrl+B para este branch',
@@ -194,11 +238,16 @@ export default {
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permite responder a um comando em execução que pergunta algo.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
+  Current: 'Atual',
   Custom: 'Próprio',
   'Custom Provider': 'Provedor próprio',
   'Custom commands': 'Comandos personalizados',
   'Cycle approval modes': 'Alternar os modos de aprovação',
   'Cycle prompt history': 'Percorrer o histórico de entradas',
+  'Daily token usage for {{value}}': 'Tokens do dia {{value}}',
+  'Days in a row: {{current}}, longest: {{longest}}':
+    'Dias seguidos: {{current}}, recorde: {{longest}}',
+  'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
   'Delete a rule': 'Excluir uma regra',
@@ -219,12 +268,17 @@ export default {
     'Apagadas: {{count}}. Não apagadas, por estarem abertas ou já não existirem: {{failed}}',
   Deny: 'Negar',
   'Describes images to models that see none.': 'Descreve imagens a modelos que não as veem.',
+  Description: 'Descrição',
   Details: 'Detalhes',
   'Directory does not exist.': 'A pasta não existe.',
   Disable: 'Desativar',
   'Do you trust this folder?': 'Você confia nesta pasta?',
   'Do you want to go ahead?': 'Quer continuar?',
+  'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
+  'Does not ask again for this summary': 'Não pergunta de novo por este resumo',
+  Duration: 'Duração',
+  Earlier: 'Antes',
   'Edit Color: {{name}}': 'Editar cor: {{name}}',
   'Edit Tools: {{name}}': 'Editar ferramentas: {{name}}',
   'Edit files without asking': 'Editar arquivos sem perguntar',
@@ -249,6 +303,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter salva, Esc volta',
   'Entries that stay visible when folded.': 'Entradas visíveis quando recolhido.',
   'Esc to cancel': 'Esc para cancelar',
+  'Estimated usage by category': 'Uso estimado por categoria',
   'Exit code': 'Código de saída',
   'Exports can only be written inside of the working folder':
     'Exportações só podem ser gravadas dentro da pasta de trabalho',
@@ -258,15 +313,24 @@ export default {
   Extensions: 'Extensões',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Há extensões alteradas. Execute /reload para usá-las como estão agora.',
+  External: 'Externa',
   'Extra high': 'Muito alto',
   Failed: 'Falhou',
   'Failed to authenticate. Message: {{message}}': 'Falha na autenticação. Mensagem: {{message}}',
+  'Failed to generate summary - no text content received from LLM response':
+    'Não foi possível gerar o resumo: a resposta do modelo não contém texto',
+  'Failed to load token usage stats: {{error}}': 'Não foi possível ler os dados de uso: {{error}}',
+  'Failed to open browser. View documentation at {{url}}':
+    'Não foi possível abrir o navegador. A documentação está em {{url}}',
   'Failed to process /dream: {{message}}': 'Falha ao processar /dream: {{message}}',
   'Failed to process /forget: {{message}}': 'Falha ao processar /forget: {{message}}',
   'Failed to read auto-skill curator status: {{message}}':
     'Não foi possível ler o estado das habilidades automáticas: {{message}}',
+  'Failed to set "{{key}}": {{error}}': 'Não foi possível definir "{{key}}": {{error}}',
   'Fast Model': 'Modelo rápido',
   'Fast model': 'Modelo rápido',
+  'Figures can only be written to a file inside of the working folder.':
+    'Os números só podem ser gravados em um arquivo dentro da pasta de trabalho.',
   File: 'Arquivo',
   Files: 'Arquivos',
   'Files that can not be used': 'Arquivos que não podem ser usados',
@@ -281,16 +345,22 @@ export default {
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
     'Em scripts, informe também a autenticação, como {{selector}}.',
   'For small side tasks, such as titles.': 'Para pequenas tarefas auxiliares, como títulos.',
+  'Free space': 'Espaço livre',
   'GLM models': 'Modelos GLM',
   'GPT models': 'Modelos GPT',
   General: 'Geral',
+  'Generating project summary...': 'Gerando o resumo do projeto...',
+  'Generation Metrics': 'Métricas de geração',
+  'Generation Time': 'Tempo de geração',
   'Git commit': 'Commit do Git',
+  'Git features will be limited.': 'Os recursos do git serão limitados.',
   'Give a name, or let one be found, but not both.':
     'Dê um nome ou deixe que um seja encontrado, mas não ambos.',
   'Give the conversation a name.': 'Dê um nome à conversa.',
   'Give this session a name': 'Dar um nome a esta sessão',
   'Go ahead with this plan?': 'Avançar com este plano?',
   'Go on': 'Continuar',
+  'Go on from the summary': 'Continuar a partir do resumo',
   'Go on in a copy of this session': 'Continuar numa cópia desta sessão',
   'Go on there later with tarn --worktree {{name}}':
     'Continue lá mais tarde com tarn --worktree {{name}}',
@@ -300,7 +370,14 @@ export default {
   Goal: 'Objetivo',
   'Goes on in the background. /tasks shows it.': 'Continua em segundo plano. /tasks mostra.',
   HTTP: 'HTTP',
+  'Have the model learn from a video': 'Faz o modelo aprender com um vídeo',
   Headers: 'Cabeçalhos',
+  'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
+    'Limite de instantâneos: espere {{seconds}}s antes de gravar outro nesta pasta.',
+  'Heap snapshot written to {{path}}\nIt holds the conversation, keys and everything else in memory. Do not share it.':
+    'Instantâneo do heap gravado em {{path}}\nEle contém a conversa, as chaves e tudo o que está na memória. Não o compartilhe.',
+  'Heap used': 'Heap em uso',
+  'Heap used delta': 'Variação do heap',
   'Held back. Enter sends it, Up takes it back.':
     'Retido. Enter envia, seta para cima traz de volta.',
   Help: 'Ajuda',
@@ -308,6 +385,8 @@ export default {
   'Hide tips': 'Ocultar dicas',
   'Hide window title': 'Não mudar o título da janela',
   High: 'Alto',
+  'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
+    'Dica: resultados grandes demais ficam no contexto e pesam em cada rodada; /compress recupera espaço.',
   'Hold for review': 'Reter para revisão',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (todos desligados)',
@@ -322,25 +401,43 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'No modo automático, um modelo julga cada chamada que esperaria por você, com base no que você escreveu. Cada julgamento custa uma requisição.',
   'In use: {{model}}': 'Em uso: {{model}}',
+  'In/Out': 'Entr./Saída',
+  'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Inserir uma quebra de linha',
+  'Install ripgrep for faster file search: {{address}}':
+    'Instale o ripgrep para buscas mais rápidas: {{address}}',
+  Instructions: 'Instruções',
   Interface: 'Interface',
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
   'It counts after a restart.': 'Vale após reiniciar.',
+  'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
   'It is trusted because a folder above it is.': 'É confiável porque uma pasta acima é.',
   'Jump through words': 'Saltar entre palavras',
   'Keep a skill, however long it is not used':
     'Manter uma habilidade mesmo que fique muito tempo sem uso',
   'Keep it': 'Manter',
   'Keep it and leave': 'Manter e sair',
+  'Keep the state of the work in a file': 'Guarda o estado do trabalho em um arquivo',
   Kelvo: 'Kelvo',
+  Key: 'Chave',
+  'Key bindings for new lines were added to {{file}}':
+    'Os atalhos para novas linhas foram adicionados a {{file}}',
   Keys: 'Teclas',
   Language: 'Idioma',
+  'Languages of the interface:': 'Idiomas da interface:',
+  'Largest heap spaces': 'Maiores espaços do heap',
+  'Largest result': 'Maior resultado',
   'Last run: {{time}}': 'Última execução: {{time}}',
+  Latency: 'Latência',
   Later: 'Mais tarde',
+  'Latest Request': 'Última requisição',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
+  Less: 'Menos',
+  'Let Shift+Enter begin a new line in the terminal of your editor':
+    'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
   'Let the model repeat itself.': 'Deixar o modelo se repetir.',
@@ -348,6 +445,7 @@ export default {
     'Deixar o comando em execução continuar em segundo plano',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
+  'List the tools that the model has': 'Lista as ferramentas do modelo',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
   'Look after the skills that the agent has written itself':
@@ -359,6 +457,7 @@ export default {
   'MCP resource server': 'Servidor de recursos MCP',
   'MCP server': 'Servidor MCP',
   'MCP servers': 'Servidores MCP',
+  'MCP tools': 'Ferramentas MCP',
   'Manage trusted directories for this workspace.': 'Gerenciar as pastas confiáveis deste espaço.',
   'Matcher:': 'Filtro:',
   'Matching endpoints: {{endpoints}}.': 'Endpoints correspondentes: {{endpoints}}.',
@@ -366,7 +465,11 @@ export default {
   Medium: 'Médio',
   Memory: 'Memória',
   'Memory Usage': 'Uso de memória',
+  'Memory files': 'Arquivos de memória',
+  'Memory map': 'Mapa de memória',
+  'Memory pressure samples': 'Amostras de memória',
   'Memory upkeep': 'Manutenção da memória',
+  Messages: 'Mensagens',
   'MiMo models': 'Modelos MiMo',
   'MiniMax models': 'Modelos MiniMax',
   Minutes: 'Minutos',
@@ -377,13 +480,16 @@ export default {
   'Model parameters updated (context window, capabilities, etc.)':
     'Parâmetros dos modelos atualizados (janela de contexto, recursos etc.)',
   'Model:': 'Modelo:',
+  Models: 'Modelos',
   'Models of many providers with one key': 'Modelos de muitos provedores com uma chave',
   'Modify in the editor': 'Modificar no editor',
+  'Monthly token usage for {{value}}': 'Tokens do mês {{value}}',
   More: 'Mais',
   Name: 'Nome',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
+  'Newest request log': 'Log de requisições mais recente',
   'Next question': 'Pergunta seguinte',
   No: 'Não',
   'No (esc)': 'Não (esc)',
@@ -411,15 +517,24 @@ export default {
   'No session found with ID "{{id}}".': 'Nenhuma sessão com o ID "{{id}}".',
   'No session found with title "{{title}}".': 'Nenhuma sessão com o título "{{title}}".',
   'No sessions found.': 'Nenhuma sessão encontrada.',
+  'No settings file sets it.': 'Nenhum arquivo de configurações o define.',
+  'No skill usage data yet.': 'Nenhuma habilidade usada ainda.',
   'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
   'No tool servers are configured.': 'Nenhum servidor de ferramentas configurado.',
+  'No tools available': 'Nenhuma ferramenta disponível',
+  'No usage data.': 'Sem dados de uso.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
+  'Node.js version': 'Versão do Node.js',
+  'Node.js v{{min}}+ is required. Current: {{version}}':
+    'É necessário o Node.js v{{min}} ou mais novo. Atual: {{version}}',
   None: 'Nenhum',
   'Not available in sandbox': 'Indisponível na sandbox',
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
   'Not installed': 'Não instalado',
   'Not used': 'Não usado',
+  'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
+    'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
@@ -434,20 +549,30 @@ export default {
   Off: 'Desativado',
   'Only for this session, since it could not be saved: {{message}}':
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
+  'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
+  'Open a bug report that is filled in already': 'Abre um relatório de erro já preenchido',
   'Open command menu': 'Abrir o menu de comandos',
   'Open its file in your editor': 'Abrir o arquivo no seu editor',
   'Open models at high speed': 'Modelos abertos em alta velocidade',
+  'Open the documentation': 'Abre a documentação',
   'Open what the agent remembers': 'Abrir o que o agente recorda',
   'OpenAI-compatible': 'Compatível com OpenAI',
+  'Opening documentation in your browser: {{url}}': 'Abrindo a documentação no navegador: {{url}}',
   'Other exit codes': 'Outros códigos de saída',
   'Other settings name {{model}}, which counts again from the next start.':
     'Outras configurações indicam {{model}}, que volta a valer no próximo início.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Outros leem as configurações do projeto; variáveis e cabeçalhos omitidos em: {{names}}',
+  'Output Tokens': 'Tokens de saída',
   'Output language': 'Idioma das respostas',
   'Output style': 'Estilo das respostas',
+  'Output: {{tokens}}': 'Saída: {{tokens}}',
+  'Oversized also in compression input': 'Grandes demais também na entrada da compressão',
+  'Oversized also rendered in UI history': 'Grandes demais também na tela',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
     'Ficheiro demasiado grande: diferença omitida. Use `git diff` para a ver.',
+  'Oversized results (above tool budget)': 'Resultados grandes demais (acima do limite)',
+  Overview: 'Visão geral',
   'PDF files': 'Arquivos PDF',
   'Paste a picture': 'Colar uma imagem',
   'Path is not a directory.': 'O caminho não é uma pasta.',
@@ -465,30 +590,43 @@ export default {
   Plan: 'Planejar',
   Platform: 'Plataforma',
   'Please enter a value.': 'Digite um valor.',
+  'Please open the following URL in your browser to view the documentation:\n{{url}}':
+    'Abra este endereço no navegador para ver a documentação:\n{{url}}',
   'Preferred editor': 'Editor preferido',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
   'Press {{key}} again to leave.': 'Pressione {{key}} de novo para sair.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ move · Enter escolhe · Digite para buscar · Esc cancela',
   'Preview entries': 'Entradas visíveis',
+  'Process memory': 'Memória do processo',
+  'Processing summary...': 'Processando o resumo...',
   Project: 'Projeto',
   'Project MCPs': 'MCPs do projeto',
   'Project commands': 'Comandos do projeto',
   'Project configuration imports are not available in this session.':
     'Importações para o projeto não estão disponíveis nesta sessão.',
+  'Project language settings are not available in this session.':
+    'As configurações do projeto não estão disponíveis nesta sessão.',
   'Project memory': 'Memória do projeto',
   'Project settings': 'Configurações do projeto',
   'Project settings are not available in this session.':
     'As configurações do projeto não estão disponíveis nesta sessão.',
+  'Project summary generated and saved successfully!': 'O resumo do projeto foi gerado e salvo!',
   Protocol: 'Protocolo',
   Proxy: 'Proxy',
+  'Put a summary in the place of the conversation': 'Coloca um resumo no lugar da conversa',
+  'Put these lines into the list of its key bindings (keybindings.json):':
+    'Coloque estas linhas na lista de atalhos (keybindings.json):',
+  'Puts a prompt that mentions it into the input': 'Coloca na entrada um pedido que o menciona',
   Question: 'Pergunta',
   'Queue message for the next turn': 'Enfileirar a mensagem para o próximo turno',
+  'RSS delta': 'Variação do RSS',
   'Ran {{count}} commands': '{{count}} comandos executados',
   'Rate limit exceeded. Please wait and try again.':
     'Limite de requisições excedido. Aguarde e tente de novo.',
   'Re-authenticate': 'Autenticar de novo',
   'Read {{count}} files': '{{count}} ficheiros lidos',
+  'Reading the records...': 'Lendo os registros...',
   Reads: 'Lê',
   'Reasoning effort': 'Esforço de raciocínio',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -508,8 +646,12 @@ export default {
   'Remove a folder': 'Remover uma pasta',
   'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
+  'Req.': 'Req.',
+  Requests: 'Requisições',
+  'Requests: {{requests}}': 'Requisições: {{requests}}',
   'Require approval for file edits or shell commands':
     'Pedir aprovação para editar arquivos ou executar comandos',
+  'Reserve for compaction': 'Reserva para compressão',
   'Respect .gitignore': 'Respeitar .gitignore',
   'Respect .tarnignore': 'Respeitar .tarnignore',
   'Restore code and conversation': 'Restaurar o código e a conversa',
@@ -521,8 +663,13 @@ export default {
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
   Review: 'Revisão',
   Rewind: 'Voltar atrás',
+  'Run /auth to sign in.': 'Execute /auth para entrar.',
+  'Run /mcp to approve it.': 'Execute /mcp para aprová-lo.',
+  'Run /mcp to see the server and to connect it again.':
+    'Execute /mcp para ver o servidor e conectá-lo de novo.',
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Execute /model --vision sem argumento e escolha o endpoint exato.',
+  'Run /model to select a model.': 'Execute /model para escolher um modelo.',
   'Run shell commands': 'Executar comandos do shell',
   'Run this command in the background?': 'Executar este comando em segundo plano?',
   'Run this command in {{folder}}, in the background?':
@@ -531,6 +678,7 @@ export default {
   'Run this command?': 'Executar este comando?',
   Running: 'Em execução',
   Runtime: 'Ambiente de execução',
+  'Sample count': 'Número de amostras',
   Sandbox: 'Sandbox',
   'Save it anyway': 'Salvar mesmo assim',
   'Save it for all projects': 'Salvar para todos os projetos',
@@ -546,6 +694,8 @@ export default {
     'Apenas a pré-visualização guardada da sessão; o diff completo não está no JSONL',
   'Saved session preview only; full file contents truncated in JSONL':
     'Apenas a pré-visualização guardada da sessão; o conteúdo dos ficheiros está truncado no JSONL',
+  'Saved to: {{path}}': 'Salvo em: {{path}}',
+  'Saving project summary...': 'Salvando o resumo do projeto...',
   'Say what the model can read': 'Dizer o que o modelo pode ler',
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
@@ -566,12 +716,21 @@ export default {
   Session: 'Sessão',
   'Session (temporary)': 'Sessão (temporária)',
   'Session ID': 'ID da sessão',
+  'Session TPS': 'TPS da sessão',
   'Session is still initializing — try again in a moment.':
     'A sessão ainda está a iniciar — tente de novo daqui a pouco.',
   Sessions: 'Sessões',
+  'Sessions and state': 'Sessões e estado',
   'Set aside in mode auto': 'Suspensa no modo auto',
+  'Set up GitHub workflows that triage issues and review pull requests':
+    'Configura fluxos do GitHub que triam issues e revisam pull requests',
+  'Setting up GitHub Actions to triage issues and review PRs with Tarn.':
+    'Configurando o GitHub Actions para triar issues e revisar PRs com o Tarn.',
   Settings: 'Configurações',
+  'Settings could not be loaded. Check your settings files for syntax errors.':
+    'Não foi possível carregar as configurações. Procure erros de sintaxe nos arquivos.',
   'Settings file: {{path}}': 'Arquivo de configurações: {{path}}',
+  'Settings of the administrator': 'Configurações do administrador',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
   'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
@@ -581,19 +740,27 @@ export default {
   'Show and change what the agent may do without asking':
     'Mostrar e mudar o que o agente pode fazer sem perguntar',
   'Show and stop what runs in the background': 'Mostrar e parar o que roda em segundo plano',
+  'Show how often skills were used': 'Mostra quantas vezes as habilidades foram usadas',
   'Show no tips.': 'Não mostrar dicas.',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
   'Show the arguments of each tool call.': 'Mostrar os argumentos de cada chamada.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
+  'Show the figures of this session': 'Mostra os números desta sessão',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
+  'Show the tokens of a day': 'Mostra os tokens de um dia',
+  'Show the tokens of a month': 'Mostra os tokens de um mês',
   'Show tool arguments': 'Mostrar argumentos',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
+  "Show what fills the model's context window": 'Mostra o que ocupa a janela de contexto do modelo',
   'Show what has changed in your files': 'Mostrar o que mudou nos seus ficheiros',
   'Show what tarn can do': 'Mostrar o que o tarn pode fazer',
+  'Show what the session and you have used': 'Mostra o que a sessão e você usaram',
+  'Show where the files of this session lie': 'Mostra onde ficam os arquivos desta sessão',
   'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
   'Show which of them are in use': 'Mostrar quais estão em uso',
+  'Show why the process is large': 'Mostra por que o processo está grande',
   'Show your hooks, and switch them on and off': 'Mostrar seus hooks, ligar e desligar',
   'Show, add and remove the folders that the agent may work in':
     'Mostrar, adicionar e remover as pastas em que o agente pode trabalhar',
@@ -603,7 +770,10 @@ export default {
     'Entre na página que abre no navegador, ou abra este endereço (c copia):',
   'Sign in with your account': 'Entrar com sua conta',
   'Sign out': 'Sair',
+  'Sign-in': 'Login',
   'Since the last commit': 'Desde o último commit',
+  'Skill calls: {{total}} ({{success}} ok, {{fail}} fail)':
+    'Chamadas de habilidades: {{total}} ({{success}} ok, {{fail}} falhas)',
   Skills: 'Habilidades',
   'Skills of extensions': 'Habilidades das extensões',
   'Skills of tarn': 'Habilidades do tarn',
@@ -639,6 +809,10 @@ export default {
   Submit: 'Enviar',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} foi configurado. Use /model para trocar de modelo.',
+  'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
+    '{{count}} fluxos baixados e .gitignore atualizado. Siga os passos em {{url}} (exceto o passo /setup-github) para concluir.',
+  'Summary path already exists and is not a generated summary: {{path}}':
+    'O arquivo já existe e não é um resumo gerado: {{path}}',
   'Switch a skill off': 'Desligar uma habilidade',
   'Switch a skill on': 'Ligar uma habilidade',
   'Switch the keys of vim on or off': 'Ligar ou desligar as teclas do vim',
@@ -646,6 +820,7 @@ export default {
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
   System: 'Sistema',
   'System Settings': 'Configurações do sistema',
+  'System prompt': 'Prompt do sistema',
   'Tab for a preview': 'Tab para pré-visualizar',
   'Take files and conversation back to before an earlier prompt':
     'Levar os arquivos e a conversa de volta a antes de um pedido anterior',
@@ -653,6 +828,7 @@ export default {
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code documentation: {{url}}': 'Documentação do Tarn Code: {{url}}',
   'Tarn Code has finished': 'O Tarn Code terminou',
   'Tarn Code is not allowed to use denied tools.': 'O Tarn Code não pode usar ferramentas negadas.',
   'Tarn Code is waiting for your answer': 'O Tarn Code espera a sua resposta',
@@ -663,6 +839,7 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
@@ -682,22 +859,29 @@ export default {
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
+  'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
+  'The exported file is missing: {{path}}': 'O arquivo exportado sumiu: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'O modelo rápido não conseguiu gerar um título (limite, autenticação, rede ou formato inesperado). Veja o registo de depuração ou tente de novo.',
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     'O modelo rápido não deu um título útil. Dê um com `/rename <name>`.',
+  'The figures were written to {{path}}': 'Os números foram gravados em {{path}}',
   'The folder can only be changed when the agent is not working.':
     'A pasta só pode ser trocada quando o agente não está trabalhando.',
   'The folder is removed.': 'A pasta foi removida.',
   'The folder of this session': 'A pasta desta sessão',
   'The following JSON will be saved to settings.json:':
     'O seguinte JSON será salvo em settings.json:',
+  'The heap is too large for a snapshot: writing it needs as much memory again.':
+    'O heap é grande demais para um instantâneo: gravá-lo exige a mesma memória outra vez.',
+  'The key bindings for new lines are there already.': 'Os atalhos para novas linhas já existem.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'O idioma das respostas, como alemão; "auto" segue seus pedidos.',
   'The language of the interface.': 'O idioma da interface.',
+  'The model answers in: {{language}}': 'Idioma das respostas: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'O modelo não aceita imagens deste tipo, por isso foram omitidas: {{types}}',
   'The model does not think before it answers.': 'O modelo não pensa antes de responder.',
@@ -719,7 +903,11 @@ export default {
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
+  'The settings of {{name}} are not on this machine.':
+    'As configurações do {{name}} não estão nesta máquina.',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
+  'The size of the context can not be told for this model.':
+    'Não dá para saber o tamanho do contexto deste modelo.',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':
     'A habilidade "{{name}}" foi feita para o modelo {{model}}, que não está disponível aqui.',
   'The skill "{{name}}" is switched off.': 'A habilidade "{{name}}" está desligada.',
@@ -727,8 +915,11 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'A habilidade "{{name}}" continua desligada: {{reason}}',
   'The subscription for teams': 'A assinatura para equipes',
+  'The summary can only be written inside of the project.':
+    'O resumo só pode ser gravado dentro do projeto.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
+  'The video could not be read: {{path}}': 'Não foi possível ler o vídeo: {{path}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
@@ -738,10 +929,15 @@ export default {
   'There are no hooks.': 'Não há hooks.',
   'There are no rules.': 'Não há regras.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
+  'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no file browser here that could open the folder.':
     'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no setting "{{key}}" to show here. /config list shows them all.':
+    'Não há configuração "{{key}}" aqui. /config list mostra todas.',
+  'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
+    'Não há configuração "{{key}}" aqui. Você quis dizer "{{closest}}"?',
   'There is no skill "{{name}}" any more.': 'A habilidade "{{name}}" não existe mais.',
   'There is no skill "{{name}}".': 'Não há nenhuma habilidade "{{name}}".',
   'There is no such answer.': 'Não existe essa resposta.',
@@ -753,6 +949,8 @@ export default {
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
+  'These keys do something else already and were left alone: {{keys}}':
+    'Estas teclas já fazem outra coisa e não foram alteradas: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
@@ -781,24 +979,42 @@ export default {
   'This session is now called: {{title}}': 'Esta sessão chama-se agora: {{title}}',
   'This value can not be used here.': 'Este valor não serve aqui.',
   Thought: 'Pensamento',
+  Thoughts: 'Pensam.',
+  'Thoughts: {{tokens}}': 'Pensamentos: {{tokens}}',
   'Tidy the memory now and then.': 'Arrumar a memória de vez em quando.',
   'Tidy what the agent remembers of this project': 'Arrumar o que o agente recorda deste projeto',
+  'Time in tools': 'Tempo em ferramentas',
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'To submit your bug report, please open the following URL in your browser:':
+    'Para enviar o relatório de erro, abra este endereço no navegador:',
+  Tokens: 'Tokens',
+  'Tokens by model': 'Tokens por modelo',
+  'Tokens per day': 'Tokens por dia',
   'Too long to copy: {{size}} bytes': 'Longo demais para copiar: {{size}} bytes',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
+  'Tool calls': 'Chamadas de ferramentas',
+  'Tool registry': 'Registro de ferramentas',
+  'Tool result retention': 'Resultados de ferramentas mantidos',
+  'Tool results in history': 'Resultados no histórico',
   'Tool servers': 'Servidores de ferramentas',
   Tools: 'Ferramentas',
+  'Total retained': 'Total mantido',
+  'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
+  Transcript: 'Transcrição',
   Tree: 'Árvore',
   'Try the last prompt again': 'Tentar a última entrada de novo',
   Turns: 'Turnos',
+  Type: 'Tipo',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
   'Type a prompt, / for commands, @ for files':
     'Escreva um pedido, / para comandos, @ para arquivos',
   'Type a shell command': 'Escreva um comando de shell',
   'Type into the running command, and back': 'Escrever no comando em execução, e voltar',
+  'UI language changed to {{lang}}': 'Idioma da interface alterado para {{lang}}',
+  'Unclosed quote in arguments.': 'Há aspas não fechadas nos argumentos.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
   Unknown: 'Desconhecido',
@@ -809,8 +1025,13 @@ export default {
   'Until the end of this session': 'Até o fim desta sessão',
   Update: 'Atualizar',
   Usage: 'Uso',
+  'Usage: /doctor memory [samples]': 'Uso: /doctor memory [amostras]',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
+  'Usage: /learn <video file, video address or YouTube link> [what to look for]':
+    'Uso: /learn <arquivo de vídeo, endereço de vídeo ou link do YouTube> [o que procurar]',
   'Usage: /skills [enable | disable] <name>': 'Uso: /skills [enable | disable] <nome>',
+  'Usage: /stats export day|month [value] [file]': 'Uso: /stats export day|month [valor] [arquivo]',
+  'Usage: {{period}}': 'Uso: {{period}}',
   'Use /directory add <path> or /directory remove <path>.':
     'Use /directory add <path> ou /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
@@ -838,13 +1059,20 @@ export default {
   'Vision model': 'Modelo de visão',
   "Vision model '{{modelName}}' matches multiple configured endpoints.":
     "O modelo de visão '{{modelName}}' corresponde a vários endpoints.",
+  'Voice dictation is not supported on {{platform}}.':
+    'O ditado por voz não funciona em {{platform}}.',
+  'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
+    'O ditado por voz precisa de um microfone, indisponível nesta sessão WSL. Use WSLg/PulseAudio ou execute o Tarn Code em uma máquina com microfone.',
   "Voice model '{{modelName}}' is not configured.":
     "O modelo de voz '{{modelName}}' não está configurado.",
   Vururi: 'Vururi',
   'Vururi-compatible': 'Compatível com Vururi',
+  'Waited for the model': 'Espera pelo modelo',
   'Waiting for a first answer… (Esc cancels)': 'Aguardando a primeira resposta… (Esc cancela)',
   'Waiting. Up on an empty input takes it back.':
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
+  'Welcome back! There is a summary of your last work here.':
+    'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -865,6 +1093,7 @@ export default {
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
+  'With {{count}} processes in all: {{rss}}': 'Com {{count}} processos ao todo: {{rss}}',
   Without: 'Sem',
   'Without a key, in your browser': 'Sem chave, no navegador',
   'Work in another folder': 'Trabalhar em outra pasta',
@@ -880,9 +1109,13 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Escreva @ e um nome de arquivo para mostrar um arquivo ao modelo.',
   'Write it by hand': 'Escrever à mão',
+  'Write the heap to a file for developers': 'Grava o heap em um arquivo para desenvolvedores',
   'Write the prompt in your editor': 'Escrever a entrada no seu editor',
+  'Write the tokens of a day or month to a table': 'Grava os tokens de um dia ou mês em uma tabela',
   'Write this session to a file that others can read':
     'Gravar esta sessão em um arquivo que outros possam ler',
+  'Writing a heap snapshot. The program stands still until it is done.':
+    'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
   'YOLO mode': 'Modo YOLO',
   'Yes, allow once': 'Sim, permitir uma vez',
@@ -912,44 +1145,74 @@ export default {
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Seu texto foi mantido. Enter ou Esc volta a ele.',
   'Your skills': 'Suas habilidades',
+  'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
+    'Seu terminal já está pronto para várias linhas (Shift+Enter e Ctrl+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modelo]',
+  '[YYYY-MM-DD]': '[YYYY-MM-DD]',
+  '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
     '[claude-code|claude-desktop|all] [--scope user|project]',
+  '[code] [--project | --global]': '[código] [--project | --global]',
   '[create]': '[create]',
+  '[desc]': '[desc]',
+  '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidação da memória',
+  '[file]': '[arquivo]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [pasta]',
   '[id | name]': '[id | nome]',
+  '[language]': '[idioma]',
+  '[list | <key> [value] [--project | --global]]':
+    '[list | <chave> [valor] [--project | --global]]',
   '[low | medium | high | xhigh | max | none | default]':
     '[low | medium | high | xhigh | max | none | default]',
   '[name | --auto]': '[nome | --auto]',
   '[name]': '[nome]',
   '[number] [language | code | latex] [number]': '[número] [linguagem | code | latex] [número]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
+  '[samples]': '[amostras]',
+  '[title]': '[título]',
+  '[what to keep]': '[o que manter]',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
+  'all times': 'todo o período',
+  'array buffers': 'buffers de array',
   'as the program knows it': 'como o programa a conhece',
   audio: 'áudio',
   'auto-accept edits': 'aceitar edições',
+  available: 'disponível',
   'back to the prompt': 'voltar à entrada',
   changes: 'muda',
+  'check failed': 'a verificação falhou',
   chooses: 'escolhe',
+  'client initialized': 'cliente inicializado',
+  'client not initialized': 'cliente não inicializado',
   closes: 'fecha',
+  'command line': 'linha de comando',
+  'config not loaded': 'configuração não carregada',
+  connected: 'conectado',
   'connected, {{count}} tools': 'conectado, {{count}} ferramentas',
   connecting: 'conectando',
   d: 'd',
+  'day|month [value] [file]': 'day|month [valor] [arquivo]',
   disabled: 'desativado',
   'else the program goes by its name': 'senão o programa se guia pelo nome',
+  error: 'erro',
   'esc to cancel': 'esc para cancelar',
+  external: 'externa',
   gRPC: 'gRPC',
   'goes back': 'volta',
   'goes on': 'continua',
   h: 'h',
+  'heap used': 'heap em uso',
   'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   image: 'imagem',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
   'just now': 'agora mesmo',
+  'last 30 days': 'últimos 30 dias',
+  'last 7 days': 'últimos 7 dias',
   'lets it go on': 'o faz continuar',
+  loaded: 'carregadas',
   m: 'min',
   'marks a tool': 'marca uma ferramenta',
   moves: 'move',
@@ -958,18 +1221,34 @@ export default {
   'needs tools that are not here: {{tools}}':
     'precisa de ferramentas que não estão aqui: {{tools}}',
   never: 'nunca',
+  'next period': 'próximo período',
+  no: 'não',
   'no longer running': 'não está mais em execução',
   none: 'nenhum',
+  'none yet, in {{folder}}': 'nenhum ainda, em {{folder}}',
   'not answered': 'sem resposta',
+  'not available': 'não disponível',
+  'not configured': 'não configurado',
   'not connected': 'não conectado',
+  'not found': 'não encontrado',
+  'not loaded': 'não carregado',
   'not set': 'não definido',
+  'not signed in': 'não conectado',
+  'npm is not available. Some features may not work.':
+    'O npm não está disponível. Alguns recursos podem não funcionar.',
+  'npm version': 'Versão do npm',
   'off in this session': 'desligado nesta sessão',
+  'off; "enableOpenAILogging" in "model.generationConfig" switches it on':
+    'desligado; "enableOpenAILogging" em "model.generationConfig" o liga',
+  'off; TARN_DEBUG_LOG_FILE=1 switches it on': 'desligado; TARN_DEBUG_LOG_FILE=1 o liga',
   'offered when the agent uses {{paths}}': 'oferecida quando o agente usa {{paths}}',
   'older and newer': 'mais antigo e mais novo',
+  'on demand': 'sob demanda',
   'only you can start it': 'só você pode iniciá-la',
   opens: 'abre',
   'opens your editor': 'abre seu editor',
   optional: 'opcional',
+  'parse error': 'erro de análise',
   pdf: 'pdf',
   'plan mode': 'modo de planejamento',
   refused: 'recusado',
@@ -995,14 +1274,22 @@ export default {
   'the whole answer': 'toda a resposta',
   'the work goes on': 'o trabalho continua',
   'the work goes on, and a warning is shown': 'o trabalho continua, com um aviso',
+  today: 'hoje',
+  tokens: 'tokens',
   'turns the page': 'vira a página',
   'type to search': 'escreva para pesquisar',
+  unavailable: 'indisponível',
   unknown: 'desconhecida',
   'unknown agent': 'agente desconhecido',
+  'used {{used}} / size {{size}}': 'em uso {{used}} / tamanho {{size}}',
   video: 'vídeo',
   'waits for your approval': 'aguarda sua aprovação',
+  'yes (shared by reference, no extra copy)': 'sim (compartilhados, sem cópia)',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
+  '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
+  '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',
   '{{count}} calls': '{{count}} chamadas',
+  '{{count}} chars': '{{count}} caracteres',
   '{{count}} earlier entries are hidden.': '{{count}} entradas anteriores estão ocultas.',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} arquivo alterado, +{{added}} / -{{removed}}',
@@ -1010,6 +1297,8 @@ export default {
     '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
+  '{{count}} item(s)': '{{count}} item(ns)',
+  '{{count}} more': 'mais {{count}}',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
@@ -1017,14 +1306,22 @@ export default {
   '{{count}} scheduled': '{{count}} agendadas',
   '{{count}} server(s) not connected': '{{count}} servidor(es) sem ligação',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools registered': '{{count}} ferramentas registradas',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada. Defina-a no arquivo .env ou nas variáveis de ambiente.',
+  '{{file}} could not be read as a list.': '{{file}} não pôde ser lido como lista.',
   '{{folder}} is not in the workspace.': '{{folder}} não está no espaço de trabalho.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{label}}: {{tokens}} tokens ({{requests}} requests)':
+    '{{label}}: {{tokens}} tokens ({{requests}} requisições)',
   '{{model}} always thinks.': '{{model}} sempre pensa.',
+  '{{model}} does.': '{{model}} aceita.',
+  '{{model}} takes no videos.': '{{model}} não aceita vídeos.',
   '{{model}}, signed in with {{authType}}': '{{model}}, conectado com {{authType}}',
+  '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
+    '{{model}}: {{used}} de {{window}} tokens em uso ({{share}})',
   '{{name}} asks:': '{{name}} pergunta:',
   '{{name}} is connected.': '{{name}} está conectado.',
   '{{name}} is not pinned any more.': '{{name}} não está mais fixada.',
@@ -1032,7 +1329,12 @@ export default {
     '{{name}} está fixada: permanece mesmo que fique muito tempo sem uso.',
   '{{name}} is switched off.': '{{name}} está desativado.',
   '{{name}} is switched on.': '{{name}} está ativado.',
+  '{{path}} could not be downloaded: {{error}}': 'Não foi possível baixar {{path}}: {{error}}',
+  '{{path}} is a link, or lies behind one, so no summary is written there.':
+    '{{path}} é um link, ou fica atrás de um, então nenhum resumo é gravado ali.',
   '{{percent}}% of the context': '{{percent}}% do contexto',
+  '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
+    '{{requests}} req., {{input}} entrada ({{cached}} cache), {{output}} saída',
   '{{setting}}: saved in {{where}}.': '{{setting}}: salvo em {{where}}.',
   '{{source}} may not set {{names}}: these variables change which code programs load.':
     '{{source}} não pode definir {{names}}: estas variáveis mudam o código que os programas carregam.',

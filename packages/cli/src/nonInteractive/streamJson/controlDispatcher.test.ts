@@ -5,7 +5,6 @@ import type { ToolConfirmationPayload } from '@tarn-code/core/tools/base/toolTyp
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LoadedSettings } from '../../config/settings/settings.ts';
 import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
-import { setContextDataLoader } from './contextData.ts';
 import { ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { normalizeMcpServerConfig } from './controllers/mcpServerDescription.ts';
@@ -65,7 +64,6 @@ test.each([
     { mode: 'PLAN' },
     'Invalid permission mode: PLAN. Valid values are: plan, default, auto-edit, auto, yolo',
   ],
-  ['get_context_usage', {}, 'collectContextData is not available'],
   ['can_use_tool', { tool_name: 'edit' }, { decision: 'deny' }],
 ])('%s %j', async (subtype, fields, answer) => {
   const given = await ask(subtype, fields);
@@ -76,10 +74,7 @@ test.each([
 test('a request is answered once, whether it is cancelled, too slow or finished later', async () => {
   vi.useFakeTimers();
   const finish: Array<() => void> = [];
-  setContextDataLoader(async () => async () => {
-    await new Promise<void>(resolve => finish.push(resolve));
-    return { type: 'context_usage' };
-  });
+  vi.spyOn(config, 'afterStart').mockImplementation(action => void finish.push(action));
   const request = { subtype: 'get_context_usage' };
   const asked = ['a', 'b'].map(id => dispatcher.dispatch({ request_id: id, request }));
   await vi.waitFor(() => expect(finish).toHaveLength(2));

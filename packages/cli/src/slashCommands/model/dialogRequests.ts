@@ -3,6 +3,7 @@ import type { PendingSkill } from '@tarn-code/core/memory/background/pendingSkil
 import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
 import type { ModelPurpose } from '../shared/modelPurposes.ts';
 import type { ModelPersistScope } from '../shared/persistModelSelection.ts';
+import type { FoundSummary } from '../shared/projectSummary.ts';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -35,6 +36,8 @@ export interface DialogParameters {
   rewind: undefined;
   'delete-sessions': undefined;
   mcp: undefined;
+  stats: undefined;
+  'welcome-back': { summary: FoundSummary };
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
   /** Skills that the agent has written, and that the user has not seen. */

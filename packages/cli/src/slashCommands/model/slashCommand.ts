@@ -99,6 +99,8 @@ export interface CommandScreen {
   changeSession(sessionId?: string): Promise<void>;
   /** Puts a text into the clipboard. False when the terminal does not take it. */
   copyText(text: string): boolean;
+  /** What it shows of the conversation. */
+  getItems(): readonly HistoryItemContent[];
 }
 
 export interface CommandExecutionPolicy {

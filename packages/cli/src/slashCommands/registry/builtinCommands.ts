@@ -32,6 +32,15 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../info/aboutCommand.ts')).about,
+    subCommands: [
+      {
+        name: 'paths',
+        description: 'Show where the files of this session lie',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/aboutPathsCommand.ts')).aboutPaths,
+      },
+    ],
   },
   {
     name: 'agents',
@@ -49,6 +58,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../settings/approvalModeCommand.ts')).approvalMode,
   },
   {
+    name: 'auth',
+    description: 'Connect a provider of models, or sign in with your account',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/authCommand.ts')).auth,
+  },
+  {
     name: 'branch',
     description: 'Go on in a copy of this session',
     argumentHint: '[name]',
@@ -56,10 +71,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../session/branchCommand.ts')).branch,
   },
   {
-    name: 'auth',
-    description: 'Connect a provider of models, or sign in with your account',
+    name: 'bug',
+    description: 'Open a bug report that is filled in already',
+    argumentHint: '[title]',
     supportedModes: ALL_MODES,
-    load: async () => (await import('../settings/authCommand.ts')).auth,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../info/bugCommand.ts')).bug,
   },
   {
     name: 'cd',
@@ -74,6 +91,29 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: 'Begin a new session; the old one can be resumed',
     supportedModes: ['interactive'],
     load: async () => (await import('../work/clearCommand.ts')).clear,
+  },
+  {
+    name: 'compress',
+    description: 'Put a summary in the place of the conversation',
+    argumentHint: '[what to keep]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../session/compressCommand.ts')).compress,
+  },
+  {
+    name: 'config',
+    altNames: ['settings'],
+    description: 'Show and change the settings',
+    argumentHint: '[list | <key> [value] [--project | --global]]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../settings/configCommand.ts')).config,
+  },
+  {
+    name: 'context',
+    description: "Show what fills the model's context window",
+    argumentHint: '[detail]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../info/contextCommand.ts')).context,
   },
   {
     name: 'copy',
@@ -121,12 +161,6 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => async () => ({ type: 'dialog', dialog: 'delete-sessions' }),
   },
   {
-    name: 'config',
-    description: 'Show and change the settings',
-    supportedModes: ['interactive'],
-    load: async () => (await import('../settings/configCommand.ts')).config,
-  },
-  {
     name: 'diff',
     description: 'Show what has changed in your files',
     supportedModes: ALL_MODES,
@@ -143,17 +177,40 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
       (await import('../workspace/directoryCommand.ts')).completeDirectory,
   },
   {
+    name: 'docs',
+    description: 'Open the documentation',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../info/docsCommand.ts')).docs,
+  },
+  {
+    name: 'doctor',
+    description: 'Check whether the installation works',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../info/doctorCommand.ts')).doctor,
+    subCommands: [
+      {
+        name: 'memory',
+        description: 'Show why the process is large',
+        argumentHint: '[samples]',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/doctorCommand.ts')).doctorMemory,
+      },
+      {
+        name: 'snapshot',
+        description: 'Write the heap to a file for developers',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../info/doctorCommand.ts')).doctorSnapshot,
+      },
+    ],
+  },
+  {
     name: 'dream',
     description: 'Tidy what the agent remembers of this project',
     supportedModes: ALL_MODES,
     load: async () => (await import('../workspace/dreamCommand.ts')).dream,
-  },
-  {
-    name: 'forget',
-    description: 'Take something out of the memory',
-    argumentHint: '<memory text to remove>',
-    supportedModes: ALL_MODES,
-    load: async () => (await import('../workspace/forgetCommand.ts')).forget,
   },
   {
     name: 'editor',
@@ -176,6 +233,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     argumentHint: '[html | md | json | jsonl] [folder]',
     supportedModes: ALL_MODES,
     load: async () => (await import('../session/exportCommand.ts')).exportSession,
+  },
+  {
+    name: 'forget',
+    description: 'Take something out of the memory',
+    argumentHint: '<memory text to remove>',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/forgetCommand.ts')).forget,
   },
   {
     name: 'goal',
@@ -233,12 +297,6 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     ],
   },
   {
-    name: 'memory',
-    description: 'Open what the agent remembers',
-    supportedModes: ['interactive'],
-    load: async () => (await import('../workspace/memoryCommand.ts')).memory,
-  },
-  {
     name: 'import-mcp',
     description: 'Take over tool servers from Claude Code and Claude Desktop',
     argumentHint: '[claude-code|claude-desktop|all] [--scope user|project]',
@@ -246,11 +304,45 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/importMcpCommand.ts')).importMcp,
   },
   {
+    name: 'language',
+    description: 'Choose the language of the interface and of the answers',
+    supportedModes: ALL_MODES,
+    subCommands: [
+      {
+        name: 'ui',
+        description: 'Choose the language of the interface',
+        argumentHint: '[code] [--project | --global]',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../settings/languageCommand.ts')).uiLanguage,
+      },
+      {
+        name: 'output',
+        description: 'Choose the language in which the model answers',
+        argumentHint: '[language]',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../settings/languageCommand.ts')).outputLanguage,
+      },
+    ],
+  },
+  {
+    name: 'learn',
+    description: 'Have the model learn from a video',
+    argumentHint: '<video> [what to look for]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../work/learnCommand.ts')).learn,
+  },
+  {
     name: 'mcp',
     description: 'Show and change tool servers, and sign in to them',
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../workspace/mcpCommand.ts')).mcp,
+  },
+  {
+    name: 'memory',
+    description: 'Open what the agent remembers',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../workspace/memoryCommand.ts')).memory,
   },
   {
     name: 'model',
@@ -283,38 +375,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../info/quitCommand.ts')).quit,
   },
   {
-    name: 'skills',
-    description: 'Show the skills, and switch them on and off',
+    name: 'recap',
+    description: 'Tell where the conversation stands',
     supportedModes: ALL_MODES,
+    // It says itself that it has to wait.
     canRunDuringStreaming: true,
-    load: async () => (await import('../workspace/skillsCommand.ts')).skills,
-    subCommands: [
-      {
-        name: 'enable',
-        description: 'Switch a skill on',
-        argumentHint: '<name>',
-        supportedModes: ALL_MODES,
-        load: async () => (await import('../workspace/skillsCommand.ts')).enableSkill,
-        loadCompletion: async () =>
-          (await import('../workspace/skillsCommand.ts')).completeDisabledSkill,
-      },
-      {
-        name: 'disable',
-        description: 'Switch a skill off',
-        argumentHint: '<name>',
-        supportedModes: ALL_MODES,
-        load: async () => (await import('../workspace/skillsCommand.ts')).disableSkill,
-        loadCompletion: async () =>
-          (await import('../workspace/skillsCommand.ts')).completeEnabledSkill,
-      },
-    ],
-  },
-  {
-    name: 'tasks',
-    description: 'Show and stop what runs in the background',
-    supportedModes: ALL_MODES,
-    canRunDuringStreaming: true,
-    load: async () => (await import('../work/tasksCommand.ts')).tasks,
+    load: async () => (await import('../session/recapCommand.ts')).recap,
   },
   {
     name: 'rename',
@@ -362,12 +428,121 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => async () => ({ type: 'dialog', dialog: 'rewind' }),
   },
   {
+    name: 'setup-github',
+    description: 'Set up GitHub workflows that triage issues and review pull requests',
+    supportedModes: ['interactive', 'acp'],
+    load: async () => (await import('../workspace/setupGithubCommand.ts')).setUpGithub,
+  },
+  {
+    name: 'skills',
+    description: 'Show the skills, and switch them on and off',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/skillsCommand.ts')).skills,
+    subCommands: [
+      {
+        name: 'enable',
+        description: 'Switch a skill on',
+        argumentHint: '<name>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/skillsCommand.ts')).enableSkill,
+        loadCompletion: async () =>
+          (await import('../workspace/skillsCommand.ts')).completeDisabledSkill,
+      },
+      {
+        name: 'disable',
+        description: 'Switch a skill off',
+        argumentHint: '<name>',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../workspace/skillsCommand.ts')).disableSkill,
+        loadCompletion: async () =>
+          (await import('../workspace/skillsCommand.ts')).completeEnabledSkill,
+      },
+    ],
+  },
+  {
+    name: 'stats',
+    description: 'Show what the session and you have used',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../info/statsCommand.ts')).stats,
+    subCommands: [
+      {
+        name: 'session',
+        description: 'Show the figures of this session',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/statsCommand.ts')).sessionStats,
+      },
+      {
+        name: 'skills',
+        description: 'Show how often skills were used',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/statsCommand.ts')).skillStats,
+      },
+      {
+        name: 'day',
+        description: 'Show the tokens of a day',
+        argumentHint: '[YYYY-MM-DD]',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/statsCommand.ts')).dayStats,
+      },
+      {
+        name: 'month',
+        description: 'Show the tokens of a month',
+        argumentHint: '[YYYY-MM]',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/statsCommand.ts')).monthStats,
+      },
+      {
+        name: 'export',
+        description: 'Write the tokens of a day or month to a table',
+        argumentHint: 'day|month [value] [file]',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../info/statsCommand.ts')).exportStats,
+      },
+    ],
+  },
+  {
+    name: 'summary',
+    description: 'Keep the state of the work in a file',
+    argumentHint: '[file]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../session/summaryCommand.ts')).summary,
+  },
+  {
+    name: 'tasks',
+    description: 'Show and stop what runs in the background',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../work/tasksCommand.ts')).tasks,
+  },
+  {
+    name: 'terminal-setup',
+    description: 'Let Shift+Enter begin a new line in the terminal of your editor',
+    supportedModes: ['interactive'],
+    load: async () =>
+      (await import('../settings/terminalSetup/terminalSetupCommand.ts')).setUpTerminal,
+  },
+  {
     name: 'theme',
     description: 'Choose the colours',
     argumentHint: '[name]',
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../settings/preferenceCommands.ts')).theme,
+  },
+  {
+    name: 'tools',
+    description: 'List the tools that the model has',
+    argumentHint: '[desc]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../workspace/toolsCommand.ts')).tools,
   },
   {
     name: 'trust',
@@ -381,19 +556,11 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     load: async () => (await import('../settings/preferenceCommands.ts')).vim,
   },
-  {
-    name: 'recap',
-    description: 'Tell where the conversation stands',
-    supportedModes: ALL_MODES,
-    // It says itself that it has to wait.
-    canRunDuringStreaming: true,
-    load: async () => (await import('../session/recapCommand.ts')).recap,
-  },
 ];
 
 /** Brings commands of one origin into the list. */
 export interface CommandLoader {
-  loadCommands(signal: AbortSignal): Promise<SlashCommand[]>;
+  loadCommands(_signal: AbortSignal): Promise<SlashCommand[]>;
 }
 
 export class BuiltinCommandLoader implements CommandLoader {

@@ -80,6 +80,7 @@ export class InterfaceSession {
       screen: {
         changeSession: sessionId => this.changeSession(sessionId),
         copyText: writeOsc52,
+        getItems: this.history.items.get,
       },
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),

@@ -42,6 +42,10 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   resume: async () => ({ default: (await import('./sessions/ResumeDialog.tsx')).ResumeDialog }),
   rewind: async () => ({ default: (await import('./rewind/RewindDialog.tsx')).RewindDialog }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),
+  stats: async () => ({ default: (await import('./stats/StatsDialog.tsx')).StatsDialog }),
+  'welcome-back': async () => ({
+    default: (await import('./welcomeBack/WelcomeBackDialog.tsx')).WelcomeBackDialog,
+  }),
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),

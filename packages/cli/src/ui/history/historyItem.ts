@@ -1,10 +1,14 @@
 import type { ChatCompressionInfo } from '@tarn-code/core/engine/compression/compressionStatus';
 import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
+import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import type {
   ToolCallConfirmationDetails,
   ToolResultDisplay,
 } from '@tarn-code/core/tools/base/toolTypes';
+import type { DoctorCheck } from '../../diagnostics/doctorChecks.ts';
 import type { SystemInfo } from '../../diagnostics/systemInfo.ts';
+import type { ContextUsage } from '../../slashCommands/shared/contextData.ts';
+import type { ListedTool, SummaryState } from '../../slashCommands/shared/resultTexts.ts';
 import type { GoalStatusKind } from './goalStatus.ts';
 
 /** What the conversation on the screen is made of, one record for each kind of entry. */
@@ -32,6 +36,11 @@ export type HistoryItemContent = HistoryItemExtras &
     | GoalStatusItem
     | { type: 'goal_state'; cause: GoalStateCause; objective?: string; lastReason?: string }
     | { type: 'about'; systemInfo: SystemInfo }
+    | { type: 'stats'; durationMs: number; metrics: SessionMetrics }
+    | { type: 'context_usage'; usage: ContextUsage }
+    | { type: 'doctor'; checks: readonly DoctorCheck[] }
+    | { type: 'tools_list'; tools: readonly ListedTool[]; showDescriptions: boolean }
+    | { type: 'summary'; summary: SummaryState }
     | { type: 'help' | 'quit'; text: string }
     /** A hook of the user did not let the prompt pass. */
     | { type: 'user_prompt_submit_blocked'; reason: string }

@@ -1,6 +1,7 @@
 /** The rows of context files in the view of what fills the context. */
 import { resolve } from 'node:path';
 import { estimateContextTextTokens } from '../../engine/content/tokenEstimates.ts';
+import { fmtTokens } from '../../utils/text/formatters.ts';
 import { formatContextFileDisplayPath } from './framing.ts';
 
 export interface ContextFileRow {
@@ -24,23 +25,24 @@ export function parseMemoryFiles(
     : [{ path: fallbackLabel, tokens: estimateContextTextTokens(text) }];
 }
 
+interface RowTexts {
+  /** In the user's language. */
+  unit?: string;
+  /** In cells: a label in Chinese takes two for each sign. */
+  measure?: (text: string) => number;
+}
+
 export function fmtCategoryRow(
   label: string,
   tokens: number,
   contextWindowSize: number,
   indent = '  ',
+  { unit = 'tokens', measure = text => text.length }: RowTexts = {},
 ): string {
   const share = contextWindowSize > 0 ? (tokens / contextWindowSize) * 100 : 0;
   const left = indent + label;
-  const right = `${formatCompactCount(tokens)} tokens (${share.toFixed(1)}%)`;
-  return left + ' '.repeat(Math.max(1, ROW_WIDTH - left.length - right.length)) + right;
-}
-
-/** 950, 1.2k, 34k, 1.5m */
-function formatCompactCount(count: number): string {
-  if (count < 1_000) return String(count);
-  const [value, unit] = count < 999_500 ? [count / 1_000, 'k'] : [count / 1_000_000, 'm'];
-  return `${value < 10 ? value.toFixed(1).replace('.0', '') : Math.round(value)}${unit}`;
+  const right = `${fmtTokens(tokens)} ${unit} (${share.toFixed(1)}%)`;
+  return left + ' '.repeat(Math.max(1, ROW_WIDTH - measure(left) - measure(right))) + right;
 }
 
 const ROW_WIDTH = 56;

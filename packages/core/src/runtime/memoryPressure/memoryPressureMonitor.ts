@@ -13,6 +13,7 @@ import {
   type PressureLevel,
   recommendCleanup,
 } from './memoryCleanup.ts';
+import { MemoryDiagnosticsDumper, RuntimeSamples } from './memoryDiagnostics.ts';
 import { findEffectiveMemoryLimit, formatMiB } from './memoryLimit.ts';
 import {
   DEFAULT_MEMORY_PRESSURE_CONFIG,
@@ -59,6 +60,8 @@ export class MemoryPressureMonitor extends EventEmitter<MonitorEvents> {
   consecutiveIneffectiveCleanups = 0;
   consecutiveIneffectiveAggressiveCleanups = 0;
   consecutiveCleanupFailures = 0;
+  readonly diagnosticsDumper = new MemoryDiagnosticsDumper();
+  readonly runtimeSamples = new RuntimeSamples();
 
   private readonly coreConfig: CleanupTarget;
   private readonly heapSizeLimit = getHeapStatistics().heap_size_limit;
@@ -108,6 +111,8 @@ export class MemoryPressureMonitor extends EventEmitter<MonitorEvents> {
   /** Looks once, and cleans up when it is time; ends when the cleanup has. */
   async performCheck(usage?: MemoryUsage): Promise<PressureLevel> {
     const level = this.getPressureLevel(usage);
+    this.runtimeSamples.add();
+    if (level === 'critical') this.diagnosticsDumper.dump();
     if (level === 'normal') return level;
     const recommendation = this.recommendCleanup(level);
     if (this.cleanupInProgress) {
@@ -200,6 +205,8 @@ export class MemoryPressureMonitor extends EventEmitter<MonitorEvents> {
 
   resetForNewSession(): void {
     this.cleanupGeneration++;
+    this.diagnosticsDumper.reset();
+    this.runtimeSamples.reset();
     this.consecutiveIneffectiveCleanups = 0;
     this.consecutiveIneffectiveAggressiveCleanups = 0;
     this.consecutiveCleanupFailures = 0;

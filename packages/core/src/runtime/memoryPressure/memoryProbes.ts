@@ -32,16 +32,22 @@ export function getProcessInternalCount(
   probe: string,
   callName: '_getActiveHandles' | '_getActiveRequests',
   replacement?: () => number,
+  onFailure?: () => void,
 ): number {
+  const fail = (reason: string) => {
+    onFailure?.();
+    debugLogger.debug(`Memory probe "${probe}" failed: ${reason}`);
+    return 0;
+  };
   try {
     if (replacement) return replacement();
     const call: unknown = Reflect.get(process, callName);
-    if (typeof call !== 'function') return logProbeFailure(probe, `${callName} is unavailable`);
+    if (typeof call !== 'function') return fail(`${callName} is unavailable`);
     const items: unknown = call.call(process);
     if (Array.isArray(items)) return items.length;
-    return logProbeFailure(probe, `${callName} returned a non-array result`);
+    return fail(`${callName} returned a non-array result`);
   } catch (error) {
-    return logProbeFailure(probe, getErrorMessage(error));
+    return fail(getErrorMessage(error));
   }
 }
 
@@ -97,11 +103,6 @@ export function sumProcessTree(rows: readonly PsRow[], rootPid: number): Process
     for (const child of children.get(pid) ?? []) reached.add(child);
   }
   return usage;
-}
-
-function logProbeFailure(probe: string, reason: string): number {
-  debugLogger.debug(`Memory probe "${probe}" failed: ${reason}`);
-  return 0;
 }
 
 const debugLogger = createDebugLogger('MEMORY_PRESSURE');

@@ -84,6 +84,13 @@ export function formatDuration(ms: number, options: { hideTrailingZeros?: boolea
     .join(' ');
 }
 
+/** Counts of tokens where there is little room: 950, 1.2k, 34k, 1.5m. */
+export function fmtTokens(count: number): string {
+  if (count < 1_000) return String(count);
+  const [value, unit] = count < 999_500 ? [count / 1_000, 'k'] : [count / 1_000_000, 'm'];
+  return `${value < 10 ? value.toFixed(1).replace('.0', '') : Math.round(value)}${unit}`;
+}
+
 /** The unit is chosen after rounding, so that nothing reads "1024.0 KB". */
 export function formatMemoryUsage(bytes: number): string {
   const kilobytes = bytes / 1024;

@@ -3,9 +3,9 @@ import {
   REASONING_EFFORTS,
 } from '@tarn-code/core/models/reasoning/reasoningEffort';
 import { applyReasoningEffort } from '@tarn-code/core/models/reasoning/reasoningSelection';
+import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { loadSlashCommandNames } from '../../sessionDescription.ts';
-import { collectContextData } from '../contextData.ts';
 import { BaseController, type RequestPayload, throwIfAborted } from './baseController.ts';
 import { normalizeMcpServerConfig } from './mcpServerDescription.ts';
 
@@ -111,9 +111,13 @@ export class SystemController extends BaseController {
   }
 
   private async getContextUsage(showDetails: boolean, signal: AbortSignal): Promise<object> {
-    const { type: _, ...usage } = await orSay('Failed to get context usage', () =>
-      collectContextData(this.context.config, showDetails),
-    );
+    const { config } = this.context;
+    // A program may ask right behind its first message, while the session is still made.
+    await waitForAbortable(new Promise<void>(resolve => config.afterStart(resolve)), signal);
+    const { type: _, ...usage } = await orSay('Failed to get context usage', async () => {
+      const { collectContextData } = await import('../../../slashCommands/shared/contextData.ts');
+      return collectContextData(config, showDetails);
+    });
     throwIfAborted(signal);
     return { subtype: 'get_context_usage', ...usage };
   }

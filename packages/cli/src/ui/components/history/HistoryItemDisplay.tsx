@@ -3,6 +3,7 @@ import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils
 import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { projectSummary } from '../../../slashCommands/shared/resultTexts.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
@@ -12,10 +13,14 @@ import { hyperlink } from '../../terminal/osc.ts';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { CompressionMessage } from '../messages/CompressionMessage.tsx';
+import { ContextUsageMessage } from '../messages/ContextUsageMessage.tsx';
+import { DoctorMessage } from '../messages/DoctorMessage.tsx';
 import { NoticeMessage } from '../messages/NoticeMessage.tsx';
+import { StatsMessage } from '../messages/StatsMessage.tsx';
 import { SystemInfoBox } from '../messages/SystemInfoBox.tsx';
 import type { ImageHost } from '../messages/TerminalImageMessage.tsx';
 import { ToolGroupMessage } from '../messages/ToolGroupMessage.tsx';
+import { ToolsListMessage } from '../messages/ToolsListMessage.tsx';
 import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { getHistoryItemMarginTop } from './historySpacing.ts';
@@ -139,6 +144,11 @@ const DISPLAYS: DisplayTable = {
     </NoticeMessage>
   ),
   about: ({ systemInfo }, { width }) => <SystemInfoBox width={width} systemInfo={systemInfo} />,
+  stats: (item, { width }) => <StatsMessage width={width} {...item} />,
+  context_usage: ({ usage }, { width }) => <ContextUsageMessage width={width} usage={usage} />,
+  doctor: ({ checks }, { width }) => <DoctorMessage width={width} checks={checks} />,
+  tools_list: item => <ToolsListMessage {...item} />,
+  summary: ({ summary }) => <NoticeMessage sign="✎" text={projectSummary(summary)} />,
   help: ({ text }) => <NoticeMessage sign=" " text={text} />,
   quit: ({ text }) => <NoticeMessage sign=" " text={text} />,
   user_prompt_submit_blocked: ({ reason }) => (

@@ -1,0 +1,43 @@
+import { Text } from 'ink';
+import type { ReactNode } from 'react';
+import type { ContextUsage } from '../../../slashCommands/shared/contextData.ts';
+import {
+  describeContextUse,
+  renderContextRows,
+} from '../../../slashCommands/shared/resultTexts.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { theme } from '../../themes/semanticColors.ts';
+import { Frame } from '../shared/Frame.tsx';
+import { ContextUsageBar } from './ContextUsageBar.tsx';
+
+interface ContextUsageMessageProps {
+  usage: ContextUsage;
+  width: number;
+}
+
+export function ContextUsageMessage({ usage, width }: ContextUsageMessageProps): ReactNode {
+  const share = (tokens: number) => (tokens / usage.window_size_tokens) * 100;
+  return (
+    <Frame width={width} borderColor={theme.border.default}>
+      <Text bold color={theme.text.accent}>
+        {makeVisibleLine(describeContextUse(usage))}
+      </Text>
+      <ContextUsageBar
+        usedPercentage={share(usage.used_tokens)}
+        bufferPercentage={share(usage.compaction_reserve_tokens)}
+        width={Math.max(1, Math.min(BAR_COLUMNS, width - FRAME_COLUMNS))}
+      />
+      <Text> </Text>
+      {renderContextRows(usage).map((row, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a row has nothing but its place.
+        <Text key={index} wrap="truncate" bold={row !== '' && !row.startsWith(' ')}>
+          {row === '' ? ' ' : makeVisibleLine(row)}
+        </Text>
+      ))}
+    </Frame>
+  );
+}
+
+/** As wide as the rows below it. */
+const BAR_COLUMNS = 56;
+const FRAME_COLUMNS = 4;

@@ -1,0 +1,70 @@
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { type ReactNode, useState } from 'react';
+import { t } from '../../../i18n/translate.ts';
+import { saveWelcomeBackRestartChoice } from '../../components/header/welcomeBackState.ts';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
+import { DialogFrame } from '../parts/DialogFrame.tsx';
+import type { DialogProps } from '../parts/dialogTypes.ts';
+import { describeKeys } from '../parts/keyHints.ts';
+import { useTypingGuard } from '../parts/useTypingGuard.ts';
+
+/** Offers to go on from the summary that an earlier session has left. */
+export function WelcomeBackDialog({
+  session,
+  parameters: { summary },
+  width,
+  height,
+  onClose,
+  onPromptKey = () => {},
+}: DialogProps<'welcome-back'>): ReactNode {
+  const [problem, setProblem] = useState<string>();
+  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey });
+  const choose = async (choice: 'go-on' | 'restart') => {
+    if (!guard.isOpen()) return;
+    try {
+      if (choice === 'restart') await saveWelcomeBackRestartChoice(summary.fingerprint);
+      onClose();
+    } catch (error) {
+      setProblem(getErrorMessage(error));
+      return;
+    }
+    if (choice === 'restart') return;
+    const text = t('@{{path}} Go on with the work from this summary.', { path: summary.path });
+    session.requests.send({ type: 'restore_prompt', text });
+  };
+  useKeypress(
+    key => {
+      if (keyMatchers.escape(key)) onClose();
+    },
+    { isActive: true },
+  );
+  return (
+    <DialogFrame
+      title={t('Welcome back! There is a summary of your last work here.')}
+      width={width}
+      height={height}
+      status={problem === undefined ? undefined : { text: problem, isError: true }}
+      hints={describeKeys({ move: true, choose: true, escape: 'close' })}
+    >
+      {room => (
+        <DescriptiveRadioButtonSelect
+          items={[
+            {
+              ...{ key: 'go-on', value: 'go-on' as const, title: t('Go on from the summary') },
+              description: t('Puts a prompt that mentions it into the input'),
+            },
+            {
+              ...{ key: 'restart', value: 'restart' as const, title: t('Begin anew') },
+              description: t('Does not ask again for this summary'),
+            },
+          ]}
+          isFocused={guard.takesKeys}
+          maxRows={room.rows}
+          onSelect={choice => void choose(choice)}
+        />
+      )}
+    </DialogFrame>
+  );
+}
