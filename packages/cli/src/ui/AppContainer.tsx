@@ -48,6 +48,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [tip] = useState(() => pickStartupTip());
   const [branch, setBranch] = useState<string>();
   const [hookStatus, setHookStatus] = useState('');
+  const [remark, setRemark] = useState('');
   const [vimMode, setVimMode] = useState<string>();
   /** The first one is open, the others wait. */
   const [[dialog], setDialogs] = useState<readonly DialogRequest[]>([]);
@@ -155,7 +156,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         context={{
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
           isToolRunning: calls.some(({ status }) => status === 'executing'),
-          ...{ redraw, setBranch, setHookStatus },
+          ...{ redraw, setBranch, setHookStatus, setRemark },
           isReady: start.phase === 'ready',
         }}
       />
@@ -244,6 +245,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             width={width}
             vimMode={vimMode}
             notice={keys.notice}
+            remark={remark}
           />
         </Box>
       )}

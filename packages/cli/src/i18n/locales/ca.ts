@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
   '... {{count}} more calls': '... {{count}} crides més',
+  '1 message from another session waits: /peers': 'Un missatge d’una altra sessió espera: /peers',
   '1 more file': '1 fitxer més',
   '<folder>': '<carpeta>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': "<text que s'ha d'oblidar>",
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
@@ -37,6 +40,7 @@ export default {
   'API Key - {{authType}}': 'Clau API - {{authType}}',
   Accept: 'Accepta',
   'Accept ghost text or completion': 'Accepta el text suggerit o la compleció',
+  'Accepted: {{count}}': 'Acceptats: {{count}}',
   Account: 'Compte',
   'Active: {{count}}': 'Actives: {{count}}',
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
@@ -142,6 +146,8 @@ export default {
   Disable: 'Desactiva',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
+  'Drop a message that waits': 'Descarta un missatge en espera',
+  'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
   'Edit files without asking': 'Edita fitxers sense preguntar',
   'Edited {{count}} files': '{{count}} fitxers modificats',
   Enable: 'Activa',
@@ -213,6 +219,7 @@ export default {
   'Last run: {{time}}': 'Última execució: {{time}}',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let the agent read a message that waits': 'Deixa que l’agent llegeixi un missatge en espera',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -232,6 +239,10 @@ export default {
   Medium: 'Mitjà',
   Memory: 'Memòria',
   'Memory Usage': 'Ús de memòria',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Els missatges entre sessions estan desactivats. Posa agents.crossSessionMessaging a true i torna a iniciar tarn.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   Model: 'Model',
   'Model:': 'Model:',
@@ -264,6 +275,9 @@ export default {
   'No sessions found.': 'No s’ha trobat cap sessió.',
   'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
   'No tool servers are configured.': "No hi ha cap servidor d'eines configurat.",
+  'No trusted controller has the id {{id}}.':
+    'Cap controlador de confiança té l’identificador {{id}}.',
+  'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
@@ -280,6 +294,7 @@ export default {
   'Open command menu': "Obre el menú d'ordres",
   'Open what the agent remembers': "Obre el que recorda l'agent",
   'OpenAI-compatible': 'Compatible amb OpenAI',
+  'Other sessions can not write to this one:': 'Altres sessions no poden escriure a aquesta:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "Altres llegeixen la configuració del projecte; s'han omès les variables i capçaleres de: {{names}}",
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -354,6 +369,8 @@ export default {
     "La sessió encara s'està iniciant — torneu-ho a provar d'aquí a un moment.",
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Fitxer de configuració: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Diversos missatges en espera tenen un identificador que comença per {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
@@ -362,10 +379,14 @@ export default {
   'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
+  'Show the programs that may hand work to your sessions':
+    'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
   'Show version, model and platform': 'Mostra la versió, el model i la plataforma',
   'Show what has changed in your files': 'Mostra què ha canviat als vostres fitxers',
+  'Show what other sessions have written and waits for you':
+    'Mostra què han escrit altres sessions i t’espera',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
   'Show which of them are in use': 'Mostra quines es fan servir',
@@ -418,6 +439,8 @@ export default {
     "La resposta no té aquesta part, així que no s'ha copiat res.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'El model ràpid no ha pogut generar cap títol (límit, autenticació, xarxa o format inesperat). Mireu el registre de depuració o torneu-ho a provar.',
@@ -485,6 +508,7 @@ export default {
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   Tree: 'Arbre',
+  'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
   'Try the last prompt again': "Torna a provar l'última entrada",
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
   'Type a prompt, / for commands, @ for files':
@@ -617,6 +641,8 @@ export default {
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} missatges d’altres sessions esperen: /peers',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -626,6 +652,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}}. Definiu-la al fitxer .env o a les variables d'entorn.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{label}} is not trusted any more.': '{{label}} ja no és de confiança.',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
   '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',

@@ -19,8 +19,12 @@ export default {
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
+  '1 message from another session waits: /peers':
+    '1 Nachricht einer anderen Sitzung wartet: /peers',
   '1 more file': '1 weitere Datei',
   '<folder>': '<Ordner>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<Text, der vergessen werden soll>',
   '<name>': '<Name>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
@@ -37,6 +41,7 @@ export default {
   'API Key - {{authType}}': 'API-Schlüssel - {{authType}}',
   Accept: 'Annehmen',
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
+  'Accepted: {{count}}': 'Angenommen: {{count}}',
   Account: 'Konto',
   'Active: {{count}}': 'Aktiv: {{count}}',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
@@ -142,6 +147,8 @@ export default {
   Disable: 'Ausschalten',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
+  'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
+  'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
   'Edit files without asking': 'Dateien ohne Rückfrage ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
   Enable: 'Einschalten',
@@ -215,6 +222,7 @@ export default {
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let the agent read a message that waits': 'Den Agenten eine wartende Nachricht lesen lassen',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -234,6 +242,10 @@ export default {
   Medium: 'Mittel',
   Memory: 'Gedächtnis',
   'Memory Usage': 'Speicherverbrauch',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Nachrichten zwischen Sitzungen sind ausgeschaltet. Setze agents.crossSessionMessaging auf true und starte tarn neu.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   Model: 'Modell',
   'Model:': 'Modell:',
@@ -264,6 +276,9 @@ export default {
   'No sessions found.': 'Keine Sitzungen gefunden.',
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
+  'No trusted controller has the id {{id}}.':
+    'Kein vertrauenswürdiger Controller hat die ID {{id}}.',
+  'No waiting message has the id {{id}}.': 'Keine wartende Nachricht hat die ID {{id}}.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
@@ -280,6 +295,7 @@ export default {
   'Open command menu': 'Befehlsmenü öffnen',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
   'OpenAI-compatible': 'OpenAI-kompatibel',
+  'Other sessions can not write to this one:': 'Andere Sitzungen können dieser nicht schreiben:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Andere lesen die Einstellungen des Projekts, darum fehlen Variablen und Header bei: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -354,6 +370,8 @@ export default {
     'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Mehrere wartende Nachrichten haben eine ID, die mit {{id}} beginnt.',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
@@ -362,9 +380,13 @@ export default {
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the programs that may hand work to your sessions':
+    'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
+  'Show what other sessions have written and waits for you':
+    'Zeigen, was andere Sitzungen geschrieben haben und auf dich wartet',
   'Show what tarn can do': 'Zeigen, was tarn kann',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
   'Show which of them are in use': 'Anzeigen, welche davon verwendet werden',
@@ -417,6 +439,8 @@ export default {
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
@@ -486,6 +510,7 @@ export default {
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   Tree: 'Baum',
+  'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
   'Type a prompt, / for commands, @ for files': 'Eingabe schreiben, / für Befehle, @ für Dateien',
@@ -617,6 +642,8 @@ export default {
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} Nachrichten anderer Sitzungen warten: /peers',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
@@ -626,6 +653,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{label}} is not trusted any more.': '{{label}} gilt nicht mehr als vertrauenswürdig.',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
   '{{name}} is not pinned any more.': '{{name}} ist nicht mehr angeheftet.',

@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '1 message from another session waits: /peers': '1 message from another session waits: /peers',
   '1 more file': '1 more file',
   '<folder>': '<folder>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<memory text to remove>',
   '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
@@ -37,6 +40,7 @@ export default {
   'API Key - {{authType}}': 'API Key - {{authType}}',
   Accept: 'Accept',
   'Accept ghost text or completion': 'Accept ghost text or completion',
+  'Accepted: {{count}}': 'Accepted: {{count}}',
   Account: 'Account',
   'Active: {{count}}': 'Active: {{count}}',
   'Add files or folders as context': 'Add files or folders as context',
@@ -139,6 +143,8 @@ export default {
   Disable: 'Disable',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
+  'Drop a message that waits': 'Drop a message that waits',
+  'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
   'Edit files without asking': 'Edit files without asking',
   'Edited {{count}} files': 'Edited {{count}} files',
   Enable: 'Enable',
@@ -209,6 +215,7 @@ export default {
   'Last run: {{time}}': 'Last run: {{time}}',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let the agent read a message that waits': 'Let the agent read a message that waits',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -228,6 +235,10 @@ export default {
   Medium: 'Medium',
   Memory: 'Memory',
   'Memory Usage': 'Memory Usage',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   Model: 'Model',
   'Model:': 'Model:',
@@ -257,6 +268,8 @@ export default {
   'No sessions found.': 'No sessions found.',
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No tool servers are configured.': 'No tool servers are configured.',
+  'No trusted controller has the id {{id}}.': 'No trusted controller has the id {{id}}.',
+  'No waiting message has the id {{id}}.': 'No waiting message has the id {{id}}.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
@@ -273,6 +286,7 @@ export default {
   'Open command menu': 'Open command menu',
   'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
+  'Other sessions can not write to this one:': 'Other sessions can not write to this one:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Others read the settings of the project, so variables and headers were left out of: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -346,6 +360,8 @@ export default {
     'Session is still initializing — try again in a moment.',
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Settings file: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Several waiting messages have an id that begins with {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
@@ -353,9 +369,13 @@ export default {
     'Show and change tool servers, and sign in to them',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
+  'Show the programs that may hand work to your sessions':
+    'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show version, model and platform': 'Show version, model and platform',
   'Show what has changed in your files': 'Show what has changed in your files',
+  'Show what other sessions have written and waits for you':
+    'Show what other sessions have written and waits for you',
   'Show what tarn can do': 'Show what tarn can do',
   'Show whether your editor is connected': 'Show whether your editor is connected',
   'Show which of them are in use': 'Show which of them are in use',
@@ -408,6 +428,8 @@ export default {
     'The answer has no such part, so nothing was copied.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'The conversation has no room for more messages now. Those that wait stay here.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.',
@@ -473,6 +495,7 @@ export default {
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   Tree: 'Tree',
+  'Trust such a program no longer': 'Trust such a program no longer',
   'Try the last prompt again': 'Try the last prompt again',
   'Type / to see all available commands.': 'Type / to see all available commands.',
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
@@ -598,6 +621,8 @@ export default {
     '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} messages from other sessions wait: /peers',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
@@ -607,6 +632,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{label}} is not trusted any more.': '{{label}} is not trusted any more.',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
   '{{name}} is not pinned any more.': '{{name}} is not pinned any more.',

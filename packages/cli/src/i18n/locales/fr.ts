@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
   '... {{count}} more calls': '... {{count}} autres appels',
+  '1 message from another session waits: /peers': '1 message d’une autre session attend : /peers',
   '1 more file': '1 autre fichier',
   '<folder>': '<dossier>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<texte à oublier>',
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
@@ -38,6 +41,7 @@ export default {
   'API Key - {{authType}}': 'Clé API - {{authType}}',
   Accept: 'Accepter',
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
+  'Accepted: {{count}}': 'Acceptés : {{count}}',
   Account: 'Compte',
   'Active: {{count}}': 'Actives : {{count}}',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
@@ -144,6 +148,8 @@ export default {
   Disable: 'Désactiver',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
+  'Drop a message that waits': 'Écarter un message en attente',
+  'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
   'Edit files without asking': 'Modifier les fichiers sans demander',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
   Enable: 'Activer',
@@ -215,6 +221,7 @@ export default {
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let the agent read a message that waits': 'Laisser l’agent lire un message en attente',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -234,6 +241,10 @@ export default {
   Medium: 'Moyen',
   Memory: 'Mémoire',
   'Memory Usage': 'Mémoire utilisée',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Les messages entre sessions sont désactivés. Mettez agents.crossSessionMessaging à true et relancez tarn.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   Model: 'Modèle',
   'Model:': 'Modèle :',
@@ -264,6 +275,9 @@ export default {
   'No sessions found.': 'Aucune session trouvée.',
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
+  'No trusted controller has the id {{id}}.':
+    'Aucun contrôleur de confiance n’a l’identifiant {{id}}.',
+  'No waiting message has the id {{id}}.': 'Aucun message en attente n’a l’identifiant {{id}}.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
@@ -280,6 +294,8 @@ export default {
   'Open command menu': 'Ouvrir le menu des commandes',
   'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
   'OpenAI-compatible': 'Compatible OpenAI',
+  'Other sessions can not write to this one:':
+    'Les autres sessions ne peuvent pas écrire à celle-ci :',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     "D'autres lisent les réglages du projet ; variables et en-têtes omis pour : {{names}}",
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -352,6 +368,8 @@ export default {
     'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Plusieurs messages en attente ont un identifiant qui commence par {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
@@ -361,10 +379,14 @@ export default {
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the programs that may hand work to your sessions':
+    'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
+  'Show what other sessions have written and waits for you':
+    'Voir ce que d’autres sessions ont écrit et qui vous attend',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
   'Show which of them are in use': 'Montrer celles qui servent',
@@ -417,6 +439,8 @@ export default {
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
@@ -486,6 +510,7 @@ export default {
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   Tree: 'Arborescence',
+  'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
   'Try the last prompt again': 'Réessayer la dernière saisie',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
   'Type a prompt, / for commands, @ for files':
@@ -616,6 +641,8 @@ export default {
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} messages d’autres sessions attendent : /peers',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
@@ -625,6 +652,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable. Définissez-la dans votre fichier .env ou dans l'environnement.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{label}} is not trusted any more.': '{{label}} n’est plus considéré comme fiable.',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
   '{{name}} is not pinned any more.': "{{name}} n'est plus épinglée.",

@@ -19,8 +19,12 @@ export default {
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
+  '1 message from another session waits: /peers':
+    '別のセッションからのメッセージが 1 件待っています: /peers',
   '1 more file': '他 1 ファイル',
   '<folder>': '<フォルダー>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<忘れる内容>',
   '<name>': '<名前>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
@@ -36,6 +40,7 @@ export default {
   'API Key - {{authType}}': 'API キー - {{authType}}',
   Accept: '受け入れる',
   'Accept ghost text or completion': '候補のテキストや補完を確定',
+  'Accepted: {{count}}': '受け入れ: {{count}} 件',
   Account: 'アカウント',
   'Active: {{count}}': '使用中: {{count}}',
   'Add files or folders as context': 'ファイルやフォルダーをコンテキストに追加',
@@ -139,6 +144,8 @@ export default {
   Disable: '無効にする',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
   'Do you want to go ahead?': '続けますか？',
+  'Drop a message that waits': '待っているメッセージを破棄する',
+  'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
   'Edit files without asking': '確認せずにファイルを編集',
   'Edited {{count}} files': '{{count}} 件のファイルを編集',
   Enable: '有効にする',
@@ -209,6 +216,7 @@ export default {
   'Last run: {{time}}': '前回の実行: {{time}}',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let the agent read a message that waits': '待っているメッセージをエージェントに読ませる',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
@@ -227,6 +235,10 @@ export default {
   Medium: '中程度',
   Memory: 'メモリ',
   'Memory Usage': 'メモリ使用量',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'セッション間のメッセージは無効です。agents.crossSessionMessaging を true にして tarn を再起動してください。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   Model: 'モデル',
   'Model:': 'モデル:',
@@ -257,6 +269,8 @@ export default {
   'No sessions found.': 'セッションが見つかりません。',
   'No tool has shown anything yet.': 'まだ表示されたものはありません。',
   'No tool servers are configured.': 'ツールサーバーは設定されていません。',
+  'No trusted controller has the id {{id}}.': 'ID {{id}} の信頼済みコントローラーはありません。',
+  'No waiting message has the id {{id}}.': 'ID {{id}} の待機中のメッセージはありません。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
   'Nothing fits the search.': '検索に一致するものがありません。',
@@ -272,6 +286,7 @@ export default {
   'Open command menu': 'コマンドメニューを開く',
   'Open what the agent remembers': 'エージェントが覚えている内容を開く',
   'OpenAI-compatible': 'OpenAI 互換',
+  'Other sessions can not write to this one:': '他のセッションはこのセッションに書き込めません:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'プロジェクト設定は他の人も読むため、変数とヘッダーを省きました: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -346,15 +361,21 @@ export default {
     'セッションを準備中です。少し待ってからもう一度お試しください。',
   Sessions: 'セッション',
   'Settings file: {{path}}': '設定ファイル: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '{{id}} で始まる ID の待機中のメッセージが複数あります。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab で確認なしに許可する範囲を変更します。',
   'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
   'Show and change tool servers, and sign in to them': 'ツールサーバーの表示、変更、サインイン',
   'Show and stop what runs in the background': 'バックグラウンドの作業を表示・停止する',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
+  'Show the programs that may hand work to your sessions':
+    'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',
   'Show what has changed in your files': 'ファイルの変更内容を表示',
+  'Show what other sessions have written and waits for you':
+    '他のセッションから届き、確認を待っているメッセージを表示する',
   'Show what tarn can do': 'tarn でできることを表示',
   'Show whether your editor is connected': 'エディターが接続されているかを表示する',
   'Show which of them are in use': '使われているものを表示する',
@@ -407,6 +428,8 @@ export default {
     '回答にその部分はないため、何もコピーしていません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '高速モデルがタイトルを生成できませんでした (制限、認証、ネットワーク、または予期しない形式)。デバッグログを確認するか、もう一度お試しください。',
@@ -473,6 +496,7 @@ export default {
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   Tree: 'ツリー',
+  'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
   'Try the last prompt again': '最後の入力をもう一度試す',
   'Type / to see all available commands.': '/ を入力するとすべてのコマンドが表示されます。',
   'Type a prompt, / for commands, @ for files': '入力してください。/ でコマンド、@ でファイル',
@@ -601,6 +625,8 @@ export default {
     '{{count}} ファイルが変更されましたが、差分が大きすぎて一覧にできません (+{{added}} / -{{removed}})。詳細は `git diff` を使ってください。',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 件のファイルを変更、+{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '他のセッションからのメッセージが {{count}} 件待っています: /peers',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
@@ -611,6 +637,7 @@ export default {
     '環境変数 {{envKeyHint}} が見つかりません。.env ファイルまたは環境変数で設定してください。',
   '{{from}} does not answer. {{to}} takes over.':
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
+  '{{label}} is not trusted any more.': '{{label}} は信頼されなくなりました。',
   '{{name}} asks:': '{{name}} からの質問:',
   '{{name}} is connected.': '{{name}} に接続しました。',
   '{{name}} is not pinned any more.': '{{name}} の固定を解除しました。',

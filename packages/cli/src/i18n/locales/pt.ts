@@ -19,8 +19,12 @@ export default {
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
+  '1 message from another session waits: /peers':
+    '1 mensagem de outra sessão está à espera: /peers',
   '1 more file': 'Mais 1 ficheiro',
   '<folder>': '<pasta>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<texto a esquecer>',
   '<name>': '<nome>',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
@@ -37,6 +41,7 @@ export default {
   'API Key - {{authType}}': 'Chave de API - {{authType}}',
   Accept: 'Aceitar',
   'Accept ghost text or completion': 'Aceitar o texto sugerido ou o complemento',
+  'Accepted: {{count}}': 'Aceites: {{count}}',
   Account: 'Conta',
   'Active: {{count}}': 'Ativas: {{count}}',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
@@ -141,6 +146,8 @@ export default {
   Disable: 'Desativar',
   'Do you trust this folder?': 'Você confia nesta pasta?',
   'Do you want to go ahead?': 'Quer continuar?',
+  'Drop a message that waits': 'Descartar uma mensagem em espera',
+  'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
   'Edit files without asking': 'Editar arquivos sem perguntar',
   'Edited {{count}} files': '{{count}} ficheiros alterados',
   Enable: 'Ativar',
@@ -214,6 +221,7 @@ export default {
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let the agent read a message that waits': 'Deixar o agente ler uma mensagem em espera',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -233,6 +241,10 @@ export default {
   Medium: 'Médio',
   Memory: 'Memória',
   'Memory Usage': 'Uso de memória',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'As mensagens entre sessões estão desligadas. Defina agents.crossSessionMessaging como true e inicie o tarn de novo.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   Model: 'Modelo',
   'Model:': 'Modelo:',
@@ -263,6 +275,8 @@ export default {
   'No sessions found.': 'Nenhuma sessão encontrada.',
   'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
   'No tool servers are configured.': 'Nenhum servidor de ferramentas configurado.',
+  'No trusted controller has the id {{id}}.': 'Nenhum controlador de confiança tem o id {{id}}.',
+  'No waiting message has the id {{id}}.': 'Nenhuma mensagem em espera tem o id {{id}}.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
@@ -279,6 +293,7 @@ export default {
   'Open command menu': 'Abrir o menu de comandos',
   'Open what the agent remembers': 'Abrir o que o agente recorda',
   'OpenAI-compatible': 'Compatível com OpenAI',
+  'Other sessions can not write to this one:': 'Outras sessões não podem escrever a esta:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Outros leem as configurações do projeto; variáveis e cabeçalhos omitidos em: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -352,6 +367,8 @@ export default {
     'A sessão ainda está a iniciar — tente de novo daqui a pouco.',
   Sessions: 'Sessões',
   'Settings file: {{path}}': 'Arquivo de configurações: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Várias mensagens em espera têm um id que começa por {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
   'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
@@ -360,9 +377,13 @@ export default {
   'Show and stop what runs in the background': 'Mostrar e parar o que roda em segundo plano',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
+  'Show the programs that may hand work to your sessions':
+    'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
   'Show what has changed in your files': 'Mostrar o que mudou nos seus ficheiros',
+  'Show what other sessions have written and waits for you':
+    'Mostrar o que outras sessões escreveram e está à sua espera',
   'Show what tarn can do': 'Mostrar o que o tarn pode fazer',
   'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
   'Show which of them are in use': 'Mostrar quais estão em uso',
@@ -415,6 +436,8 @@ export default {
     'A resposta não tem essa parte, por isso nada foi copiado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'O modelo rápido não conseguiu gerar um título (limite, autenticação, rede ou formato inesperado). Veja o registo de depuração ou tente de novo.',
@@ -482,6 +505,7 @@ export default {
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   Tree: 'Árvore',
+  'Trust such a program no longer': 'Deixar de confiar num desses programas',
   'Try the last prompt again': 'Tentar a última entrada de novo',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
   'Type a prompt, / for commands, @ for files':
@@ -612,6 +636,8 @@ export default {
     '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} mensagens de outras sessões estão à espera: /peers',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
@@ -621,6 +647,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada. Defina-a no arquivo .env ou nas variáveis de ambiente.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{label}} is not trusted any more.': '{{label}} já não é de confiança.',
   '{{name}} asks:': '{{name}} pergunta:',
   '{{name}} is connected.': '{{name}} está conectado.',
   '{{name}} is not pinned any more.': '{{name}} não está mais fixada.',

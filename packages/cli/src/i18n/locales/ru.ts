@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
+  '1 message from another session waits: /peers': 'Ожидает 1 сообщение из другого сеанса: /peers',
   '1 more file': 'Ещё 1 файл',
   '<folder>': '<папка>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<текст, который нужно забыть>',
   '<name>': '<имя>',
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
@@ -36,6 +39,7 @@ export default {
   'API Key - {{authType}}': 'Ключ API - {{authType}}',
   Accept: 'Принимать',
   'Accept ghost text or completion': 'Принять подсказку или дополнение',
+  'Accepted: {{count}}': 'Принято: {{count}}',
   Account: 'Учётная запись',
   'Active: {{count}}': 'Используются: {{count}}',
   'Add files or folders as context': 'Добавить файлы или папки в контекст',
@@ -138,6 +142,8 @@ export default {
   Disable: 'Выключить',
   'Do you trust this folder?': 'Доверяете ли вы этой папке?',
   'Do you want to go ahead?': 'Продолжить?',
+  'Drop a message that waits': 'Отбросить ожидающее сообщение',
+  'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
   'Edit files without asking': 'Изменять файлы без вопросов',
   'Edited {{count}} files': 'Изменено файлов: {{count}}',
   Enable: 'Включить',
@@ -210,6 +216,7 @@ export default {
   'Last run: {{time}}': 'Последний запуск: {{time}}',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let the agent read a message that waits': 'Дать агенту прочитать ожидающее сообщение',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
@@ -228,6 +235,10 @@ export default {
   Medium: 'Средний',
   Memory: 'Память',
   'Memory Usage': 'Использование памяти',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Сообщения между сеансами выключены. Задайте agents.crossSessionMessaging значение true и запустите tarn снова.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   Model: 'Модель',
   'Model:': 'Модель:',
@@ -257,6 +268,9 @@ export default {
   'No sessions found.': 'Сеансы не найдены.',
   'No tool has shown anything yet.': 'Инструменты пока ничего не показали.',
   'No tool servers are configured.': 'Серверы инструментов не настроены.',
+  'No trusted controller has the id {{id}}.':
+    'Нет доверенного контроллера с идентификатором {{id}}.',
+  'No waiting message has the id {{id}}.': 'Нет ожидающего сообщения с идентификатором {{id}}.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
   'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
   'Nothing fits the search.': 'Ничего не найдено.',
@@ -272,6 +286,7 @@ export default {
   'Open command menu': 'Открыть меню команд',
   'Open what the agent remembers': 'Открыть то, что помнит агент',
   'OpenAI-compatible': 'Совместимый с OpenAI',
+  'Other sessions can not write to this one:': 'Другие сеансы не могут писать в этот:',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     'Настройки проекта читают и другие, поэтому переменные и заголовки опущены у: {{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -345,6 +360,8 @@ export default {
     'Сессия ещё запускается — попробуйте чуть позже.',
   Sessions: 'Сеансы',
   'Settings file: {{path}}': 'Файл настроек: {{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Несколько ожидающих сообщений имеют идентификатор, начинающийся с {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab меняет то, что можно делать без вопроса.',
   'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
@@ -352,9 +369,13 @@ export default {
     'Показать и изменить серверы инструментов, войти в них',
   'Show and stop what runs in the background': 'Показать и остановить фоновую работу',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
+  'Show the programs that may hand work to your sessions':
+    'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show version, model and platform': 'Показать версию, модель и платформу',
   'Show what has changed in your files': 'Показать изменения в файлах',
+  'Show what other sessions have written and waits for you':
+    'Показать сообщения из других сеансов, которые ждут вас',
   'Show what tarn can do': 'Показать, что умеет tarn',
   'Show whether your editor is connected': 'Показать, подключён ли редактор',
   'Show which of them are in use': 'Показать, какие из них используются',
@@ -407,6 +428,8 @@ export default {
     'В ответе нет такой части, поэтому ничего не скопировано.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Быстрая модель не смогла придумать название (лимит, вход, сеть или неожиданный ответ). Посмотрите журнал отладки или попробуйте ещё раз.',
@@ -474,6 +497,7 @@ export default {
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   Tree: 'Дерево',
+  'Trust such a program no longer': 'Больше не доверять такой программе',
   'Try the last prompt again': 'Повторить последний запрос',
   'Type / to see all available commands.': 'Введите /, чтобы увидеть все команды.',
   'Type a prompt, / for commands, @ for files': 'Введите запрос, / для команд, @ для файлов',
@@ -602,6 +626,8 @@ export default {
     'Изменено файлов: {{count}}, но различия слишком велики для списка (+{{added}} / -{{removed}}). Подробности покажет `git diff`.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     'Изменено файлов: {{count}}, +{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    'Ожидают сообщения из других сеансов ({{count}}): /peers',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
@@ -611,6 +637,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     'Переменная окружения {{envKeyHint}} не найдена. Задайте её в файле .env или в окружении.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
+  '{{label}} is not trusted any more.': '{{label}} больше не пользуется доверием.',
   '{{name}} asks:': '{{name}} спрашивает:',
   '{{name}} is connected.': '{{name}} подключён.',
   '{{name}} is not pinned any more.': '{{name}} больше не закреплён.',

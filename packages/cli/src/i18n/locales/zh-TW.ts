@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
   '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
+  '1 message from another session waits: /peers': '有 1 則來自其他工作階段的訊息在等待：/peers',
   '1 more file': '還有 1 個檔案',
   '<folder>': '<資料夾>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<要忘記的內容>',
   '<name>': '<名稱>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
@@ -35,6 +38,7 @@ export default {
   'API Key - {{authType}}': 'API 金鑰 - {{authType}}',
   Accept: '接受',
   'Accept ghost text or completion': '接受建議文字或補全',
+  'Accepted: {{count}}': '已接受：{{count}}',
   Account: '帳號',
   'Active: {{count}}': '使用中：{{count}}',
   'Add files or folders as context': '加入檔案或資料夾作為上下文',
@@ -130,6 +134,8 @@ export default {
   Disable: '停用',
   'Do you trust this folder?': '您信任此資料夾嗎？',
   'Do you want to go ahead?': '要繼續嗎？',
+  'Drop a message that waits': '捨棄一則等待中的訊息',
+  'Dropped: {{count}}. The sender is told.': '已捨棄：{{count}}。傳送者會收到通知。',
   'Edit files without asking': '編輯檔案時不詢問',
   'Edited {{count}} files': '編輯了 {{count}} 個檔案',
   Enable: '啟用',
@@ -195,6 +201,7 @@ export default {
   'Last run: {{time}}': '上次執行：{{time}}',
   'Leave, when the prompt is empty': '輸入為空時離開',
   'Let a skill be put away when it is not used': '允許封存未使用的技能',
+  'Let the agent read a message that waits': '讓代理讀取一則等待中的訊息',
   'Let the running command go on in the background': '讓執行中的命令在背景繼續',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '第 {{first}} 至 {{last}} 行，共 {{count}} 行 · 用 Page Up 和 Page Down 檢視其餘部分',
@@ -212,6 +219,10 @@ export default {
   Medium: '中',
   Memory: '記憶',
   'Memory Usage': '記憶體用量',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    '工作階段間的訊息已關閉。請將 agents.crossSessionMessaging 設為 true 並重新啟動 tarn。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '已捨棄來自其他工作階段的訊息（{{count}} 則）：一次過多，或內容重複。',
   'Missing: {{names}}. The arguments are:': '缺少：{{names}}。引數如下：',
   Model: '模型',
   'Model:': '模型：',
@@ -240,6 +251,8 @@ export default {
   'No sessions found.': '找不到工作階段。',
   'No tool has shown anything yet.': '還沒有工具顯示任何內容。',
   'No tool servers are configured.': '未設定工具伺服器。',
+  'No trusted controller has the id {{id}}.': '沒有 ID 為 {{id}} 的受信任控制器。',
+  'No waiting message has the id {{id}}.': '沒有 ID 為 {{id}} 的等待訊息。',
   'No, and say what to do instead (esc)': '否,並說明該怎麼做 (esc)',
   'Not enough conversation context for a recap yet.': '對話內容還不足以產生回顧。',
   'Nothing fits the search.': '沒有符合的結果。',
@@ -255,6 +268,7 @@ export default {
   'Open command menu': '開啟命令選單',
   'Open what the agent remembers': '開啟代理記住的內容',
   'OpenAI-compatible': '相容 OpenAI',
+  'Other sessions can not write to this one:': '其他工作階段無法向此工作階段傳送訊息：',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     '專案設定會被他人讀取,因此以下伺服器未匯入變數和標頭:{{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -321,15 +335,20 @@ export default {
   'Session is still initializing — try again in a moment.': '工作階段仍在初始化，請稍後再試。',
   Sessions: '工作階段',
   'Settings file: {{path}}': '設定檔：{{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '有多則等待訊息的 ID 以 {{id}} 開頭。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab 變更無需詢問即可執行的操作。',
   'Show and change the connection to your editor': '顯示和變更與編輯器的連線',
   'Show and change tool servers, and sign in to them': '檢視和變更工具伺服器並登入',
   'Show and stop what runs in the background': '顯示並停止背景工作',
   'Show results, changes and thoughts as a whole': '完整顯示結果、變更和思考',
+  'Show the programs that may hand work to your sessions': '顯示可以向您的工作階段分派工作的程式',
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show version, model and platform': '顯示版本、模型與平台',
   'Show what has changed in your files': '顯示檔案中的變更',
+  'Show what other sessions have written and waits for you':
+    '顯示其他工作階段傳來、等待您處理的訊息',
   'Show what tarn can do': '顯示 tarn 的功能',
   'Show whether your editor is connected': '顯示編輯器是否已連線',
   'Show which of them are in use': '顯示哪些正在使用',
@@ -379,6 +398,8 @@ export default {
   'The answer has no such part, so nothing was copied.': '回答中沒有該部分，未複製任何內容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '變更後的設定「{{keys}}」尚未生效：{{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '對話目前無法容納更多訊息。等待中的訊息會保留在這裡。',
   'The export failed: {{message}}': '匯出失敗：{{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '快速模型無法產生標題（限流、認證、網路或回應格式異常）。請查看除錯記錄或重試。',
@@ -444,6 +465,7 @@ export default {
   'Tool Server {{name}}': '工具伺服器 {{name}}',
   'Tool Servers': '工具伺服器',
   Tree: '樹狀',
+  'Trust such a program no longer': '不再信任此類程式',
   'Try the last prompt again': '重試上一個輸入',
   'Type / to see all available commands.': '輸入 / 查看所有可用命令。',
   'Type a prompt, / for commands, @ for files': '輸入提示，/ 使用指令，@ 引用檔案',
@@ -565,6 +587,8 @@ export default {
     '{{count}} 個檔案已變更，但差異過大，無法逐一列出（+{{added}} / -{{removed}}）。請用 `git diff` 檢視詳情。',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 個檔案已變更，+{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '有 {{count}} 則來自其他工作階段的訊息在等待：/peers',
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',
@@ -574,6 +598,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     '找不到環境變數 {{envKeyHint}}。請在 .env 檔案或環境變數中設定。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 沒有回應，由 {{to}} 接替。',
+  '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{name}} asks:': '{{name}} 詢問：',
   '{{name}} is connected.': '{{name}} 已連線。',
   '{{name}} is not pinned any more.': '{{name}} 已取消釘選。',

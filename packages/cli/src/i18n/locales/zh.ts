@@ -19,8 +19,11 @@ export default {
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
   '... {{count}} more calls': '... 还有 {{count}} 次调用',
+  '1 message from another session waits: /peers': '有 1 条来自其他会话的消息在等待：/peers',
   '1 more file': '还有 1 个文件',
   '<folder>': '<文件夹>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<要忘记的内容>',
   '<name>': '<名称>',
   '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
@@ -35,6 +38,7 @@ export default {
   'API Key - {{authType}}': 'API 密钥 - {{authType}}',
   Accept: '接受',
   'Accept ghost text or completion': '接受建议文本或补全',
+  'Accepted: {{count}}': '已接受：{{count}}',
   Account: '账户',
   'Active: {{count}}': '使用中：{{count}}',
   'Add files or folders as context': '添加文件或文件夹作为上下文',
@@ -130,6 +134,8 @@ export default {
   Disable: '停用',
   'Do you trust this folder?': '您信任此文件夹吗？',
   'Do you want to go ahead?': '要继续吗？',
+  'Drop a message that waits': '丢弃一条等待中的消息',
+  'Dropped: {{count}}. The sender is told.': '已丢弃：{{count}}。发送者会收到通知。',
   'Edit files without asking': '编辑文件时不询问',
   'Edited {{count}} files': '编辑了 {{count}} 个文件',
   Enable: '启用',
@@ -195,6 +201,7 @@ export default {
   'Last run: {{time}}': '上次运行：{{time}}',
   'Leave, when the prompt is empty': '输入为空时退出',
   'Let a skill be put away when it is not used': '允许归档未使用的技能',
+  'Let the agent read a message that waits': '让智能体读取一条等待中的消息',
   'Let the running command go on in the background': '让正在运行的命令在后台继续',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '第 {{first}} 至 {{last}} 行，共 {{count}} 行 · 用 Page Up 和 Page Down 查看其余部分',
@@ -212,6 +219,10 @@ export default {
   Medium: '中',
   Memory: '记忆',
   'Memory Usage': '内存占用',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    '会话间消息已关闭。请将 agents.crossSessionMessaging 设为 true 并重新启动 tarn。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '已丢弃来自其他会话的消息（{{count}} 条）：一次过多，或内容重复。',
   'Missing: {{names}}. The arguments are:': '缺少：{{names}}。参数如下：',
   Model: '模型',
   'Model:': '模型：',
@@ -240,6 +251,8 @@ export default {
   'No sessions found.': '未找到会话。',
   'No tool has shown anything yet.': '还没有工具显示任何内容。',
   'No tool servers are configured.': '未配置工具服务器。',
+  'No trusted controller has the id {{id}}.': '没有 ID 为 {{id}} 的受信任控制器。',
+  'No waiting message has the id {{id}}.': '没有 ID 为 {{id}} 的等待消息。',
   'No, and say what to do instead (esc)': '否,并说明该怎么做 (esc)',
   'Not enough conversation context for a recap yet.': '对话内容还不足以生成回顾。',
   'Nothing fits the search.': '没有匹配的结果。',
@@ -255,6 +268,7 @@ export default {
   'Open command menu': '打开命令菜单',
   'Open what the agent remembers': '打开代理记住的内容',
   'OpenAI-compatible': '兼容 OpenAI',
+  'Other sessions can not write to this one:': '其他会话无法向此会话发送消息：',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
     '项目设置会被他人读取,因此以下服务器未导入变量和标头:{{names}}',
   'Oversized file — diff omitted. Use `git diff` to inspect.':
@@ -320,15 +334,19 @@ export default {
   'Session is still initializing — try again in a moment.': '会话仍在初始化，请稍后再试。',
   Sessions: '会话',
   'Settings file: {{path}}': '设置文件：{{path}}',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '有多条等待消息的 ID 以 {{id}} 开头。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab 更改无需询问即可执行的操作。',
   'Show and change the connection to your editor': '显示和更改与编辑器的连接',
   'Show and change tool servers, and sign in to them': '查看和更改工具服务器并登录',
   'Show and stop what runs in the background': '显示并停止后台工作',
   'Show results, changes and thoughts as a whole': '完整显示结果、更改和思考',
+  'Show the programs that may hand work to your sessions': '显示可以向您的会话分派工作的程序',
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show version, model and platform': '显示版本、模型和平台',
   'Show what has changed in your files': '显示文件中的更改',
+  'Show what other sessions have written and waits for you': '显示其他会话发来、等待您处理的消息',
   'Show what tarn can do': '显示 tarn 的功能',
   'Show whether your editor is connected': '显示编辑器是否已连接',
   'Show which of them are in use': '显示哪些正在使用',
@@ -378,6 +396,8 @@ export default {
   'The answer has no such part, so nothing was copied.': '回答中没有该部分，未复制任何内容。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '更改后的设置“{{keys}}”尚未生效：{{message}}',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '对话目前无法容纳更多消息。等待中的消息会保留在这里。',
   'The export failed: {{message}}': '导出失败：{{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '快速模型无法生成标题（限流、认证、网络或响应格式异常）。请查看调试日志或重试。',
@@ -443,6 +463,7 @@ export default {
   'Tool Server {{name}}': '工具服务器 {{name}}',
   'Tool Servers': '工具服务器',
   Tree: '树形',
+  'Trust such a program no longer': '不再信任此类程序',
   'Try the last prompt again': '重试上一个输入',
   'Type / to see all available commands.': '输入 / 查看所有可用命令。',
   'Type a prompt, / for commands, @ for files': '输入提示，/ 使用命令，@ 引用文件',
@@ -564,6 +585,8 @@ export default {
     '{{count}} 个文件已更改，但差异过大，无法逐个列出（+{{added}} / -{{removed}}）。请用 `git diff` 查看详情。',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 个文件已更改，+{{added}} / -{{removed}}',
+  '{{count}} messages from other sessions wait: /peers':
+    '有 {{count}} 条来自其他会话的消息在等待：/peers',
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',
@@ -573,6 +596,7 @@ export default {
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
     '未找到环境变量 {{envKeyHint}}。请在 .env 文件或环境变量中设置。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 没有响应，由 {{to}} 接替。',
+  '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{name}} asks:': '{{name}} 询问：',
   '{{name}} is connected.': '{{name}} 已连接。',
   '{{name}} is not pinned any more.': '{{name}} 已取消固定。',

@@ -17,6 +17,8 @@ interface FooterProps {
   vimMode?: string | undefined;
   /** Said in the place of everything else, such as how to end the session. */
   notice?: string | undefined;
+  /** In a line of its own. */
+  remark?: string;
 }
 
 /** One line below the prompt. */
@@ -28,6 +30,7 @@ export function Footer({
   width,
   vimMode,
   notice,
+  remark,
 }: FooterProps): ReactNode {
   if (notice) {
     return (
@@ -42,13 +45,20 @@ export function Footer({
   const modeName = formatApprovalModeName(approvalMode);
   const room = width - stringWidth(modeName + vimLabel) - GAP;
   return (
-    <Box width={width} justifyContent="space-between">
-      <Text color={getApprovalModeIndicatorColor(approvalMode)}>
-        {modeName}
-        <Text color={theme.text.secondary}>{vimLabel}</Text>
-      </Text>
-      <Text color={theme.text.secondary}>{truncateToWidth(facts, room)}</Text>
-    </Box>
+    <>
+      <Box width={width} justifyContent="space-between">
+        <Text color={getApprovalModeIndicatorColor(approvalMode)}>
+          {modeName}
+          <Text color={theme.text.secondary}>{vimLabel}</Text>
+        </Text>
+        <Text color={theme.text.secondary}>{truncateToWidth(facts, room)}</Text>
+      </Box>
+      {remark && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {remark}
+        </Text>
+      )}
+    </>
   );
 }
 
