@@ -1,4 +1,5 @@
 import type { CommandModule } from 'yargs';
+import { controllersCommand } from './controllersCommand.ts';
 import { psCommand } from './psCommand.ts';
 
 export const sessionsCommand: CommandModule = {
@@ -28,6 +29,7 @@ export const sessionsCommand: CommandModule = {
         },
       })
       .command(psCommand)
+      .command(controllersCommand)
       .command({
         command: 'unlock <id>',
         describe: 'Free a session whose lock was left behind',

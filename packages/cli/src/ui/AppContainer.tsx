@@ -54,6 +54,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [tip] = useState(() => pickStartupTip());
   const [branch, setBranch] = useState<string>();
   const [hookStatus, setHookStatus] = useState('');
+  const [remark, setRemark] = useState('');
   const [vimMode, setVimMode] = useState<string>();
   /** The first one is open, the others wait. */
   const [[dialog], setDialogs] = useState<readonly DialogRequest[]>([]);
@@ -183,7 +184,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         context={{
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
           isToolRunning: calls.some(({ status }) => status === 'executing'),
-          ...{ redraw, setBranch, setHookStatus },
+          ...{ redraw, setBranch, setHookStatus, setRemark },
           isReady,
         }}
       />
@@ -274,6 +275,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             vimMode={vimMode}
             newRows={scrolled.newRows}
             notice={scrolled.notice ?? keys.notice}
+            remark={remark}
           />
         </Box>
       )}

@@ -41,6 +41,8 @@ export interface AppContext {
   setBranch: (name: string | undefined) => void;
   /** What a running hook says about itself. */
   setHookStatus: (text: string) => void;
+  /** What the user should know while it is so. */
+  setRemark: (text: string) => void;
 }
 
 export type AppEffect = (context: AppContext) => void;
@@ -228,6 +230,18 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     useEffect(() => {
       if (isReady) session.starting.config.announceSession();
     }, [isReady, session]),
+
+  /** Its address goes into the list of running sessions. */
+  peerMessages: ({ isReady, session, setRemark }) =>
+    useEffect(() => {
+      const { settings } = session.starting;
+      if (!isReady || !settings.merged.agents?.crossSessionMessaging) return;
+      const follow = async () => {
+        const { followPeerMessages } = await import('./conversation/peerMessages.ts');
+        await followPeerMessages(session, setRemark);
+      };
+      follow().catch(error => logger.warn('Other sessions can not write to this one:', error));
+    }, [isReady, session, setRemark]),
 };
 
 /** Runs the list. Draws nothing. */

@@ -24,6 +24,7 @@ export interface AutoModeDenialState {
 
 /** As the user wrote it: whoever reads a member checks its type. */
 export interface AgentsSettings {
+  crossSessionMessaging?: boolean;
   builtin?: { exploreModel?: string };
   modelGrades?: Record<string, string>;
   allowedGrades?: string[];

@@ -31,8 +31,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
   '... {{count}} more calls': '... {{count}} crides més',
+  '1 message from another session waits: /peers': 'Un missatge d’una altra sessió espera: /peers',
   '1 more file': '1 fitxer més',
   '<folder>': '<carpeta>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': "<text que s'ha d'oblidar>",
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
@@ -57,6 +60,7 @@ export default {
   'API client': 'API client',
   Accept: 'Accepta',
   'Accept ghost text or completion': 'Accepta el text suggerit o la compleció',
+  'Accepted: {{count}}': 'Acceptats: {{count}}',
   Account: 'Compte',
   'Active handles': 'Recursos oberts',
   'Active requests': 'Peticions actives',
@@ -278,6 +282,8 @@ export default {
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
   'Does not ask again for this summary': 'No torna a preguntar per aquest resum',
+  'Drop a message that waits': 'Descarta un missatge en espera',
+  'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
   Duration: 'Durada',
   Earlier: 'Abans',
   'Edit Color: {{name}}': 'Edita el color: {{name}}',
@@ -441,6 +447,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let the agent read a message that waits': 'Deixa que l’agent llegeixi un missatge en espera',
   'Let the model repeat itself.': 'Deixa que el model es repeteixi.',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
@@ -472,6 +479,10 @@ export default {
   'Memory pressure samples': 'Mostres de pressió de memòria',
   'Memory upkeep': 'Manteniment de la memòria',
   Messages: 'Missatges',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Els missatges entre sessions estan desactivats. Posa agents.crossSessionMessaging a true i torna a iniciar tarn.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
   'MiniMax models': 'Models MiniMax',
   Minutes: 'Minuts',
@@ -526,7 +537,10 @@ export default {
   'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
   'No tool servers are configured.': "No hi ha cap servidor d'eines configurat.",
   'No tools available': 'No hi ha eines disponibles',
+  'No trusted controller has the id {{id}}.':
+    'Cap controlador de confiança té l’identificador {{id}}.',
   'No usage data.': 'No hi ha dades d’ús.',
+  'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Node.js version': 'Versió de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -563,6 +577,7 @@ export default {
   'OpenAI-compatible': 'Compatible amb OpenAI',
   'Opening documentation in your browser: {{url}}': 'S’obre la documentació al navegador: {{url}}',
   'Other exit codes': 'Altres codis de sortida',
+  'Other sessions can not write to this one:': 'Altres sessions no poden escriure a aquesta:',
   'Other settings name {{model}}, which counts again from the next start.':
     'Altres preferències indiquen {{model}}, que tornarà a comptar al pròxim inici.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -738,6 +753,8 @@ export default {
     'No s’ha pogut carregar la configuració. Revisa si els fitxers tenen errors de sintaxi.',
   'Settings file: {{path}}': 'Fitxer de configuració: {{path}}',
   'Settings of the administrator': 'Configuració de l’administrador',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Diversos missatges en espera tenen un identificador que comença per {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
@@ -755,6 +772,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
+  'Show the programs that may hand work to your sessions':
+    'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
   'Show the tokens of a day': 'Mostra els tokens d’un dia',
@@ -763,6 +782,8 @@ export default {
   'Show version, model and platform': 'Mostra la versió, el model i la plataforma',
   "Show what fills the model's context window": 'Mostra què omple la finestra de context del model',
   'Show what has changed in your files': 'Mostra què ha canviat als vostres fitxers',
+  'Show what other sessions have written and waits for you':
+    'Mostra què han escrit altres sessions i t’espera',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show what the session and you have used': 'Mostra què heu gastat la sessió i tu',
   'Show where the files of this session lie': 'Mostra on són els fitxers d’aquesta sessió',
@@ -868,6 +889,8 @@ export default {
   'The colour theme.': 'El tema de colors.',
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
@@ -1014,6 +1037,7 @@ export default {
   'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
   Transcript: 'Transcripció',
   Tree: 'Arbre',
+  'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
   'Try the last prompt again': "Torna a provar l'última entrada",
   Turns: 'Torns',
   Type: 'Tipus',
@@ -1308,6 +1332,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} element(s)',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} missatges d’altres sessions esperen: /peers',
   '{{count}} more': '{{count}} més',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
@@ -1324,6 +1350,7 @@ export default {
   '{{file}} could not be read as a list.': 'No s’ha pogut llegir {{file}} com a llista.',
   '{{folder}} is not in the workspace.': "{{folder}} no és a l'espai de treball.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{label}} is not trusted any more.': '{{label}} ja no és de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} peticions)',
   '{{model}} always thinks.': '{{model}} pensa sempre.',

@@ -32,8 +32,12 @@ export default {
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
+  '1 message from another session waits: /peers':
+    '1 Nachricht einer anderen Sitzung wartet: /peers',
   '1 more file': '1 weitere Datei',
   '<folder>': '<Ordner>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<Text, der vergessen werden soll>',
   '<name>': '<Name>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
@@ -58,6 +62,7 @@ export default {
   'API client': 'API client',
   Accept: 'Annehmen',
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
+  'Accepted: {{count}}': 'Angenommen: {{count}}',
   Account: 'Konto',
   'Active handles': 'Offene Handles',
   'Active requests': 'Laufende Anfragen',
@@ -280,6 +285,8 @@ export default {
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
   'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
+  'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
+  'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
   Duration: 'Dauer',
   Earlier: 'Früher',
   'Edit Color: {{name}}': 'Farbe ändern: {{name}}',
@@ -447,6 +454,7 @@ export default {
     'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let the agent read a message that waits': 'Den Agenten eine wartende Nachricht lesen lassen',
   'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
@@ -477,6 +485,10 @@ export default {
   'Memory pressure samples': 'Messungen des Speichers',
   'Memory upkeep': 'Pflege des Gedächtnisses',
   Messages: 'Nachrichten',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Nachrichten zwischen Sitzungen sind ausgeschaltet. Setze agents.crossSessionMessaging auf true und starte tarn neu.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'MiMo models': 'MiMo-Modelle',
   'MiniMax models': 'MiniMax-Modelle',
   Minutes: 'Minuten',
@@ -529,7 +541,10 @@ export default {
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
   'No tools available': 'Keine Werkzeuge verfügbar',
+  'No trusted controller has the id {{id}}.':
+    'Kein vertrauenswürdiger Controller hat die ID {{id}}.',
   'No usage data.': 'Keine Daten.',
+  'No waiting message has the id {{id}}.': 'Keine wartende Nachricht hat die ID {{id}}.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Node.js version': 'Version von Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -567,6 +582,7 @@ export default {
   'Opening documentation in your browser: {{url}}':
     'Die Dokumentation wird im Browser geöffnet: {{url}}',
   'Other exit codes': 'Andere Exit-Codes',
+  'Other sessions can not write to this one:': 'Andere Sitzungen können dieser nicht schreiben:',
   'Other settings name {{model}}, which counts again from the next start.':
     'Andere Einstellungen nennen {{model}}; das gilt ab dem nächsten Start wieder.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -743,6 +759,8 @@ export default {
     'Die Einstellungen konnten nicht geladen werden. Prüfe die Dateien auf Syntaxfehler.',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
   'Settings of the administrator': 'Einstellungen des Administrators',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Mehrere wartende Nachrichten haben eine ID, die mit {{id}} beginnt.',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
@@ -760,6 +778,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the programs that may hand work to your sessions':
+    'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show the tokens of a day': 'Zeigt die Tokens eines Tages',
   'Show the tokens of a month': 'Zeigt die Tokens eines Monats',
@@ -767,6 +787,8 @@ export default {
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
   "Show what fills the model's context window": 'Zeigt, was das Kontextfenster des Modells füllt',
   'Show what has changed in your files': 'Zeigen, was sich in den Dateien geändert hat',
+  'Show what other sessions have written and waits for you':
+    'Zeigen, was andere Sitzungen geschrieben haben und auf dich wartet',
   'Show what tarn can do': 'Zeigen, was tarn kann',
   'Show what the session and you have used': 'Zeigt, was die Sitzung und du verbraucht haben',
   'Show where the files of this session lie': 'Zeigt, wo die Dateien dieser Sitzung liegen',
@@ -874,6 +896,8 @@ export default {
   'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
@@ -1024,6 +1048,7 @@ export default {
   'Total: {{tokens}} tokens': 'Gesamt: {{tokens}} Tokens',
   Transcript: 'Mitschrift',
   Tree: 'Baum',
+  'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
   Turns: 'Runden',
   Type: 'Art',
@@ -1320,6 +1345,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} Einträge',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} Nachrichten anderer Sitzungen warten: /peers',
   '{{count}} more': '{{count}} weitere',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
@@ -1336,6 +1363,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{label}} is not trusted any more.': '{{label}} gilt nicht mehr als vertrauenswürdig.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} Tokens ({{requests}} Anfragen)',
   '{{model}} always thinks.': '{{model}} denkt immer nach.',

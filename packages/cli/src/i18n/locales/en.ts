@@ -31,8 +31,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '1 message from another session waits: /peers': '1 message from another session waits: /peers',
   '1 more file': '1 more file',
   '<folder>': '<folder>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<memory text to remove>',
   '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
@@ -56,6 +59,7 @@ export default {
   'API client': 'API client',
   Accept: 'Accept',
   'Accept ghost text or completion': 'Accept ghost text or completion',
+  'Accepted: {{count}}': 'Accepted: {{count}}',
   Account: 'Account',
   'Active handles': 'Active handles',
   'Active requests': 'Active requests',
@@ -275,6 +279,8 @@ export default {
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
   'Does not ask again for this summary': 'Does not ask again for this summary',
+  'Drop a message that waits': 'Drop a message that waits',
+  'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
   Duration: 'Duration',
   Earlier: 'Earlier',
   'Edit Color: {{name}}': 'Edit Color: {{name}}',
@@ -434,6 +440,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Let Shift+Enter begin a new line in the terminal of your editor',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let the agent read a message that waits': 'Let the agent read a message that waits',
   'Let the model repeat itself.': 'Let the model repeat itself.',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
@@ -465,6 +472,10 @@ export default {
   'Memory pressure samples': 'Memory pressure samples',
   'Memory upkeep': 'Memory upkeep',
   Messages: 'Messages',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'MiMo models': 'MiMo models',
   'MiniMax models': 'MiniMax models',
   Minutes: 'Minutes',
@@ -515,7 +526,9 @@ export default {
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No tool servers are configured.': 'No tool servers are configured.',
   'No tools available': 'No tools available',
+  'No trusted controller has the id {{id}}.': 'No trusted controller has the id {{id}}.',
   'No usage data.': 'No usage data.',
+  'No waiting message has the id {{id}}.': 'No waiting message has the id {{id}}.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
   'Node.js version': 'Node.js version',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -553,6 +566,7 @@ export default {
   'Opening documentation in your browser: {{url}}':
     'Opening documentation in your browser: {{url}}',
   'Other exit codes': 'Other exit codes',
+  'Other sessions can not write to this one:': 'Other sessions can not write to this one:',
   'Other settings name {{model}}, which counts again from the next start.':
     'Other settings name {{model}}, which counts again from the next start.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -726,6 +740,8 @@ export default {
   'Settings could not be loaded. Check your settings files for syntax errors.':
     'Settings could not be loaded. Check your settings files for syntax errors.',
   'Settings of the administrator': 'Settings of the administrator',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Several waiting messages have an id that begins with {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
@@ -742,6 +758,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the figures of this session': 'Show the figures of this session',
+  'Show the programs that may hand work to your sessions':
+    'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show the tokens of a day': 'Show the tokens of a day',
   'Show the tokens of a month': 'Show the tokens of a month',
@@ -749,6 +767,8 @@ export default {
   'Show version, model and platform': 'Show version, model and platform',
   "Show what fills the model's context window": "Show what fills the model's context window",
   'Show what has changed in your files': 'Show what has changed in your files',
+  'Show what other sessions have written and waits for you':
+    'Show what other sessions have written and waits for you',
   'Show what tarn can do': 'Show what tarn can do',
   'Show what the session and you have used': 'Show what the session and you have used',
   'Show where the files of this session lie': 'Show where the files of this session lie',
@@ -853,6 +873,8 @@ export default {
   'The colour theme.': 'The colour theme.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
   'The conversation could not be summarised.': 'The conversation could not be summarised.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'The conversation has no room for more messages now. Those that wait stay here.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
@@ -999,6 +1021,7 @@ export default {
   'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
   Transcript: 'Transcript',
   Tree: 'Tree',
+  'Trust such a program no longer': 'Trust such a program no longer',
   'Try the last prompt again': 'Try the last prompt again',
   Turns: 'Turns',
   Type: 'Type',
@@ -1284,6 +1307,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} item(s)',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} messages from other sessions wait: /peers',
   '{{count}} more': '{{count}} more',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
@@ -1300,6 +1325,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} could not be read as a list.',
   '{{folder}} is not in the workspace.': '{{folder}} is not in the workspace.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{label}} is not trusted any more.': '{{label}} is not trusted any more.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requests)',
   '{{model}} always thinks.': '{{model}} always thinks.',

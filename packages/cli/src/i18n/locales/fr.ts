@@ -32,8 +32,11 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
   '... {{count}} more calls': '... {{count}} autres appels',
+  '1 message from another session waits: /peers': '1 message d’une autre session attend : /peers',
   '1 more file': '1 autre fichier',
   '<folder>': '<dossier>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<texte à oublier>',
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
@@ -59,6 +62,7 @@ export default {
   'API client': 'API client',
   Accept: 'Accepter',
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
+  'Accepted: {{count}}': 'Acceptés : {{count}}',
   Account: 'Compte',
   'Active handles': 'Handles actifs',
   'Active requests': 'Requêtes actives',
@@ -281,6 +285,8 @@ export default {
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
   'Does not ask again for this summary': 'Ne redemande plus pour ce résumé',
+  'Drop a message that waits': 'Écarter un message en attente',
+  'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
   Duration: 'Durée',
   Earlier: 'Auparavant',
   'Edit Color: {{name}}': 'Modifier la couleur : {{name}}',
@@ -448,6 +454,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let the agent read a message that waits': 'Laisser l’agent lire un message en attente',
   'Let the model repeat itself.': 'Laisser le modèle se répéter.',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
@@ -478,6 +485,10 @@ export default {
   'Memory pressure samples': 'Mesures de la mémoire',
   'Memory upkeep': 'Entretien de la mémoire',
   Messages: 'Messages',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Les messages entre sessions sont désactivés. Mettez agents.crossSessionMessaging à true et relancez tarn.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'MiMo models': 'Modèles MiMo',
   'MiniMax models': 'Modèles MiniMax',
   Minutes: 'Minutes',
@@ -530,7 +541,10 @@ export default {
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
   'No tools available': 'Aucun outil disponible',
+  'No trusted controller has the id {{id}}.':
+    'Aucun contrôleur de confiance n’a l’identifiant {{id}}.',
   'No usage data.': 'Aucune donnée.',
+  'No waiting message has the id {{id}}.': 'Aucun message en attente n’a l’identifiant {{id}}.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Node.js version': 'Version de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -568,6 +582,8 @@ export default {
   'Opening documentation in your browser: {{url}}':
     'Ouverture de la documentation dans le navigateur : {{url}}',
   'Other exit codes': 'Autres codes de sortie',
+  'Other sessions can not write to this one:':
+    'Les autres sessions ne peuvent pas écrire à celle-ci :',
   'Other settings name {{model}}, which counts again from the next start.':
     "D'autres paramètres indiquent {{model}}, qui reprendra au prochain démarrage.",
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -741,6 +757,8 @@ export default {
     'Les réglages n’ont pas pu être chargés. Cherchez des erreurs de syntaxe dans vos fichiers.',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
   'Settings of the administrator': 'Réglages de l’administrateur',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Plusieurs messages en attente ont un identifiant qui commence par {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
@@ -759,6 +777,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the programs that may hand work to your sessions':
+    'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
   'Show the tokens of a day': 'Montre les jetons d’un jour',
@@ -768,6 +788,8 @@ export default {
   "Show what fills the model's context window":
     'Montre ce qui remplit la fenêtre de contexte du modèle',
   'Show what has changed in your files': 'Montrer ce qui a changé dans vos fichiers',
+  'Show what other sessions have written and waits for you':
+    'Voir ce que d’autres sessions ont écrit et qui vous attend',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
   'Show what the session and you have used': 'Montre ce que la session et vous avez consommé',
   'Show where the files of this session lie': 'Montre où se trouvent les fichiers de cette session',
@@ -875,6 +897,8 @@ export default {
   'The colour theme.': 'Le thème de couleurs.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
@@ -1026,6 +1050,7 @@ export default {
   'Total: {{tokens}} tokens': 'Total : {{tokens}} jetons',
   Transcript: 'Transcription',
   Tree: 'Arborescence',
+  'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
   'Try the last prompt again': 'Réessayer la dernière saisie',
   Turns: 'Tours',
   Type: 'Type',
@@ -1321,6 +1346,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} élément(s)',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} messages d’autres sessions attendent : /peers',
   '{{count}} more': '{{count}} de plus',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
@@ -1337,6 +1364,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} n’a pas pu être lu comme une liste.',
   '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{label}} is not trusted any more.': '{{label}} n’est plus considéré comme fiable.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}} : {{tokens}} jetons ({{requests}} requêtes)',
   '{{model}} always thinks.': '{{model}} réfléchit toujours.',

@@ -32,8 +32,12 @@ export default {
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
+  '1 message from another session waits: /peers':
+    '別のセッションからのメッセージが 1 件待っています: /peers',
   '1 more file': '他 1 ファイル',
   '<folder>': '<フォルダー>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<忘れる内容>',
   '<name>': '<名前>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
@@ -57,6 +61,7 @@ export default {
   'API client': 'API client',
   Accept: '受け入れる',
   'Accept ghost text or completion': '候補のテキストや補完を確定',
+  'Accepted: {{count}}': '受け入れ: {{count}} 件',
   Account: 'アカウント',
   'Active handles': 'アクティブなハンドル',
   'Active requests': 'アクティブな要求',
@@ -271,6 +276,8 @@ export default {
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
   'Does not ask again for this summary': 'この要約については二度と聞きません',
+  'Drop a message that waits': '待っているメッセージを破棄する',
+  'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
   Duration: '時間',
   Earlier: '以前',
   'Edit Color: {{name}}': '色を編集: {{name}}',
@@ -432,6 +439,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'エディターの端末で Shift+Enter を改行にする',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let the agent read a message that waits': '待っているメッセージをエージェントに読ませる',
   'Let the model repeat itself.': 'モデルの繰り返しを許します。',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -462,6 +470,10 @@ export default {
   'Memory pressure samples': 'メモリーの測定',
   'Memory upkeep': 'メモリーの整理',
   Messages: 'メッセージ',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'セッション間のメッセージは無効です。agents.crossSessionMessaging を true にして tarn を再起動してください。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'MiMo models': 'MiMo モデル',
   'MiniMax models': 'MiniMax モデル',
   Minutes: '分',
@@ -514,7 +526,9 @@ export default {
   'No tool has shown anything yet.': 'まだ表示されたものはありません。',
   'No tool servers are configured.': 'ツールサーバーは設定されていません。',
   'No tools available': '使えるツールはありません',
+  'No trusted controller has the id {{id}}.': 'ID {{id}} の信頼済みコントローラーはありません。',
   'No usage data.': '使用データはありません。',
+  'No waiting message has the id {{id}}.': 'ID {{id}} の待機中のメッセージはありません。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Node.js version': 'Node.js のバージョン',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -550,6 +564,7 @@ export default {
   'OpenAI-compatible': 'OpenAI 互換',
   'Opening documentation in your browser: {{url}}': 'ブラウザーで説明書を開きます: {{url}}',
   'Other exit codes': 'その他の終了コード',
+  'Other sessions can not write to this one:': '他のセッションはこのセッションに書き込めません:',
   'Other settings name {{model}}, which counts again from the next start.':
     '別の設定が {{model}} を指定しており、次回起動時からそちらが有効になります。',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -723,6 +738,8 @@ export default {
     '設定を読み込めません。設定ファイルの構文を確認してください。',
   'Settings file: {{path}}': '設定ファイル: {{path}}',
   'Settings of the administrator': '管理者の設定',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '{{id}} で始まる ID の待機中のメッセージが複数あります。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab で確認なしに許可する範囲を変更します。',
   'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
@@ -737,6 +754,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the figures of this session': 'このセッションの数値を表示する',
+  'Show the programs that may hand work to your sessions':
+    'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show the tokens of a day': '1 日のトークンを表示する',
   'Show the tokens of a month': '1 か月のトークンを表示する',
@@ -744,6 +763,8 @@ export default {
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',
   "Show what fills the model's context window": 'モデルのコンテキストを何が占めているか表示する',
   'Show what has changed in your files': 'ファイルの変更内容を表示',
+  'Show what other sessions have written and waits for you':
+    '他のセッションから届き、確認を待っているメッセージを表示する',
   'Show what tarn can do': 'tarn でできることを表示',
   'Show what the session and you have used': 'セッションと自分の使用量を表示する',
   'Show where the files of this session lie': 'このセッションのファイルの場所を表示する',
@@ -849,6 +870,8 @@ export default {
   'The colour theme.': '配色テーマ。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
@@ -992,6 +1015,7 @@ export default {
   'Total: {{tokens}} tokens': '合計: {{tokens}} トークン',
   Transcript: '記録',
   Tree: 'ツリー',
+  'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
   'Try the last prompt again': '最後の入力をもう一度試す',
   Turns: 'ターン',
   Type: '種類',
@@ -1281,6 +1305,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 件のファイルを変更、+{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} 件',
+  '{{count}} messages from other sessions wait: /peers':
+    '他のセッションからのメッセージが {{count}} 件待っています: /peers',
   '{{count}} more': 'ほか {{count}}',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
@@ -1298,6 +1324,7 @@ export default {
   '{{folder}} is not in the workspace.': '{{folder}} はワークスペースにありません。',
   '{{from}} does not answer. {{to}} takes over.':
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
+  '{{label}} is not trusted any more.': '{{label}} は信頼されなくなりました。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} トークン（要求 {{requests}}）',
   '{{model}} always thinks.': '{{model}} は常に思考します。',

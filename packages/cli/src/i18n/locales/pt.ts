@@ -31,8 +31,12 @@ export default {
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
+  '1 message from another session waits: /peers':
+    '1 mensagem de outra sessão está à espera: /peers',
   '1 more file': 'Mais 1 ficheiro',
   '<folder>': '<pasta>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<texto a esquecer>',
   '<name>': '<nome>',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
@@ -57,6 +61,7 @@ export default {
   'API client': 'API client',
   Accept: 'Aceitar',
   'Accept ghost text or completion': 'Aceitar o texto sugerido ou o complemento',
+  'Accepted: {{count}}': 'Aceites: {{count}}',
   Account: 'Conta',
   'Active handles': 'Handles ativos',
   'Active requests': 'Requisições ativas',
@@ -277,6 +282,8 @@ export default {
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
   'Does not ask again for this summary': 'Não pergunta de novo por este resumo',
+  'Drop a message that waits': 'Descartar uma mensagem em espera',
+  'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
   Duration: 'Duração',
   Earlier: 'Antes',
   'Edit Color: {{name}}': 'Editar cor: {{name}}',
@@ -440,6 +447,7 @@ export default {
     'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let the agent read a message that waits': 'Deixar o agente ler uma mensagem em espera',
   'Let the model repeat itself.': 'Deixar o modelo se repetir.',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
@@ -470,6 +478,10 @@ export default {
   'Memory pressure samples': 'Amostras de memória',
   'Memory upkeep': 'Manutenção da memória',
   Messages: 'Mensagens',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'As mensagens entre sessões estão desligadas. Defina agents.crossSessionMessaging como true e inicie o tarn de novo.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'MiMo models': 'Modelos MiMo',
   'MiniMax models': 'Modelos MiniMax',
   Minutes: 'Minutos',
@@ -522,7 +534,9 @@ export default {
   'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
   'No tool servers are configured.': 'Nenhum servidor de ferramentas configurado.',
   'No tools available': 'Nenhuma ferramenta disponível',
+  'No trusted controller has the id {{id}}.': 'Nenhum controlador de confiança tem o id {{id}}.',
   'No usage data.': 'Sem dados de uso.',
+  'No waiting message has the id {{id}}.': 'Nenhuma mensagem em espera tem o id {{id}}.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Node.js version': 'Versão do Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -559,6 +573,7 @@ export default {
   'OpenAI-compatible': 'Compatível com OpenAI',
   'Opening documentation in your browser: {{url}}': 'Abrindo a documentação no navegador: {{url}}',
   'Other exit codes': 'Outros códigos de saída',
+  'Other sessions can not write to this one:': 'Outras sessões não podem escrever a esta:',
   'Other settings name {{model}}, which counts again from the next start.':
     'Outras configurações indicam {{model}}, que volta a valer no próximo início.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -731,6 +746,8 @@ export default {
     'Não foi possível carregar as configurações. Procure erros de sintaxe nos arquivos.',
   'Settings file: {{path}}': 'Arquivo de configurações: {{path}}',
   'Settings of the administrator': 'Configurações do administrador',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Várias mensagens em espera têm um id que começa por {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
   'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
@@ -748,6 +765,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the figures of this session': 'Mostra os números desta sessão',
+  'Show the programs that may hand work to your sessions':
+    'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show the tokens of a day': 'Mostra os tokens de um dia',
   'Show the tokens of a month': 'Mostra os tokens de um mês',
@@ -755,6 +774,8 @@ export default {
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
   "Show what fills the model's context window": 'Mostra o que ocupa a janela de contexto do modelo',
   'Show what has changed in your files': 'Mostrar o que mudou nos seus ficheiros',
+  'Show what other sessions have written and waits for you':
+    'Mostrar o que outras sessões escreveram e está à sua espera',
   'Show what tarn can do': 'Mostrar o que o tarn pode fazer',
   'Show what the session and you have used': 'Mostra o que a sessão e você usaram',
   'Show where the files of this session lie': 'Mostra onde ficam os arquivos desta sessão',
@@ -860,6 +881,8 @@ export default {
   'The colour theme.': 'O tema de cores.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
@@ -1005,6 +1028,7 @@ export default {
   'Total: {{tokens}} tokens': 'Total: {{tokens}} tokens',
   Transcript: 'Transcrição',
   Tree: 'Árvore',
+  'Trust such a program no longer': 'Deixar de confiar num desses programas',
   'Try the last prompt again': 'Tentar a última entrada de novo',
   Turns: 'Turnos',
   Type: 'Tipo',
@@ -1298,6 +1322,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} item(ns)',
+  '{{count}} messages from other sessions wait: /peers':
+    '{{count}} mensagens de outras sessões estão à espera: /peers',
   '{{count}} more': 'mais {{count}}',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
@@ -1314,6 +1340,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} não pôde ser lido como lista.',
   '{{folder}} is not in the workspace.': '{{folder}} não está no espaço de trabalho.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{label}} is not trusted any more.': '{{label}} já não é de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requisições)',
   '{{model}} always thinks.': '{{model}} sempre pensa.',

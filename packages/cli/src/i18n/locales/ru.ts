@@ -32,8 +32,11 @@ export default {
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
+  '1 message from another session waits: /peers': 'Ожидает 1 сообщение из другого сеанса: /peers',
   '1 more file': 'Ещё 1 файл',
   '<folder>': '<папка>',
+  '<id>': '<id>',
+  '<id|all>': '<id|all>',
   '<memory text to remove>': '<текст, который нужно забыть>',
   '<name>': '<имя>',
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
@@ -56,6 +59,7 @@ export default {
   'API client': 'API client',
   Accept: 'Принимать',
   'Accept ghost text or completion': 'Принять подсказку или дополнение',
+  'Accepted: {{count}}': 'Принято: {{count}}',
   Account: 'Учётная запись',
   'Active handles': 'Активные дескрипторы',
   'Active requests': 'Активные запросы',
@@ -273,6 +277,8 @@ export default {
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
   'Does not ask again for this summary': 'Больше не спрашивать об этой сводке',
+  'Drop a message that waits': 'Отбросить ожидающее сообщение',
+  'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
   Duration: 'Длительность',
   Earlier: 'Ранее',
   'Edit Color: {{name}}': 'Изменить цвет: {{name}}',
@@ -434,6 +440,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Сделать Shift+Enter новой строкой в терминале вашего редактора',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let the agent read a message that waits': 'Дать агенту прочитать ожидающее сообщение',
   'Let the model repeat itself.': 'Разрешить модели повторяться.',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -464,6 +471,10 @@ export default {
   'Memory pressure samples': 'Замеры памяти',
   'Memory upkeep': 'Уход за памятью',
   Messages: 'Сообщения',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    'Сообщения между сеансами выключены. Задайте agents.crossSessionMessaging значение true и запустите tarn снова.',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'MiMo models': 'Модели MiMo',
   'MiniMax models': 'Модели MiniMax',
   Minutes: 'Минуты',
@@ -515,7 +526,10 @@ export default {
   'No tool has shown anything yet.': 'Инструменты пока ничего не показали.',
   'No tool servers are configured.': 'Серверы инструментов не настроены.',
   'No tools available': 'Нет доступных инструментов',
+  'No trusted controller has the id {{id}}.':
+    'Нет доверенного контроллера с идентификатором {{id}}.',
   'No usage data.': 'Нет данных.',
+  'No waiting message has the id {{id}}.': 'Нет ожидающего сообщения с идентификатором {{id}}.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
   'Node.js version': 'Версия Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -551,6 +565,7 @@ export default {
   'OpenAI-compatible': 'Совместимый с OpenAI',
   'Opening documentation in your browser: {{url}}': 'Документация открывается в браузере: {{url}}',
   'Other exit codes': 'Другие коды выхода',
+  'Other sessions can not write to this one:': 'Другие сеансы не могут писать в этот:',
   'Other settings name {{model}}, which counts again from the next start.':
     'Другие настройки указывают {{model}}: со следующего запуска снова будет она.',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -724,6 +739,8 @@ export default {
     'Настройки не загружены. Проверьте файлы на синтаксические ошибки.',
   'Settings file: {{path}}': 'Файл настроек: {{path}}',
   'Settings of the administrator': 'Настройки администратора',
+  'Several waiting messages have an id that begins with {{id}}.':
+    'Несколько ожидающих сообщений имеют идентификатор, начинающийся с {{id}}.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab меняет то, что можно делать без вопроса.',
   'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
@@ -740,6 +757,8 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the figures of this session': 'Показать данные этого сеанса',
+  'Show the programs that may hand work to your sessions':
+    'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show the tokens of a day': 'Показать токены за день',
   'Show the tokens of a month': 'Показать токены за месяц',
@@ -747,6 +766,8 @@ export default {
   'Show version, model and platform': 'Показать версию, модель и платформу',
   "Show what fills the model's context window": 'Показать, чем занято контекстное окно модели',
   'Show what has changed in your files': 'Показать изменения в файлах',
+  'Show what other sessions have written and waits for you':
+    'Показать сообщения из других сеансов, которые ждут вас',
   'Show what tarn can do': 'Показать, что умеет tarn',
   'Show what the session and you have used': 'Показать, сколько израсходовали сеанс и вы',
   'Show where the files of this session lie': 'Показать, где лежат файлы этого сеанса',
@@ -853,6 +874,8 @@ export default {
   'The colour theme.': 'Цветовая тема.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
@@ -998,6 +1021,7 @@ export default {
   'Total: {{tokens}} tokens': 'Всего: {{tokens}} токенов',
   Transcript: 'Запись',
   Tree: 'Дерево',
+  'Trust such a program no longer': 'Больше не доверять такой программе',
   'Try the last prompt again': 'Повторить последний запрос',
   Turns: 'Ходы',
   Type: 'Тип',
@@ -1289,6 +1313,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     'Изменено файлов: {{count}}, +{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} шт.',
+  '{{count}} messages from other sessions wait: /peers':
+    'Ожидают сообщения из других сеансов ({{count}}): /peers',
   '{{count}} more': 'ещё {{count}}',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
@@ -1305,6 +1331,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} не удалось прочитать как список.',
   '{{folder}} is not in the workspace.': '{{folder}} не входит в рабочую область.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
+  '{{label}} is not trusted any more.': '{{label}} больше не пользуется доверием.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} токенов (запросов: {{requests}})',
   '{{model}} always thinks.': '{{model}} размышляет всегда.',

@@ -31,8 +31,11 @@ export default {
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
   '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
+  '1 message from another session waits: /peers': '有 1 則來自其他工作階段的訊息在等待：/peers',
   '1 more file': '還有 1 個檔案',
   '<folder>': '<資料夾>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<要忘記的內容>',
   '<name>': '<名稱>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
@@ -52,6 +55,7 @@ export default {
   'API client': 'API client',
   Accept: '接受',
   'Accept ghost text or completion': '接受建議文字或補全',
+  'Accepted: {{count}}': '已接受：{{count}}',
   Account: '帳號',
   'Active handles': '作用中的控制代碼',
   'Active requests': '作用中的請求',
@@ -254,6 +258,8 @@ export default {
   'Doctor Report': '診斷報告',
   Documentation: '文件',
   'Does not ask again for this summary': '不再為這份摘要詢問',
+  'Drop a message that waits': '捨棄一則等待中的訊息',
+  'Dropped: {{count}}. The sender is told.': '已捨棄：{{count}}。傳送者會收到通知。',
   Duration: '時長',
   Earlier: '先前',
   'Edit Color: {{name}}': '編輯顏色:{{name}}',
@@ -405,6 +411,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     '讓 Shift+Enter 在編輯器終端機中換行',
   'Let a skill be put away when it is not used': '允許封存未使用的技能',
+  'Let the agent read a message that waits': '讓代理讀取一則等待中的訊息',
   'Let the model repeat itself.': '允許模型重複。',
   'Let the running command go on in the background': '讓執行中的命令在背景繼續',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -433,6 +440,10 @@ export default {
   'Memory pressure samples': '記憶體壓力取樣',
   'Memory upkeep': '記憶整理',
   Messages: '訊息',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    '工作階段間的訊息已關閉。請將 agents.crossSessionMessaging 設為 true 並重新啟動 tarn。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '已捨棄來自其他工作階段的訊息（{{count}} 則）：一次過多，或內容重複。',
   'MiMo models': 'MiMo 模型',
   'MiniMax models': 'MiniMax 模型',
   Minutes: '分鐘',
@@ -483,7 +494,9 @@ export default {
   'No tool has shown anything yet.': '還沒有工具顯示任何內容。',
   'No tool servers are configured.': '未設定工具伺服器。',
   'No tools available': '沒有可用工具',
+  'No trusted controller has the id {{id}}.': '沒有 ID 為 {{id}} 的受信任控制器。',
   'No usage data.': '沒有用量資料。',
+  'No waiting message has the id {{id}}.': '沒有 ID 為 {{id}} 的等待訊息。',
   'No, and say what to do instead (esc)': '否,並說明該怎麼做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -519,6 +532,7 @@ export default {
   'OpenAI-compatible': '相容 OpenAI',
   'Opening documentation in your browser: {{url}}': '正在瀏覽器中開啟文件：{{url}}',
   'Other exit codes': '其他結束代碼',
+  'Other sessions can not write to this one:': '其他工作階段無法向此工作階段傳送訊息：',
   'Other settings name {{model}}, which counts again from the next start.':
     '其他設定指定了 {{model}}，下次啟動時將恢復使用。',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -681,6 +695,8 @@ export default {
     '無法載入設定。請檢查設定檔的語法錯誤。',
   'Settings file: {{path}}': '設定檔：{{path}}',
   'Settings of the administrator': '管理員的設定',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '有多則等待訊息的 ID 以 {{id}} 開頭。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab 變更無需詢問即可執行的操作。',
   'Show and change the connection to your editor': '顯示和變更與編輯器的連線',
@@ -695,6 +711,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '在獨立螢幕中顯示對話，支援滑鼠捲動與選取。',
   'Show the figures of this session': '顯示本次工作階段的數據',
+  'Show the programs that may hand work to your sessions': '顯示可以向您的工作階段分派工作的程式',
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show the tokens of a day': '顯示某天的權杖',
   'Show the tokens of a month': '顯示某月的權杖',
@@ -702,6 +719,8 @@ export default {
   'Show version, model and platform': '顯示版本、模型與平台',
   "Show what fills the model's context window": '顯示模型上下文視窗被什麼佔用',
   'Show what has changed in your files': '顯示檔案中的變更',
+  'Show what other sessions have written and waits for you':
+    '顯示其他工作階段傳來、等待您處理的訊息',
   'Show what tarn can do': '顯示 tarn 的功能',
   'Show what the session and you have used': '顯示工作階段和你的用量',
   'Show where the files of this session lie': '顯示本次工作階段的檔案位置',
@@ -802,6 +821,8 @@ export default {
   'The colour theme.': '色彩主題。',
   'The conversation could not be saved.': '無法儲存對話。',
   'The conversation could not be summarised.': '無法總結對話。',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '對話目前無法容納更多訊息。等待中的訊息會保留在這裡。',
   'The editor that opens files and long prompts.': '開啟檔案和長提示的編輯器。',
   'The endpoint does not tell which models it has.': '此端點不提供模型清單。',
   'The export failed: {{message}}': '匯出失敗：{{message}}',
@@ -937,6 +958,7 @@ export default {
   'Total: {{tokens}} tokens': '總計：{{tokens}} 個權杖',
   Transcript: '工作階段記錄',
   Tree: '樹狀',
+  'Trust such a program no longer': '不再信任此類程式',
   'Try the last prompt again': '重試上一個輸入',
   Turns: '回合',
   Type: '類型',
@@ -1215,6 +1237,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 個檔案已變更，+{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} 項',
+  '{{count}} messages from other sessions wait: /peers':
+    '有 {{count}} 則來自其他工作階段的訊息在等待：/peers',
   '{{count}} more': '還有 {{count}} 個',
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
@@ -1231,6 +1255,7 @@ export default {
   '{{file}} could not be read as a list.': '無法把 {{file}} 讀作清單。',
   '{{folder}} is not in the workspace.': '{{folder}} 不在工作區中。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 沒有回應，由 {{to}} 接替。',
+  '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}：{{tokens}} 個權杖（{{requests}} 次請求）',
   '{{model}} always thinks.': '{{model}} 總會思考。',

@@ -31,8 +31,11 @@ export default {
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
   '... {{count}} more calls': '... 还有 {{count}} 次调用',
+  '1 message from another session waits: /peers': '有 1 条来自其他会话的消息在等待：/peers',
   '1 more file': '还有 1 个文件',
   '<folder>': '<文件夹>',
+  '<id>': '<ID>',
+  '<id|all>': '<ID|all>',
   '<memory text to remove>': '<要忘记的内容>',
   '<name>': '<名称>',
   '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
@@ -52,6 +55,7 @@ export default {
   'API client': 'API client',
   Accept: '接受',
   'Accept ghost text or completion': '接受建议文本或补全',
+  'Accepted: {{count}}': '已接受：{{count}}',
   Account: '账户',
   'Active handles': '活动句柄',
   'Active requests': '活动请求',
@@ -254,6 +258,8 @@ export default {
   'Doctor Report': '诊断报告',
   Documentation: '文档',
   'Does not ask again for this summary': '不再为这份摘要询问',
+  'Drop a message that waits': '丢弃一条等待中的消息',
+  'Dropped: {{count}}. The sender is told.': '已丢弃：{{count}}。发送者会收到通知。',
   Duration: '时长',
   Earlier: '此前',
   'Edit Color: {{name}}': '编辑颜色:{{name}}',
@@ -405,6 +411,7 @@ export default {
   'Let Shift+Enter begin a new line in the terminal of your editor':
     '让 Shift+Enter 在编辑器终端中换行',
   'Let a skill be put away when it is not used': '允许归档未使用的技能',
+  'Let the agent read a message that waits': '让智能体读取一条等待中的消息',
   'Let the model repeat itself.': '允许模型重复。',
   'Let the running command go on in the background': '让正在运行的命令在后台继续',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -433,6 +440,10 @@ export default {
   'Memory pressure samples': '内存压力采样',
   'Memory upkeep': '记忆整理',
   Messages: '消息',
+  'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
+    '会话间消息已关闭。请将 agents.crossSessionMessaging 设为 true 并重新启动 tarn。',
+  'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
+    '已丢弃来自其他会话的消息（{{count}} 条）：一次过多，或内容重复。',
   'MiMo models': 'MiMo 模型',
   'MiniMax models': 'MiniMax 模型',
   Minutes: '分钟',
@@ -483,7 +494,9 @@ export default {
   'No tool has shown anything yet.': '还没有工具显示任何内容。',
   'No tool servers are configured.': '未配置工具服务器。',
   'No tools available': '没有可用工具',
+  'No trusted controller has the id {{id}}.': '没有 ID 为 {{id}} 的受信任控制器。',
   'No usage data.': '没有用量数据。',
+  'No waiting message has the id {{id}}.': '没有 ID 为 {{id}} 的等待消息。',
   'No, and say what to do instead (esc)': '否,并说明该怎么做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -519,6 +532,7 @@ export default {
   'OpenAI-compatible': '兼容 OpenAI',
   'Opening documentation in your browser: {{url}}': '正在浏览器中打开文档：{{url}}',
   'Other exit codes': '其他退出码',
+  'Other sessions can not write to this one:': '其他会话无法向此会话发送消息：',
   'Other settings name {{model}}, which counts again from the next start.':
     '其他设置指定了 {{model}}，下次启动时将恢复使用。',
   'Others read the settings of the project, so variables and headers were left out of: {{names}}':
@@ -680,6 +694,8 @@ export default {
     '无法加载设置。请检查设置文件的语法错误。',
   'Settings file: {{path}}': '设置文件：{{path}}',
   'Settings of the administrator': '管理员的设置',
+  'Several waiting messages have an id that begins with {{id}}.':
+    '有多条等待消息的 ID 以 {{id}} 开头。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab 更改无需询问即可执行的操作。',
   'Show and change the connection to your editor': '显示和更改与编辑器的连接',
@@ -694,6 +710,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '在独立屏幕中显示对话，支持鼠标滚动和选择。',
   'Show the figures of this session': '显示本次会话的数据',
+  'Show the programs that may hand work to your sessions': '显示可以向您的会话分派工作的程序',
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show the tokens of a day': '显示某天的令牌',
   'Show the tokens of a month': '显示某月的令牌',
@@ -701,6 +718,7 @@ export default {
   'Show version, model and platform': '显示版本、模型和平台',
   "Show what fills the model's context window": '显示模型上下文窗口被什么占用',
   'Show what has changed in your files': '显示文件中的更改',
+  'Show what other sessions have written and waits for you': '显示其他会话发来、等待您处理的消息',
   'Show what tarn can do': '显示 tarn 的功能',
   'Show what the session and you have used': '显示会话和你的用量',
   'Show where the files of this session lie': '显示本次会话的文件位置',
@@ -801,6 +819,8 @@ export default {
   'The colour theme.': '颜色主题。',
   'The conversation could not be saved.': '无法保存对话。',
   'The conversation could not be summarised.': '无法总结对话。',
+  'The conversation has no room for more messages now. Those that wait stay here.':
+    '对话目前无法容纳更多消息。等待中的消息会保留在这里。',
   'The editor that opens files and long prompts.': '打开文件和长提示的编辑器。',
   'The endpoint does not tell which models it has.': '此端点不提供模型列表。',
   'The export failed: {{message}}': '导出失败：{{message}}',
@@ -936,6 +956,7 @@ export default {
   'Total: {{tokens}} tokens': '总计：{{tokens}} 个令牌',
   Transcript: '会话记录',
   Tree: '树形',
+  'Trust such a program no longer': '不再信任此类程序',
   'Try the last prompt again': '重试上一个输入',
   Turns: '轮次',
   Type: '类型',
@@ -1214,6 +1235,8 @@ export default {
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 个文件已更改，+{{added}} / -{{removed}}',
   '{{count}} item(s)': '{{count}} 项',
+  '{{count}} messages from other sessions wait: /peers':
+    '有 {{count}} 条来自其他会话的消息在等待：/peers',
   '{{count}} more': '还有 {{count}} 个',
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
@@ -1230,6 +1253,7 @@ export default {
   '{{file}} could not be read as a list.': '无法把 {{file}} 读作列表。',
   '{{folder}} is not in the workspace.': '{{folder}} 不在工作区中。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 没有响应，由 {{to}} 接替。',
+  '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}：{{tokens}} 个令牌（{{requests}} 次请求）',
   '{{model}} always thinks.': '{{model}} 总会思考。',

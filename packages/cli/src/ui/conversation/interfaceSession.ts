@@ -165,6 +165,8 @@ export class InterfaceSession {
     }
     this.messageLog.setSession(config.getSessionId());
     this.start.tellUnanswered();
+    // What others have written may be for this session, or have missed the last one.
+    this.conversation.inbox.tell();
   };
 
   /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */

@@ -73,14 +73,14 @@ const IGNORABLE: ReadonlyArray<readonly [number, number]> = [
  * The bracket of whatever may be a tag, also of one that lacks its end: the next bracket in the text
  * would close it.
  */
-const TAG_BEGINNING = buildTagBeginning();
+const TAG_BEGINNING = buildTagBeginning('system-reminder');
 
-function buildTagBeginning(): RegExp {
+export function buildTagBeginning(tag: string, flags = 'gu'): RegExp {
   const ranges = IGNORABLE.map(range =>
     range.map(code => `\\u{${code.toString(16)}}`).join('-'),
   ).join('');
-  const name = [...'system-reminder'].join(`[${ranges}]*`);
-  return new RegExp(`<(?=[ ${ranges}]*(?:/[ ${ranges}]*)?${name}(?![\\w-]))`, 'gu');
+  const name = [...tag].join(`[${ranges}]*`);
+  return new RegExp(`<(?=[ ${ranges}]*(?:/[ ${ranges}]*)?${name}(?![\\w-]))`, flags);
 }
 
 function isReminderPart(part: Part): boolean {

@@ -222,7 +222,7 @@ export class Conversation {
     }
     if (news) message = [...message, ...(await this.recordNews(news, prompt))];
     // The results of calls come right behind them.
-    if (!this.hasUser && kind !== 'tool_results') await this.noteOldNews();
+    if (kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
     for (;;) {
       const { end, calls } = await this.ask(prompt, message, options, tell);
@@ -381,7 +381,9 @@ export class Conversation {
 
   /** What came while nothing ran is known to the model from the next prompt on. */
   private async noteOldNews(): Promise<void> {
-    for (const entry of this.inbox.takeForResults(true)) {
+    // In front of a user the others open turns of their own.
+    const entries = this.hasUser ? this.inbox.takeForPrompt() : this.inbox.takeForResults(true);
+    for (const entry of entries) {
       const text = wrapSystemReminder(await readNews(entry));
       this.getClient().addReminder(text);
       this.recordEntry(entry, { text });

@@ -16,6 +16,8 @@ export interface InboxEntry {
   interim?: boolean;
   /** It goes to the model now. */
   onDelivered?: () => void;
+  /** Asked right before it opens a turn. False leaves it out. */
+  isWanted?: () => boolean;
 }
 
 /**
@@ -27,6 +29,10 @@ interface InboxRules {
   joins: 'results' | 'end' | 'alone';
   /** A run without a user goes on for it. It reads all others only if there is another request. */
   isOwed?: true;
+  /** It waits for the next request that is made anyway. */
+  opensNoTurn?: true;
+  /** Others have written to the window, whichever session it shows. */
+  outlivesSession?: true;
 }
 
 // Served in this order. A new kind needs a row here and nothing else.
@@ -34,11 +40,13 @@ const RULES = {
   /** Typed while the model works. */
   prompt: { joins: 'results' },
   teammate: { joins: 'results' },
+  /** What has become of messages to other sessions. */
+  receipt: { joins: 'results', opensNoTurn: true },
   shell: { joins: 'end' },
   monitor: { joins: 'end', isOwed: true },
   agent: { joins: 'end', isOwed: true },
   workflow: { joins: 'end', isOwed: true },
-  peer: { joins: 'alone', isOwed: true },
+  peer: { joins: 'alone', isOwed: true, outlivesSession: true },
   schedule: { joins: 'alone', isOwed: true },
   goal: { joins: 'alone', isOwed: true },
 } as const satisfies Record<string, InboxRules>;
@@ -170,16 +178,30 @@ export class Inbox {
     return this.takeOut(({ kind }) => isLastTurn || RULES[kind].joins === 'results');
   }
 
+  /** What opens no turn by itself, for a request of the user. */
+  takeForPrompt(): InboxEntry[] {
+    return this.takeOut(({ kind }) => getRules(kind).opensNoTurn === true);
+  }
+
   /** What opens the next turn; with `onlyOwed` as long as a run without a user goes on for it. */
   takeForNextTurn(onlyOwed = false): InboxEntry[] {
     const isMeant = ({ kind }: InboxEntry) => {
-      const rules: InboxRules = RULES[kind];
-      return !onlyOwed || rules.isOwed === true;
+      const { isOwed, opensNoTurn } = getRules(kind);
+      return !opensNoTurn && (!onlyOwed || isOwed === true);
     };
     const [first] = this.entries.filter(isMeant).sort((a, b) => compareKinds(a.kind, b.kind));
     if (!first) return [];
-    if (RULES[first.kind].joins === 'alone') return this.takeOut(entry => entry === first);
-    return this.takeOut(entry => RULES[entry.kind].joins !== 'alone');
+    const isAlone = RULES[first.kind].joins === 'alone';
+    const taken = this.takeOut(entry =>
+      isAlone ? entry === first : RULES[entry.kind].joins !== 'alone',
+    );
+    const wanted = taken.filter(({ isWanted }) => isWanted?.() !== false);
+    return wanted.length > 0 ? wanted : this.takeForNextTurn(onlyOwed);
+  }
+
+  /** What the old session still had to say is nothing to the new one. */
+  leaveSession(): void {
+    this.takeOut(({ kind }) => !getRules(kind).outlivesSession);
   }
 
   hasGoalTurn(): boolean {
@@ -196,6 +218,10 @@ export class Inbox {
     if (taken.length > 0) this.entries = this.entries.filter(entry => !isMeant(entry));
     return taken.sort((a, b) => compareKinds(a.kind, b.kind));
   }
+}
+
+function getRules(kind: InboxKind): InboxRules {
+  return RULES[kind];
 }
 
 function compareKinds(a: InboxKind, b: InboxKind): number {

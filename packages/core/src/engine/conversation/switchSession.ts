@@ -60,8 +60,7 @@ async function changeTo(
   { sessionId, origin }: { sessionId: string; origin: 'new' | 'resumed' },
 ): Promise<void> {
   await config.changeSession(sessionId, origin);
-  // What the old session still had to say is nothing to the new one.
-  inbox.takeForResults(true);
+  inbox.leaveSession();
   uiTelemetryService.reset();
   await config.getLlmClient()?.resetChat(origin === 'new' ? 'clear' : 'resume');
 }

@@ -1,5 +1,6 @@
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
+import { getMessagingVariables } from '../../runtime/messagingVariables.ts';
 import { readSessionModel } from '../../runtime/sessionModels.ts';
 import { openRegularFileSync } from '../../utils/files/regularFile.ts';
 import type { ShellExecutionSettings, ShellSession } from './executionTypes.ts';
@@ -22,6 +23,7 @@ export function buildShellEnvironment(
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,
     }),
+    ...getMessagingVariables(),
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
 }

@@ -1,24 +1,37 @@
+import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
+import { isApproveOutcome } from '../../permissions/autoMode/denialTracking.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
-import { RECIPIENTS } from './recipients.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolCallConfirmationDetails,
+  type ToolResult,
+} from '../base/toolTypes.ts';
+import { findRecipientRow, hasOtherSessions } from './recipients.ts';
 
 interface SendMessageParams {
   to: string;
   message: string;
 }
 
-const SCHEMA = {
+const createSchema = (withSessions: boolean) => ({
   type: 'object',
   properties: {
-    to: { type: 'string', description: 'The task_id of a background agent.' },
+    to: {
+      type: 'string',
+      description: `The task_id of a background agent${withSessions ? ', or the "to" value of another session' : ''}.`,
+    },
     message: { type: 'string', minLength: 1, description: 'What the agent reads.' },
   },
   required: ['to', 'message'],
   additionalProperties: false,
-};
+});
+
+const ABOUT_SESSIONS =
+  ' Also writes to another session that runs on this machine, as list_agents gives it. That one has a user of its own: ask or inform it, and give no orders.';
 
 export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
   private readonly config: Config;
@@ -27,9 +40,9 @@ export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
     super(
       ToolNames.SEND_MESSAGE,
       ToolDisplayNames.SEND_MESSAGE,
-      'Writes to an agent that was started in the background. One at work reads it with its next step; a paused or finished one goes on with it, and still knows what it did. Its answer comes as a notification, so do not wait or ask for it.',
+      `Writes to an agent that was started in the background. One at work reads it with its next step; a paused or finished one goes on with it, and still knows what it did. Its answer comes as a notification, so do not wait or ask for it.${hasOtherSessions(config) ? ABOUT_SESSIONS : ''}`,
       Kind.Other,
-      SCHEMA,
+      createSchema(hasOtherSessions(config)),
     );
     this.config = config;
   }
@@ -41,6 +54,8 @@ export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
 
 class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
   private readonly config: Config;
+  /** The mode in which the user has read and approved the text. */
+  private reviewedIn: ApprovalMode | undefined;
 
   constructor(params: SendMessageParams, config: Config) {
     super(params);
@@ -51,14 +66,30 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
     return `${this.params.to}: ${this.params.message}`;
   }
 
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    const row = await findRecipientRow(this.config, this.params.to);
+    return row?.isOutside ? 'ask' : 'allow';
+  }
+
+  override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
+    return {
+      type: 'info',
+      title: `Send this message to ${this.params.to}?`,
+      prompt: this.getDescription(),
+      onConfirm: async outcome => {
+        const mode = this.config.getApprovalMode();
+        // A change to this mode answers all open questions, and nobody has read them then.
+        if (isApproveOutcome(outcome) && mode !== ApprovalMode.YOLO) this.reviewedIn = mode;
+      },
+    };
+  }
+
   async execute(): Promise<ToolResult> {
     const { to, message } = this.params;
-    const row = RECIPIENTS.find(each =>
-      each.list(this.config).some(({ address }) => address === to),
-    );
+    const row = await findRecipientRow(this.config, to);
     if (!row) return fail(`Nobody has the address "${to}". list_agents shows all there are.`);
     try {
-      const text = await row.deliver(this.config, to, message);
+      const text = await row.deliver(this.config, to, message, this.reviewedIn);
       return { llmContent: text, returnDisplay: text };
     } catch (error) {
       return fail(getErrorMessage(error));

@@ -22,7 +22,10 @@ export const agentSettings = section(
       ],
       { strictness: inboundStrictness },
     ),
-    crossSessionHeldExpiry: text('Held messages', 'How long a held message waits.'),
+    crossSessionHeldExpiry: text(
+      'Held messages',
+      'How long a held message waits: "15m", "1h", "24h" or "never".',
+    ),
     builtin: section('Built-in agents', 'Models of the agents that come along.', {
       exploreModel: text('Explore model', 'The model of the agent that looks around.'),
     }),

@@ -22,6 +22,8 @@ interface FooterProps {
   newRows?: number;
   /** Said in the place of everything else, such as how to end the session. */
   notice?: string | undefined;
+  /** In a line of its own. */
+  remark?: string;
 }
 
 interface Item {
@@ -47,23 +49,30 @@ export function Footer(props: FooterProps): ReactNode {
   dropWhatDoesNotFit(left, right, width - stringWidth(modeName));
   const hasColors = statusLine.config?.type === 'command';
   return (
-    <Box width={width} justifyContent="space-between">
-      <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
-        {modeName}
-        {left.map(({ text, color }) => (
-          <Text key={text} color={color ?? theme.text.secondary}>
-            {`  ${text}`}
-          </Text>
-        ))}
-      </Text>
-      <Text {...(!hasColors && { color: theme.text.secondary })} wrap="truncate">
-        {right.map(({ text, color }, index) => (
-          <Text key={text} {...(color && { color })}>
-            {index > 0 ? ` · ${text}` : text}
-          </Text>
-        ))}
-      </Text>
-    </Box>
+    <>
+      <Box width={width} justifyContent="space-between">
+        <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
+          {modeName}
+          {left.map(({ text, color }) => (
+            <Text key={text} color={color ?? theme.text.secondary}>
+              {`  ${text}`}
+            </Text>
+          ))}
+        </Text>
+        <Text {...(!hasColors && { color: theme.text.secondary })} wrap="truncate">
+          {right.map(({ text, color }, index) => (
+            <Text key={text} {...(color && { color })}>
+              {index > 0 ? ` · ${text}` : text}
+            </Text>
+          ))}
+        </Text>
+      </Box>
+      {props.remark && (
+        <Text color={theme.text.secondary} wrap="truncate">
+          {props.remark}
+        </Text>
+      )}
+    </>
   );
 }
 
