@@ -1,3 +1,4 @@
+import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import type { SubagentConfig, SubagentLevel } from './subagentConfig.ts';
@@ -29,7 +30,7 @@ export function parseSubagent(
   const minutes = run['max_time_minutes'];
   const model = readText(header['model']);
   const color = readText(header['color']);
-  const approvalMode = readText(header['approvalMode']);
+  const approvalMode = readMode(header['approvalMode'], level);
   return {
     ...{ name, description, systemPrompt, level, filePath },
     ...(tools && tools.length > 0 && { tools }),
@@ -49,6 +50,12 @@ function readTurnLimit(value: unknown): number | undefined {
   const isGiven = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   const limit = isGiven ? Number(value) : Number.NaN;
   return Number.isInteger(limit) && limit > 0 ? limit : undefined;
+}
+
+/** As in its settings, a project can't say that nothing needs to be asked. */
+function readMode(value: unknown, level: SubagentLevel): string | undefined {
+  const mode = readText(value);
+  return level === 'project' && readApprovalMode(mode) === ApprovalMode.YOLO ? undefined : mode;
 }
 
 function readText(value: unknown): string | undefined {
