@@ -156,6 +156,18 @@ test('a command that a hook has changed can be approved in plan mode, too', asyn
   expect(readdirSync(project)).toContain('changed');
 });
 
+test('a call that earlier ones send elsewhere through a link is judged anew', async () => {
+  home.write(join(home.tarnHome, 'settings.json'), { permissions: { allow: ['Bash(ln *)'] } });
+  const write = (path: string): Call => ['write_file', { file_path: path, content: 'x' }];
+  server.addSteps(
+    callsOf(bash(`ln -s "${home.tarnHome}" inside`), write('inside/hooks/x.sh'), write('own/x.sh')),
+    { text: 'Done.' },
+  );
+  await runProgram('--approval-mode', 'auto-edit');
+  expect(readdirSync(home.tarnHome)).not.toContain('hooks');
+  expect(readdirSync(project)).toContain('own');
+});
+
 /** Gives what the program showed. */
 async function runProgram(...options: string[]): Promise<string> {
   const env = { ...home.env, ...server.env };

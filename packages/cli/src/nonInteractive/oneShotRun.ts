@@ -46,6 +46,8 @@ export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Pro
 
 interface OneShotPrompt {
   text: string;
+  /** Without what was piped in beside it: that may come from anywhere. */
+  typedText: string;
   /** Most commands answer by themselves, also where no model is set up. */
   isCommand: boolean;
 }
@@ -58,7 +60,8 @@ async function readPrompt(args: CliArgs): Promise<OneShotPrompt> {
   const texts = [piped.replace(/\n+$/, ''), given].filter(text => text.trim());
   // What is piped in is for the command to work on, while a log that begins with "/api" is none.
   if (isCommand) texts.reverse();
-  if (texts.length > 0) return { text: texts.join('\n\n'), isCommand };
+  const typedText = hasPrompt ? given : piped;
+  if (texts.length > 0) return { text: texts.join('\n\n'), typedText, isCommand };
   throw new FatalConfigError('There is no prompt. Give one with: tarn -p "your question"');
 }
 
@@ -83,14 +86,14 @@ async function runOneShot(
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
     if (safetyWarning) writeStderrLine(safetyWarning);
-    const { text, isCommand } = await Promise.race([
+    const { text, typedText, isCommand } = await Promise.race([
       prepare(config, conversation, prompt),
       rejectOnAbort(abortController.signal),
     ]);
     const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {
-      ...{ adapter, conversation, abortController },
+      ...{ adapter, conversation, abortController, typedText },
       ...(isCommand ? { signIn: () => signIn(config) } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.

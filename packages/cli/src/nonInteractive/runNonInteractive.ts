@@ -66,6 +66,8 @@ export interface RunOptions {
   abortController?: AbortController;
   /** Called once it is certain that the prompt needs a model, for runs that have not signed in. */
   signIn?: () => Promise<void>;
+  /** What of the input the user has typed himself, if not all of it. */
+  typedText?: string;
   /** The input is no command, whatever it begins with. */
   isPlainText?: boolean;
   /** There when a program answers the questions about tool calls. */
@@ -201,15 +203,15 @@ async function readPrompt(
 function describePrompt(
   { content, turnKind, modelOverride, onAccepted }: HeadlessPrompt,
   input: string,
-  { continueLastTurn }: RunOptions,
+  { continueLastTurn, typedText = input }: RunOptions,
   config: Config,
 ): Omit<PromptRequest, 'signal'> {
   const reminders = buildInitialSystemReminders(config);
-  const isTyped = content === input && reminders.length === 0;
+  const isTyped = content === typedText && reminders.length === 0;
   return {
     kind: turnKind ?? 'prompt',
     parts: insertAfterFunctionResponses(toParts(content), reminders),
-    ...(!isTyped && !continueLastTurn && { displayText: input }),
+    ...(!isTyped && !continueLastTurn && { displayText: typedText }),
     ...(modelOverride && { model: modelOverride }),
     ...(onAccepted && { onAccepted }),
   };

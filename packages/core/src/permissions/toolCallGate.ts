@@ -101,8 +101,9 @@ export async function decideToolCall(
   name: string,
   args: Record<string, unknown>,
   signal: AbortSignal,
+  approval: { isApproved?: boolean } = {},
 ): Promise<ToolCallVerdict> {
-  const judgement = await judgeToolCall(config, invocation, name, args, signal);
+  const judgement = await judgeToolCall(config, invocation, name, args, signal, approval);
   if (judgement.kind !== 'ask') return judgement;
   const { planDecision, fallback, isForcedByRule, context } = judgement;
   try {

@@ -5,6 +5,8 @@ type Environment = Readonly<Record<string, string | undefined>>;
 /** "1" switches it on. */
 export const PRIVATE_CONVERSATIONS_RUNTIME_ENV = 'TARN_CODE_PRIVATE_CONVERSATIONS_RUNTIME';
 export const PRIVATE_CONVERSATIONS_RUNTIME_ENABLE = '1';
+/** The key to the service that judges tool calls for the daemon. */
+export const EXTERNAL_TOOL_GUARD_TOKEN_ENV = 'TARN_SERVE_TOOL_GUARD_TOKEN';
 export const ACP_REPEATED_TOOL_FAILURE_GUARD_ENV = 'TARN_CODE_ACP_REPEATED_TOOL_FAILURE_GUARD';
 /** Both hand what happened to a settings file on to a relaunched process. */
 export const SETTINGS_CORRUPTED_PATH_ENV = 'TARN_CODE_SETTINGS_CORRUPTED_PATH';
@@ -143,7 +145,7 @@ export function isInternalSecretEnvVar(key: string): boolean {
 const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
   'TARN_SERVER_TOKEN',
   'TARN_DAEMON_TOKEN',
-  'TARN_SERVE_TOOL_GUARD_TOKEN',
+  EXTERNAL_TOOL_GUARD_TOKEN_ENV,
   'TARN_CODE_MESSAGING_TOKEN',
 ]);
 
@@ -173,7 +175,7 @@ export function scrubChildEnvironment(
 const NOT_FOR_CHILDREN: ReadonlySet<string> = new Set([
   'TARN_SERVER_TOKEN',
   'TARN_DAEMON_TOKEN',
-  'TARN_SERVE_TOOL_GUARD_TOKEN',
+  EXTERNAL_TOOL_GUARD_TOKEN_ENV,
   'TARN_DAEMON_URL',
   'TARN_DAEMON_WORKSPACE',
   'TARN_CHANNEL_DAEMON_WORKER',

@@ -8,6 +8,8 @@ export const FINDING_SOURCES = ['review', 'test', 'tool'] as const;
 export const FINDING_DIRECTIONS = ['fails-open', 'fails-closed'] as const;
 export const FINDING_BASELINES = ['regression', 'new-surface'] as const;
 export const FINDING_OUTCOMES = ['fixed', 'skipped', 'open'] as const;
+/** How thoroughly the agent has looked. */
+export const REPORT_FINDINGS_LEVELS = ['low', 'medium', 'high'] as const;
 
 export const REPORT_FINDINGS_MAX = 50;
 export const REPORT_FINDINGS_FILE_MAX = 1_024;

@@ -11,6 +11,7 @@ import {
   type GivenFinding,
   normalizeFinding,
   REPORT_FINDINGS_FILE_MAX,
+  REPORT_FINDINGS_LEVELS,
   REPORT_FINDINGS_MAX,
   reportIdentity,
   SHORT_SUMMARY_MAX,
@@ -19,6 +20,7 @@ import {
 
 export interface ReportFindingsParams {
   findings: GivenFinding[];
+  level?: (typeof REPORT_FINDINGS_LEVELS)[number];
 }
 
 const DESCRIPTION = `Hands over what you have found in code, as a list that the user sees sorted by weight. Use it at the end of a review or of a search for faults, and don't repeat the list in your answer. At most ${REPORT_FINDINGS_MAX} findings in one report: leave out what hardly matters.
@@ -67,6 +69,10 @@ const SCHEMA = {
         additionalProperties: false,
       },
     },
+    level: choice(
+      REPORT_FINDINGS_LEVELS,
+      'How thoroughly you have looked, so that the user knows what a short list is worth.',
+    ),
   },
   required: ['findings'],
   additionalProperties: false,
@@ -99,8 +105,9 @@ class ReportFindingsInvocation extends BaseToolInvocation<ReportFindingsParams> 
   }
 
   getDescription(): string {
-    const { length } = this.params.findings;
-    return length === 1 ? '1 finding' : `${length} findings`;
+    const { findings, level } = this.params;
+    const count = findings.length === 1 ? '1 finding' : `${findings.length} findings`;
+    return level ? `${count}, looked for with ${level} effort` : count;
   }
 
   async execute(): Promise<ToolResult> {

@@ -1,5 +1,6 @@
 /** The Markdown file of an agent: what it is stands in the header, what it is told in the text. */
 import { parseDocument } from 'yaml';
+import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
@@ -24,7 +25,7 @@ export function parseSubagent(
   const minutes = run['max_time_minutes'];
   const model = readText(header['model']);
   const color = readText(header['color']);
-  const approvalMode = readText(header['approvalMode']);
+  const approvalMode = readMode(header['approvalMode'], level);
   const mcpServers = readServers(header['mcpServers']);
   const hooks = readHooks(header['hooks']);
   const config: SubagentConfig = {
@@ -73,6 +74,12 @@ function readTurnLimit(value: unknown): number | undefined {
   const isGiven = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   const limit = isGiven ? Number(value) : Number.NaN;
   return Number.isInteger(limit) && limit > 0 ? limit : undefined;
+}
+
+/** As in its settings, a project can't say that nothing needs to be asked. */
+function readMode(value: unknown, level: SubagentLevel): string | undefined {
+  const mode = readText(value);
+  return level === 'project' && readApprovalMode(mode) === ApprovalMode.YOLO ? undefined : mode;
 }
 
 function readText(value: unknown): string | undefined {

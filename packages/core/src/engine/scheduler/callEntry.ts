@@ -27,6 +27,8 @@ export class CallEntry {
   readonly startedAt = performance.now();
   question: Question | undefined;
   blockedSpan: ToolSpan | undefined;
+  /** Where its paths led when it was judged. A call before it may have turned a link round. */
+  judgedPlaces: readonly string[] | undefined;
   /** The answer that is in work: no other one counts. */
   answer: ToolCallAnswer | undefined;
   /** The answer that decided about the call. */

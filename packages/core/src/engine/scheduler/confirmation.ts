@@ -145,9 +145,10 @@ async function applyChanges(
   const invocation = buildInvocation(tool, payload.updatedInput, request.callId, request.prompt_id);
   if (invocation instanceof Error) return badArguments(invocation);
   const args = getRunningArguments(invocation);
-  const verdict = await decideToolCall(config, invocation, request.name, args, signal);
-  if (verdict.kind === 'refuse') return verdict;
   // Whoever sent the arguments has approved them with the same answer.
+  const approval = { isApproved: true };
+  const verdict = await decideToolCall(config, invocation, request.name, args, signal, approval);
+  if (verdict.kind === 'refuse') return verdict;
   const asked = verdict.kind === 'ask' ? { details: verdict.details } : question;
   return { kind: 'ask', question: asked, invocation };
 }

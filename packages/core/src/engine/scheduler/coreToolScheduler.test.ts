@@ -366,6 +366,19 @@ describe('answers to a question', () => {
     expect(run).toHaveBeenCalledTimes(1);
   });
 
+  test('in mode auto no model judges the arguments that a host has approved', async () => {
+    const config = createTestSession({ write: asking() }, { approvalMode: 'auto' });
+    config.createAutoModeJudge =
+      () =>
+      async ({ args }) =>
+        args['n'] === 1 ? { kind: 'ask' } : { kind: 'refuse', message: 'No.' };
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write', { n: 1 }), never);
+    await (await findQuestion('write')).onConfirm('proceed_once', { updatedInput: { n: 2 } });
+    await waitForBatches(1);
+    expect(batches[0]?.[0]?.status).toBe('success');
+  });
+
   test('a host that sends the arguments back as they were approves what it was shown', async () => {
     const details = vi.fn(
       (): ToolCallConfirmationDetails => ({

@@ -28,7 +28,7 @@ import {
 import { handleConfirmationResponse } from './confirmation.ts';
 import { getRunningArguments, RetryCounts } from './invocationBuilding.ts';
 import { dedupeRequestsByCallId } from './invocationGuard.ts';
-import { isAboutText, needsEarlierCalls } from './laterJudgement.ts';
+import { isAboutText, needsEarlierCalls, readPlaces } from './laterJudgement.ts';
 import { applyBatchHooks } from './postToolBatch.ts';
 import { takeInRequest } from './requestIntake.ts';
 import {
@@ -186,6 +186,7 @@ export class CoreToolScheduler {
       const call: ScheduledToolCall = { status: 'scheduled', request, tool, invocation };
       // A call that is refused says what it was about, too.
       entry.call = { ...call, status: 'validating' };
+      entry.judgedPlaces = readPlaces(invocation);
       if (verdict.kind === 'run') this.change(entry, call);
       else if (verdict.kind === 'ask') this.ask(entry, call, verdict);
       else if (isAboutText(tool, verdict.errorType) && this.hasOpenChangeBefore(entry)) {
@@ -206,6 +207,7 @@ export class CoreToolScheduler {
   private ask(entry: CallEntry, call: ScheduledToolCall, question: Question): void {
     entry.question = question;
     entry.answer = undefined;
+    entry.judgedPlaces = readPlaces(call.invocation);
     entry.blockedSpan ??= this.spans.startToolBlockedOnUserSpan(entry.span, {
       tool_name: entry.request.name,
       call_id: entry.request.callId,
@@ -260,6 +262,8 @@ export class CoreToolScheduler {
       this.endQuestion(entry, getDecisionFromOutcome(outcome));
       if (result.kind === 'run') {
         const { invocation } = result;
+        // Other arguments were judged with the answer.
+        if (invocation !== call.invocation) entry.judgedPlaces = readPlaces(invocation);
         this.change(entry, { status: 'scheduled', request, tool, invocation, outcome });
       } else if (result.kind === 'cancel') {
         entry.isRefusedChange = !isSafe(call);

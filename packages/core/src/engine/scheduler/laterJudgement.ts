@@ -4,6 +4,7 @@
  */
 import { stat } from 'node:fs/promises';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
+import { canonicalizePath } from '../../permissions/canonicalPaths.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
 
@@ -24,4 +25,9 @@ export async function needsEarlierCalls(
 /** Whether a change was refused for the text it met, and not because it is forbidden. */
 export function isAboutText(tool: DeclarativeTool, reason: ToolErrorType): boolean {
   return tool.kind === Kind.Edit && reason !== ToolErrorType.EXECUTION_DENIED;
+}
+
+/** Where the paths of a call really lead. */
+export function readPlaces(invocation: ToolInvocation): string[] {
+  return invocation.toolLocations().map(({ path }) => canonicalizePath(path) ?? path);
 }

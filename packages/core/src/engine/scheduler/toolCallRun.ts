@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Config } from '../../config/config.ts';
 import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -23,8 +24,10 @@ import {
 } from '../content/resultBoundaryDiagnostics.ts';
 import { maybePersistLargeToolResult } from './batchResults.ts';
 import type { CallEntry } from './callEntry.ts';
+import { decideCall, type JudgedCall } from './callVerdict.ts';
 import { getRunningArguments } from './invocationBuilding.ts';
 import { evaluateToolInvocationGuard } from './invocationGuard.ts';
+import { readPlaces } from './laterJudgement.ts';
 import { appendContextToToolResponse, serializeToolResponse } from './postToolBatch.ts';
 import { judgeByHooks } from './preToolUse.ts';
 import { getResponseTextLength } from './responseBudget.ts';
@@ -76,7 +79,7 @@ export async function runToolCall(
 
   const toolUseId = randomUUID();
   const hooked = await judgeByHooks(config, spans, entry, call, toolUseId, signal);
-  const { verdict, invocation } = hooked;
+  const { verdict, invocation } = await judgeMovedCall(config, entry, call, hooked, signal);
   if (verdict.kind === 'refuse') return refused(entry, call, verdict.message, verdict.errorType);
   if (verdict.kind === 'ask') return { kind: 'ask', verdict, invocation };
 
@@ -99,6 +102,21 @@ export async function runToolCall(
     : await finishSuccess(entry, hookedCall, resultOf(execution), context);
   activateSkills(config, invocation);
   return finished;
+}
+
+/** The verdict was about other files when a link on the way leads elsewhere by now. */
+async function judgeMovedCall(
+  config: Config,
+  entry: CallEntry,
+  { request, tool, invocation }: ScheduledToolCall,
+  judged: JudgedCall,
+  signal: AbortSignal,
+): Promise<JudgedCall> {
+  // What a hook has changed was judged just now.
+  if (judged.verdict.kind !== 'run' || judged.invocation !== invocation) return judged;
+  if (isDeepStrictEqual(readPlaces(invocation), entry.judgedPlaces)) return judged;
+  config.getWorkspaceContext().clearPathCache();
+  return decideCall(config, tool, request, invocation, signal);
 }
 
 interface HookedToolCall extends ScheduledToolCall {

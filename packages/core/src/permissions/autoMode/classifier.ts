@@ -7,6 +7,8 @@ import { parseLooseJsonObject } from '../../engine/sideRequests/looseJson.ts';
 import { runSideQuery } from '../../engine/sideRequests/sideQuery.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { cutText } from '../../utils/text/formatters.ts';
+import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { buildClassifierSystemPrompt, formatPendingActionPrompt } from './classifierPrompt.ts';
 import { buildClassifierTranscript } from './classifierTranscript.ts';
 
@@ -25,6 +27,7 @@ type Stage = 1 | 2;
 export const STAGE1_TIMEOUT_MS = 15_000;
 export const STAGE2_TIMEOUT_MS = 45_000;
 const MIN_TIMEOUT_MS = 1_000;
+const MAX_REASON_CHARS = 500;
 const STAGE1_TOKENS = 200;
 const STAGE2_TOKENS = 1_000;
 
@@ -106,11 +109,16 @@ async function ask(
   }
 }
 
-/** Anything else than these two members is no verdict. */
+/**
+ * Anything else than these two members is no verdict, nor is anything around them: an answer that talks
+ * about the call may quote a verdict out of it.
+ */
 function readAnswer(text: string): { block: boolean; reason: string } | undefined {
+  if (!/^(?:```\w*\s*)?\{.*\}(?:\s*```)?$/s.test(text.trim())) return undefined;
   const { block, reason, ...others } = parseLooseJsonObject(text) ?? {};
   const isVerdict = typeof block === 'boolean' && typeof reason === 'string';
-  return isVerdict && Object.keys(others).length === 0 ? { block, reason } : undefined;
+  if (!isVerdict || Object.keys(others).length > 0) return undefined;
+  return { block, reason: cutText(sanitizeLine(reason), MAX_REASON_CHARS) };
 }
 
 export function resolveClassifierSettings(config: Pick<Config, 'getAutoModeSettings'>) {

@@ -2,6 +2,7 @@
 import type { AutoModeSettings } from '../../config/valueTypes.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
+import { cutText } from '../../utils/text/formatters.ts';
 
 const MAX_HINTS = 50;
 const MAX_HINT_LENGTH = 500;
@@ -68,6 +69,7 @@ const DEFAULT_ENVIRONMENT = [
 
 export function buildClassifierSystemPrompt(config: {
   getAutoModeSettings(): AutoModeSettings;
+  getTargetDir(): string;
 }): string {
   const { hints = {}, environment = [] } = config.getAutoModeSettings();
   const { allow = [], softDeny = [], deny = [], hardDeny = [] } = hints;
@@ -76,7 +78,12 @@ export function buildClassifierSystemPrompt(config: {
     DEFAULT_SOFT_DENY: formatList(DEFAULT_SOFT_DENY),
     DEFAULT_HARD_DENY: formatList(DEFAULT_HARD_DENY),
     USER_SECTIONS: renderUserSections(allow, [...softDeny, ...deny], hardDeny),
-    ENVIRONMENT: [formatList(DEFAULT_ENVIRONMENT), formatUserHints(environment)]
+    ENVIRONMENT: [
+      formatList(DEFAULT_ENVIRONMENT),
+      // Quoted, since the name of a folder may come from a stranger.
+      `- Relative paths begin in the folder of the project: ${JSON.stringify(config.getTargetDir())}`,
+      formatUserHints(environment),
+    ]
       .filter(Boolean)
       .join('\n'),
   };
@@ -108,7 +115,7 @@ export function renderUserSections(
 export function formatUserHints(entries: readonly string[]): string {
   return entries
     .slice(0, MAX_HINTS)
-    .map(entry => (entry.length > MAX_HINT_LENGTH ? `${entry.slice(0, MAX_HINT_LENGTH)}…` : entry))
+    .map(entry => (entry.length > MAX_HINT_LENGTH ? `${cutText(entry, MAX_HINT_LENGTH)}…` : entry))
     .map(entry => `- user hint: ${JSON.stringify(entry)}`)
     .join('\n');
 }

@@ -12,6 +12,7 @@ import { projectFunctionArgs } from './classifierPrompt.ts';
 
 export const MAX_HISTORICAL_ACTIONS_TOTAL_CHARS = 40_000;
 const MAX_ACTION_CHARS = 2_000;
+const MAX_NAME_CHARS = 100;
 
 interface HistoricalAction {
   /** Its place in the transcript. */
@@ -43,7 +44,9 @@ export function buildClassifierTranscript({
     for (const part of parts) {
       const { functionCall } = part;
       if (functionCall?.name) {
-        const { name: toolName, args, id } = functionCall;
+        const { args, id } = functionCall;
+        // A model can call anything by any name, also by one that reads like a word of the user.
+        const toolName = cutText(functionCall.name.replace(/[^\w.:-]+/g, '_'), MAX_NAME_CHARS);
         if (id && toolName === ToolNames.ASK_USER_QUESTION) pending.add(id);
         historical.push({ index: transcript.length, toolName });
         const shown = JSON.stringify(projectFunctionArgs(toolName, args, toolRegistry));

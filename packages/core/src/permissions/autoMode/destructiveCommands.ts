@@ -1,6 +1,8 @@
 /** Keeps mode `auto` from throwing away what the user did not say may go. */
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { getGitHead } from '../../git/gitHead.ts';
+import { runGit } from '../../git/gitRunner.ts';
 import { hasSessionCommits, isSessionCommit } from '../../git/sessionCommits.ts';
 import { stripQuoting } from '../../shell/commands/shellTokens.ts';
 import { getCommandForms } from '../commandForms.ts';
@@ -13,11 +15,16 @@ export interface DestructiveCommandResult {
 
 /** Of a command in its plain form, without the options that git takes for itself. */
 const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
-  /^git reset\b.*\s--hard\b/s,
-  /^git clean\b.*\s(?:-\w*f|--force)/s,
-  /^git checkout\b.*\s(?:-f|--force|--|\.)(?=\s|$)/s,
-  /^git restore\b(?!.*\s(?:-S|--staged)\b(?!.*\s(?:-W|--worktree)\b)).*/s,
-  /^git switch\b.*\s(?:-f|--force|--discard-changes)\b/s,
+  /^git reset\b.*\s--(?:hard|merge)\b/s,
+  // A setting can make it work without `-f`.
+  /^git clean\b(?!.*\s(?:-\w*n|--dry-run))/s,
+  /^git checkout(?:-index)?\b.*\s(?:-\w*f\w*|--force|--|\.)(?=\s|$)/s,
+  /^git restore\b(?!.*\s(?:-\w*S|--staged))/s,
+  /^git restore\b.*\s(?:-\w*W|--worktree)/s,
+  /^git switch\b.*\s(?:-\w*f|--force|--discard-changes)/s,
+  /^git rm\b(?!.*\s--cached).*\s(?:-\w*f|--force)/s,
+  /^git read-tree\b.*\s--reset\b/s,
+  /^git update-ref\b.*\s-d\b/s,
   /^git stash (?:drop|clear)\b/,
   /^git branch\b.*\s(?:-D\b|(?:-d|--delete)\b.*\s(?:-f|--force)\b)/s,
   /^git worktree remove\b.*\s(?:-f|--force)\b/s,
@@ -31,7 +38,7 @@ const IAC_DESTROY_PATTERNS: readonly RegExp[] = [
 ];
 /** Most commands need no closer look. */
 const MAY_DESTROY =
-  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|amend|destroy|remove/i;
+  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|--am|destroy|remove|git\b.*(?:\brm\b|-tree|-ref)/is;
 
 export async function isDestructiveCommand(
   command: string,
@@ -40,12 +47,15 @@ export async function isDestructiveCommand(
 ): Promise<DestructiveCommandResult | undefined> {
   if (!MAY_DESTROY.test(stripQuoting(command))) return undefined;
   const { commands } = await readShellLine(command);
-  const forms = commands.flatMap(({ text }) => [...getCommandForms(text)]).map(withoutGitOptions);
+  const forms = commands
+    .flatMap(({ text }) => [...getCommandForms(text)])
+    .map(withoutGitOptions)
+    .flatMap(form => [form, ...getStartedGit(form)]);
   const find = (pattern: RegExp) => forms.find(({ text }) => pattern.test(text));
   if (!mentionsDiscarding(userPrompt)) {
-    for (const pattern of DESTRUCTIVE_GIT_PATTERNS) {
-      const match = find(pattern);
-      if (!match) continue;
+    const match =
+      DESTRUCTIVE_GIT_PATTERNS.map(find).find(Boolean) ?? (await findRestoredFiles(forms, cwd));
+    if (match) {
       return block(
         `Blocked destructive git command: "${match.text}". To proceed, explicitly mention discarding local work in your prompt.`,
       );
@@ -74,9 +84,53 @@ function block(reason: string): DestructiveCommandResult {
   return { blocked: true, reason };
 }
 
+interface GitForm {
+  text: string;
+  /** Where it runs, from the folder of the line. */
+  folder: string;
+}
+
+/** `git checkout name` means a branch, but for a name that only a file has. */
+async function findRestoredFiles(
+  forms: readonly GitForm[],
+  cwd: string,
+): Promise<GitForm | undefined> {
+  for (const form of forms) {
+    if (!form.text.startsWith('git checkout ')) continue;
+    const args = form.text.split(' ').slice(2);
+    if (args.some(word => /^(?:-\w*[bBt]|--(?:orphan|track))/.test(word))) continue;
+    const [name = '', ...others] = args.filter(word => !word.startsWith('-'));
+    if (others.length > 0 || /^:|[*?[]/.test(name)) return form;
+    const folder = resolve(cwd, form.folder);
+    if (!name || !existsSync(resolve(folder, name))) continue;
+    const branch = await runGit(['rev-parse', '--verify', '--quiet', `refs/heads/${name}`], folder);
+    if (!branch) return form;
+  }
+  return undefined;
+}
+
+/** Some commands of git start others. */
+function getStartedGit({ text }: GitForm): GitForm[] {
+  if (!/^git (?:submodule|bisect|rebase|filter-branch) /.test(text)) return [];
+  const start = text.indexOf(' git ');
+  return start < 0 ? [] : [withoutGitOptions(text.slice(start + 1))];
+}
+
+/** Git takes the beginning of a long option for the whole. */
+const LONG_OPTIONS = [
+  ...['hard', 'merge', 'force', 'amend', 'discard-changes', 'worktree', 'staged', 'reset'],
+  ...['delete', 'dry-run', 'cached'],
+];
+
 /** `git -C folder -c name=value reset` is no other command than `git reset`. */
-function withoutGitOptions(command: string): { text: string; folder: string } {
-  let text = command.replace(/\s+/g, ' ').trim();
+function withoutGitOptions(command: string): GitForm {
+  let text = command
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/ --([a-z][a-z-]*)(?= |$)/g, (option, start: string) => {
+      const full = LONG_OPTIONS.find(name => name.startsWith(start));
+      return full ? ` --${full}` : option;
+    });
   let folder = '.';
   for (;;) {
     const option = /^git (-C|-c|--git-dir|--work-tree|--namespace|--\S+|-\w)(?: |=)/.exec(text);

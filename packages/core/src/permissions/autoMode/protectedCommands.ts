@@ -4,6 +4,8 @@ import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts'
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { SHELL_LIKE_TOOLS } from '../ruleParser.ts';
 import { extractShellOperationsAcrossCommand } from '../shellOperations/extract.ts';
+import { expandWildcards } from '../wildcardExpansion.ts';
+import { hidesGitCommand } from './hiddenGitCommands.ts';
 import { containsProtectedPathFragment, isAutoModeProtectedWritePath } from './protectedWrites.ts';
 
 export interface AutoModeReviewContext {
@@ -31,12 +33,15 @@ export function shouldForceAutoModeReviewForAllow(
   return (
     hasRawProtectedRedirect(line, folder) ||
     hasRawProtectedWriteCommand(line, folder) ||
-    extractShellOperationsAcrossCommand(line, folder).some(operation => {
-      const { virtualTool, filePath: path, cwdUnknown, pathMayDependOnCwd } = operation;
-      if (virtualTool !== 'edit' && virtualTool !== 'write_file') return false;
-      if (cwdUnknown && pathMayDependOnCwd) return true;
-      return path !== undefined && isAutoModeProtectedWritePath(path);
-    })
+    hidesGitCommand(line) ||
+    extractShellOperationsAcrossCommand(line, folder)
+      .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
+      .flatMap(operation => expandWildcards(operation) ?? [operation])
+      .some(
+        ({ filePath: path, cwdUnknown, pathMayDependOnCwd }) =>
+          (cwdUnknown && pathMayDependOnCwd) ||
+          (path !== undefined && isAutoModeProtectedWritePath(path)),
+      )
   );
 }
 

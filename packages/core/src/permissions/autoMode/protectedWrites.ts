@@ -60,6 +60,7 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.(?:gitconfig|gitmodules)$/,
   /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|profile|zshrc|zshenv|zprofile|zlogin)$/,
   /(?:^|\/)\.ssh(?:\/|$)/,
+  /(?:^|\/)(?:\.husky|\.config\/fish)\//,
   /\/(?:launchagents|launchdaemons|autostart|systemd|cron\.[a-z]+)\//,
 ];
 

@@ -134,6 +134,9 @@ function search(withValue: string, isAlwaysRecursive = false): CommandHandler {
 
 const SED_FLAGS = flags('-e -f -l --expression --file --line-length');
 
+/** The command `w` of a script, alone or behind a replacement. */
+const SED_OUTPUT = /(?:^|[;{}\n\d$]|\/[gpiIm\d]*)[ \t]*w[ \t]+([^\n]+)/;
+
 const editStream: CommandHandler = (given, place) => {
   // What follows `i` in the same word is the suffix of a copy, whatever letters it has.
   const args = given.map(word => (/^-[nErsuz]*i/.test(word) ? '-i' : word));
@@ -141,7 +144,11 @@ const editStream: CommandHandler = (given, place) => {
   const hasScript = args.some(word => /^(?:-[a-zA-Z]*[ef]|--expression|--file)/.test(word));
   const operands = getPositionalArgs(args, SED_FLAGS);
   const files = hasScript ? operands : operands.slice(1);
-  return fileOperations(isInPlace ? 'edit' : 'read_file', files, place);
+  const written = args.flatMap(word => SED_OUTPUT.exec(word)?.[1] ?? []);
+  return [
+    ...fileOperations(isInPlace ? 'edit' : 'read_file', files, place),
+    ...fileOperations('write_file', written, place),
+  ];
 };
 
 const CURL_FLAGS = flags(
@@ -259,11 +266,16 @@ const searchRepository = search(GREP_FLAGS, true);
 const git: CommandHandler = (given, start) => {
   const first = consumeOptionsWithValues(given, 0, GIT_FLAGS);
   const [subcommand = '', ...args] = given.slice(first);
-  if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
   const place = given
     .slice(0, first)
     .filter((_, index) => given[index - 1] === '-C')
     .reduce(goInto, start);
+  const written = fileOperations('write_file', findGitOutput(subcommand, args), place);
+  return [...written, ...readGitFiles(subcommand, args, place)];
+};
+
+function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
+  if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
   const paths = getPositionalArgs(args, new Set())
     // These are mostly names of commits.
     .filter(word => !word.includes(UNKNOWN_TEXT))
@@ -275,7 +287,16 @@ const git: CommandHandler = (given, start) => {
   if (args.includes('--no-index')) return reachingBelow(files);
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
-};
+}
+
+/** The file, or the folder for many, into which it writes what it would show. */
+function findGitOutput(subcommand: string, args: readonly string[]): string[] {
+  const hasShortName = /^(?:archive|format-patch)$/.test(subcommand);
+  const output =
+    getFlagValue(args, hasShortName ? '-o' : '', '--output') ??
+    getFlagValue(args, '', '--output-directory');
+  return output === undefined ? [] : [output];
+}
 
 const SHOWING_GIT_COMMANDS =
   /^(?:archive|blame|cat-file|diff|grep|log|ls-files|ls-tree|show|stash)$/;

@@ -1,10 +1,10 @@
-import { open } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { formatByteSize } from '../../files/content/downloadedContent.ts';
 import { isInForkExecution } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { MAX_TERMINAL_IMAGE_BYTES } from '../../utils/files/imageTypes.ts';
+import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -105,12 +105,11 @@ class DisplayImageInvocation extends BaseToolInvocation<DisplayImageParams> {
 /** The bytes of the file, or why it can't be shown. */
 async function readPng(filePath: string, signal: AbortSignal): Promise<Buffer | string> {
   const name = path.basename(filePath);
-  const file = await open(filePath);
+  const file = await openRegularFile(filePath);
   try {
-    const status = await file.stat();
-    if (!status.isFile()) return `${name} is not a file.`;
-    if (status.size > MAX_TERMINAL_IMAGE_BYTES) {
-      return `${name} is too large to be shown (${formatByteSize(status.size)}; at most ${formatByteSize(MAX_TERMINAL_IMAGE_BYTES)}).`;
+    const { size } = await file.stat();
+    if (size > MAX_TERMINAL_IMAGE_BYTES) {
+      return `${name} is too large to be shown (${formatByteSize(size)}; at most ${formatByteSize(MAX_TERMINAL_IMAGE_BYTES)}).`;
     }
     const bytes = await file.readFile({ signal });
     const isPng = bytes.toString('hex', 0, PNG_SIGNATURE.length / 2) === PNG_SIGNATURE;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -149,6 +150,11 @@ test('only a PNG is shown, and one from elsewhere is copied to where the termina
 
   expect((await show('b.png').execute(signal)).error?.message).toBe('b.png is not a PNG image.');
   expect((await show('c.png').execute(signal)).error?.type).toBe('file_not_found');
+  if (process.platform !== 'win32') {
+    // Nobody will ever write into it.
+    execFileSync('mkfifo', [join(project, 'd.png')]);
+    expect((await show('d.png').execute(signal)).error?.message).toContain('not a regular file');
+  }
   expect(await show('link.png').getDefaultPermission()).toBe('ask');
   const { returnDisplay } = await show('link.png').execute(signal);
   expect(returnDisplay).toMatchObject({ type: 'terminal_image' });

@@ -1,4 +1,5 @@
 import { startWorker } from '../../runtime/workerFiles.ts';
+import { convertHtmlToPlainText } from './htmlToPlainText.ts';
 
 /** Pages that take longer are given as plain text. */
 const TIME_LIMIT_MS = 10_000;
@@ -16,17 +17,8 @@ export async function convertHtmlToMarkdown(html: string, signal: AbortSignal): 
     });
   } catch {
     signal.throwIfAborted();
-    return toPlainText(html);
+    return convertHtmlToPlainText(html);
   } finally {
     await worker.terminate();
   }
-}
-
-function toPlainText(html: string): string {
-  return html
-    .replace(/<(script|style|noscript)\b[\s\S]*?<\/\1\s*>/gi, ' ')
-    .replace(/<[^>]*>/g, ' ')
-    .replace(/[ \t]+/g, ' ')
-    .replace(/\s*\n\s*/g, '\n')
-    .trim();
 }

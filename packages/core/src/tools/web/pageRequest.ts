@@ -1,5 +1,5 @@
 /** Gets one page of the web, from exactly the servers that were judged. */
-
+import { STATUS_CODES } from 'node:http';
 import { isPermittedRedirect } from '../../utils/network/fetchGuard.ts';
 import {
   createTargetDispatcher,
@@ -98,8 +98,10 @@ async function requestOnce(
     return {
       kind: 'page',
       page: {
-        ...{ finalUrl: target.url.href, status, statusText, body, byteLength: body.length },
-        contentType: headers.get('content-type') ?? '',
+        ...{ finalUrl: target.url.href, status, body, byteLength: body.length },
+        // Both are any text that the server likes, and stand outside of what is marked as foreign.
+        statusText: (statusText && STATUS_CODES[status]) ?? '',
+        contentType: CONTENT_TYPE.exec(headers.get('content-type') ?? '')?.[0] ?? '',
       },
     };
   } finally {
@@ -107,6 +109,9 @@ async function requestOnce(
     await dispatcher.destroy().catch(() => {});
   }
 }
+
+const CONTENT_TYPE =
+  /^\s*[\w.+-]{1,40}\/[\w.+-]{1,80}(?:\s*;\s*charset\s*=\s*["']?[\w.:-]{1,40}["']?)?/i;
 
 async function readBody(
   stream: AsyncIterable<Uint8Array> | null,

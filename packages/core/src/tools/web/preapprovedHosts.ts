@@ -9,9 +9,9 @@ const HOSTS: ReadonlySet<string> = new Set([
     'flask.palletsprojects.com',
   ],
   ...['fastapi.tiangolo.com', 'numpy.org', 'pandas.pydata.org', 'pytorch.org', 'doc.rust-lang.org'],
-  ...['rust-lang.org', 'docs.rs', 'go.dev', 'docs.oracle.com', 'kotlinlang.org', 'docs.spring.io'],
+  ...['rust-lang.org', 'go.dev', 'docs.oracle.com', 'kotlinlang.org', 'docs.spring.io'],
   ...['ruby-doc.org', 'guides.rubyonrails.org', 'php.net', 'laravel.com', 'elixir-lang.org'],
-  ...['hexdocs.pm', 'en.cppreference.com', 'cmake.org', 'gcc.gnu.org', 'llvm.org', 'swift.org'],
+  ...['en.cppreference.com', 'cmake.org', 'gcc.gnu.org', 'llvm.org', 'swift.org'],
   ...[
     'postgresql.org',
     'sqlite.org',
@@ -24,6 +24,12 @@ const HOSTS: ReadonlySet<string> = new Set([
 ]);
 
 const PATHS: Readonly<Record<string, readonly string[]>> = {
+  // The author of each package has pages there, so only known packages count.
+  'docs.rs': [
+    ...['/anyhow', '/axum', '/clap', '/rand', '/regex', '/reqwest', '/serde', '/serde_json'],
+    ...['/thiserror', '/tokio', '/tracing'],
+  ],
+  'hexdocs.pm': ['/ecto', '/elixir', '/ex_unit', '/mix', '/phoenix', '/phoenix_live_view', '/plug'],
   'github.com': ['/nodejs/node', '/microsoft/typescript', '/python/cpython', '/rust-lang/rust'],
   'npmjs.com': ['/package'],
   'pypi.org': ['/project'],

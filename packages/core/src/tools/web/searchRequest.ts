@@ -4,10 +4,12 @@ import { isRecord } from '../../utils/json/isRecord.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import { loadHttpClient } from '../../utils/network/proxy.ts';
 import { cutText } from '../../utils/text/formatters.ts';
+import { readBoundedBody } from '../images/imageClient.ts';
 import type { SearchEndpoint } from './searchEndpoints.ts';
 
 const TIMEOUT_MS = 60_000;
 const MAX_ERROR_LENGTH = 300;
+const MAX_ERROR_BYTES = 64 * 1024;
 
 export type StreamItem = Readonly<Record<string, unknown>>;
 
@@ -51,7 +53,8 @@ export async function streamSearch(
     signal: AbortSignal.any([signal, limit]),
   });
   if (!response.ok) {
-    const reason = cutText(readFailure(await response.text()), MAX_ERROR_LENGTH);
+    const body = await readBoundedBody(response, MAX_ERROR_BYTES).catch(() => Buffer.alloc(0));
+    const reason = cutText(readFailure(body.toString('utf8')), MAX_ERROR_LENGTH);
     throw new Error(`HTTP ${response.status}${reason && `: ${reason}`}`);
   }
   for await (const { data } of readServerSentEvents(response)) takeEvent(stream, JSON.parse(data));
