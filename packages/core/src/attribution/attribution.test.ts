@@ -111,3 +111,15 @@ test('a snapshot adds to what the process knows', () => {
   expect(() => service.restoreFromSnapshot({ version: 99 })).toThrow();
   expect([service.endPrompt()?.promptCount, service.endPrompt()]).toEqual([1, undefined]);
 });
+
+test('snapshots of a long session take a few times the room of its last one', () => {
+  const service = new CommitAttributionService();
+  let written = 0;
+  for (let prompt = 0; prompt < 400; prompt++) {
+    service.recordEdit(`/${prompt}`, null, 'x');
+    written += JSON.stringify(service.endPrompt() ?? '').length;
+  }
+  expect(written / JSON.stringify(service.toSnapshot()).length).toBeLessThan(6);
+  expect(service.takeUnsaved()?.fileStates).toHaveProperty('/399');
+  expect(service.takeUnsaved()).toBeUndefined();
+});

@@ -30,7 +30,9 @@ export class CommitAttributionService {
   private surface = 'cli';
   private promptCount = 0;
   private promptCountAtLastCommit = 0;
-  private hasNews = false;
+  /** What the last saved snapshot does not have. */
+  private readonly unsavedFiles = new Set<string>();
+  private hasUnsavedCommit = false;
 
   static getInstance(): CommitAttributionService {
     CommitAttributionService.instance ??= new CommitAttributionService();
@@ -47,7 +49,7 @@ export class CommitAttributionService {
       charactersRemoved: (known?.charactersRemoved ?? 0) + removed,
       createdByAgent: known?.createdByAgent ?? before === null,
     });
-    this.hasNews = true;
+    this.unsavedFiles.add(file);
   }
 
   getFile(path: string): FileAttribution | undefined {
@@ -69,14 +71,24 @@ export class CommitAttributionService {
   forgetCommitted(files: readonly string[]): void {
     for (const file of files) this.files.delete(file);
     this.promptCountAtLastCommit = this.promptCount;
-    this.hasNews = true;
+    this.hasUnsavedCommit = true;
   }
 
-  /** Gives what is to be saved when a prompt has ended, if there is anything new. */
+  /**
+   * Gives what is to be saved when a prompt has ended. Each snapshot holds all files, so a few new ones
+   * wait for more, or for the end of the session: its transcript would grow with their square.
+   */
   endPrompt(): AttributionSnapshot | undefined {
     this.promptCount++;
-    if (!this.hasNews) return undefined;
-    this.hasNews = false;
+    const isWorthIt = this.hasUnsavedCommit || this.unsavedFiles.size * 4 > this.files.size;
+    return isWorthIt ? this.takeUnsaved() : undefined;
+  }
+
+  /** Nothing when the last snapshot still holds. */
+  takeUnsaved(): AttributionSnapshot | undefined {
+    if (!this.hasUnsavedCommit && this.unsavedFiles.size === 0) return undefined;
+    this.hasUnsavedCommit = false;
+    this.unsavedFiles.clear();
     return this.toSnapshot();
   }
 

@@ -96,7 +96,10 @@ async function fireSessionEnd(config: Config): Promise<void> {
 }
 
 export async function endRecording(config: Config): Promise<void> {
-  config.getChatRecordingService()?.finalize();
+  const recorder = config.getChatRecordingService();
+  const attribution = recorder && config.getCommitAttributionService().takeUnsaved();
+  if (attribution) recorder.recordAttributionSnapshot(attribution);
+  recorder?.finalize();
   await config.closeSessionWriter();
 }
 

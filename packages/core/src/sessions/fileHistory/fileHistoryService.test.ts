@@ -20,7 +20,6 @@ import { getBackupFolder } from './backups.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
 import {
   collectBackups,
-  deserializeSnapshots,
   type FileHistorySnapshot,
   MAX_SNAPSHOTS,
   type SerializedSnapshot,
@@ -150,6 +149,13 @@ test('a session that changes twice as many files records twice as much', async (
     sizes.push(JSON.stringify(recorded).length);
   }
   expect(sizes[39]! / sizes[19]!).toBeLessThan(2.1);
+
+  const start = JSON.stringify(recorded).length;
+  for (let file = 0; file < 200; file++) {
+    await change(`many/${file}`, 'new');
+    if (file === 99) sizes.push(JSON.stringify(recorded).length - start);
+  }
+  expect((JSON.stringify(recorded).length - start) / sizes.at(-1)!).toBeLessThan(2.1);
 });
 
 test('what changed long ago is known to a later process, at the oldest prompt and the newest', async () => {
@@ -353,8 +359,12 @@ function createHistory(enabled = true): FileHistoryService {
 }
 
 function restoreRecorded(): FileHistorySnapshot[] {
-  const last = new Map(recorded.map(snapshot => [snapshot.promptId, snapshot]));
-  return deserializeSnapshots(JSON.parse(JSON.stringify([...last.values()])));
+  const reader = new SessionFileHistoryAccumulator();
+  for (const snapshot of JSON.parse(JSON.stringify(recorded))) {
+    const systemPayload = { snapshots: [snapshot] };
+    reader.add({ type: 'system', subtype: 'file_history_snapshot', systemPayload });
+  }
+  return reader.finish() ?? [];
 }
 
 async function change(name: string, text: string): Promise<void> {

@@ -160,7 +160,8 @@ export class FileHistoryService {
         const backup = await createBackup(file, version, this.sessionId);
         if (!this.snapshots.includes(snapshot)) return;
         snapshot.trackedFileBackups.set(trackingPath, backup);
-        this.recordSnapshotUpdate(snapshot);
+        const addition = new Map([[trackingPath, backup]]);
+        this.recordSnapshotUpdate({ ...snapshot, trackedFileBackups: addition, isAddition: true });
         log.debug(`FileHistory: Tracked file modification for ${filePath}`);
       } catch (error) {
         log.error('FileHistory: trackEdit failed: ', error);

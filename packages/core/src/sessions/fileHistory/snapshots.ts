@@ -11,6 +11,8 @@ export interface FileHistorySnapshot {
    * file in each of them, the transcript of a long session would grow with its square.
    */
   trackedFileBackups: Map<string, FileBackup>;
+  /** Only what has come to the snapshot of this prompt since it was recorded last. */
+  isAddition?: true;
 }
 
 export interface FileBackup {
@@ -26,6 +28,7 @@ export interface SerializedSnapshot {
   promptId: string;
   timestamp: string;
   trackedFileBackups: Record<string, SerializedBackup>;
+  isAddition?: true;
 }
 
 interface SerializedBackup {
@@ -38,7 +41,7 @@ interface SerializedBackup {
 export const MAX_SNAPSHOTS = 100;
 
 export function serializeSnapshot(snapshot: FileHistorySnapshot): SerializedSnapshot {
-  const { promptId, timestamp, trackedFileBackups } = snapshot;
+  const { promptId, timestamp, trackedFileBackups, isAddition } = snapshot;
   const backups = [...trackedFileBackups].map(([file, backup]) => {
     const { backupFileName, version, backupTime, failed } = backup;
     const serialized: SerializedBackup = {
@@ -53,6 +56,7 @@ export function serializeSnapshot(snapshot: FileHistorySnapshot): SerializedSnap
     promptId,
     timestamp: timestamp.toISOString(),
     trackedFileBackups: Object.fromEntries(backups),
+    ...(isAddition && { isAddition }),
   };
 }
 
@@ -74,6 +78,7 @@ export function deserializeSnapshots(snapshots: readonly unknown[]): FileHistory
           },
         ]),
     ),
+    ...(snapshot.isAddition && { isAddition: true }),
   }));
 }
 
@@ -90,11 +95,13 @@ export class SessionFileHistoryAccumulator {
     return this.retained.size > 0 ? [...this.retained.values()] : undefined;
   }
 
-  /** A later record holds more than an earlier one of the same prompt, and takes its place. */
-  private keep(snapshot: FileHistorySnapshot): void {
+  /** A later record of the same prompt takes the place of the earlier one, unless it adds to it. */
+  private keep({ isAddition, ...snapshot }: FileHistorySnapshot): void {
     const { promptId } = snapshot;
-    if (this.seen.has(promptId) && !this.retained.has(promptId)) return;
+    const earlier = this.retained.get(promptId);
+    if (this.seen.has(promptId) && !earlier) return;
     this.seen.add(promptId);
+    if (isAddition && earlier) takeOverBackups(snapshot, earlier);
     this.retained.set(promptId, snapshot);
     if (this.retained.size <= MAX_SNAPSHOTS) return;
     const [oldest, next] = this.retained.values();
