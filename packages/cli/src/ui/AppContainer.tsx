@@ -21,6 +21,11 @@ import { AppHeader } from './components/header/AppHeader.tsx';
 import { pickStartupTip } from './components/header/selectTip.ts';
 import { type PromptHandle, PromptInput } from './components/prompt/PromptInput.tsx';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import {
+  clampStickyTodoVisibleItems,
+  findLatestTodoSnapshot,
+  getStickyTodos,
+} from './conversation/stickyTodos.ts';
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
@@ -116,6 +121,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     if (isQuitting) setImmediate(screen.close);
   }, [isQuitting, screen]);
 
+  const isReady = start.phase === 'ready';
+  const facts = useFooterFacts(session, isReady);
+
   // Who gets the keys
 
   const agentApprovals = getApprovalSource(config);
@@ -129,6 +137,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     closeDialog,
     suspend: screen.suspend,
     scroll,
+    hasBackgroundWork: facts.background !== '',
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
 
@@ -146,6 +155,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...(submission.pendingItem ? [submission.pendingItem] : []),
   ];
   const isEmpty = history.length + pendingItems.length === 0;
+  const committedTodos = useMemo(() => getStickyTodos(history, []), [history]);
+  const stickyTodos = findLatestTodoSnapshot(pendingItems) ? undefined : committedTodos;
   const { preferredEditor } = settings.merged.general ?? {};
   const hasEditor = useMemo(
     () => readPreferredEditor(preferredEditor) !== undefined,
@@ -156,8 +167,6 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     pendingItems.length > 0 ? Math.max(1, Math.min(4, Math.floor(rows / 8))) : 1;
   const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
   const folder = config.getTargetDir();
-  const isReady = start.phase === 'ready';
-  const facts = useFooterFacts(session, isReady);
   const statusLine = useStatusLine({
     ...{ session, isReady, facts, folder, branch, streamingState: turn.streamingState },
   });
@@ -212,6 +221,15 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               isEscapeTaken={keys.isShellFocused}
             />
           )}
+          {views && stickyTodos && !hasDialog && (
+            <views.StickyTodos
+              todos={stickyTodos}
+              maxVisibleItems={clampStickyTodoVisibleItems(
+                rows,
+                buffer ? STICKY_TODOS_ON_OWN_SCREEN : STICKY_TODOS,
+              )}
+            />
+          )}
           {views && approval ? (
             <views.ToolApprovalBox
               approval={approval}
@@ -259,6 +277,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               takeQueueForEditing={session.prompts.takeQueueForEditing}
               releaseQueue={session.prompts.release}
               changeApprovalMode={keys.changeApprovalMode}
+              openRewind={() =>
+                session.requests.send({ type: 'open_dialog', request: { dialog: 'rewind' } })
+              }
+              leaveDownwards={keys.focusBackground}
               showError={text => void addItem({ type: 'error', text })}
             />
           </Box>
@@ -273,6 +295,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             statusLine={statusLine}
             width={width}
             vimMode={vimMode}
+            isBackgroundFocused={keys.isBackgroundFocused}
             newRows={scrolled.newRows}
             notice={scrolled.notice ?? keys.notice}
             remark={remark}
@@ -293,3 +316,5 @@ const NOTHING_PENDING: readonly HistoryItemContent[] = [];
 /** Until they have been measured. */
 const CONTROLS_ROWS = 5;
 const MIN_DIALOG_ROWS = 5;
+const STICKY_TODOS = 5;
+const STICKY_TODOS_ON_OWN_SCREEN = 3;

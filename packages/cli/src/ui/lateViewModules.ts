@@ -1,5 +1,6 @@
 import { Conversation } from './components/history/Conversation.tsx';
+import { StickyTodos } from './components/prompt/StickyTodos.tsx';
 import { ToolApprovalBox } from './dialogs/approval/ToolApprovalBox.tsx';
 import { DialogHost } from './dialogs/DialogHost.tsx';
 
-export const lateViews = { Conversation, DialogHost, ToolApprovalBox };
+export const lateViews = { Conversation, DialogHost, StickyTodos, ToolApprovalBox };

@@ -20,6 +20,8 @@ export default {
   '(no prompt)': '(sense petició)',
   '(not set)': '(sense definir)',
   '(overridden by project level agent)': "(substituït per l'agent del projecte)",
+  '(shift + tab to cycle)': '(maj + tab per canviar)',
+  '(tab to cycle)': '(tab per canviar)',
   '(this project)': '(aquest projecte)',
   '(←/→ or tab to cycle)': '(←/→ o Tab per canviar)',
   '(←/→ to switch, ↓ to return)': '(←/→ canvia, ↓ torna)',
@@ -220,6 +222,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Connecta un proveïdor de models, o inicia la sessió amb el teu compte',
   'Connect to your editor': "Connecta amb l'editor",
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    "S'està connectant als servidors MCP... ({{connected}}/{{total}})",
   Context: 'Context',
   'Context window': 'Finestra de context',
   'Copied.': 'Copiat.',
@@ -1208,6 +1212,7 @@ export default {
   '[what to keep]': '[què cal conservar]',
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
+  'and {{count}} more': 'i {{count}} més',
   'array buffers': 'memòries d’array',
   'as the program knows it': 'com la coneix el programa',
   audio: 'àudio',

@@ -21,6 +21,8 @@ export default {
   '(no prompt)': '(keine Eingabe)',
   '(not set)': '(nicht gesetzt)',
   '(overridden by project level agent)': '(durch den Agenten des Projekts ersetzt)',
+  '(shift + tab to cycle)': '(Umschalt + Tab wechselt)',
+  '(tab to cycle)': '(Tab wechselt)',
   '(this project)': '(dieses Projekt)',
   '(←/→ or tab to cycle)': '(←/→ oder Tab wechselt)',
   '(←/→ to switch, ↓ to return)': '(←/→ wechselt, ↓ zurück)',
@@ -223,6 +225,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Einen Anbieter von Modellen verbinden, oder mit dem Konto anmelden',
   'Connect to your editor': 'Mit dem Editor verbinden',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'Verbindung zu MCP-Servern... ({{connected}}/{{total}})',
   Context: 'Kontext',
   'Context window': 'Kontextfenster',
   'Copied.': 'Kopiert.',
@@ -1221,6 +1225,7 @@ export default {
   '[what to keep]': '[was bleiben soll]',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
+  'and {{count}} more': 'und {{count}} weitere',
   'array buffers': 'Array-Puffer',
   'as the program knows it': 'wie das Programm es kennt',
   audio: 'Ton',

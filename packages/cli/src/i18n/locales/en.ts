@@ -20,6 +20,8 @@ export default {
   '(no prompt)': '(no prompt)',
   '(not set)': '(not set)',
   '(overridden by project level agent)': '(overridden by project level agent)',
+  '(shift + tab to cycle)': '(shift + tab to cycle)',
+  '(tab to cycle)': '(tab to cycle)',
   '(this project)': '(this project)',
   '(←/→ or tab to cycle)': '(←/→ or tab to cycle)',
   '(←/→ to switch, ↓ to return)': '(←/→ to switch, ↓ to return)',
@@ -218,6 +220,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Connect a provider of models, or sign in with your account',
   'Connect to your editor': 'Connect to your editor',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'Connecting to MCP servers... ({{connected}}/{{total}})',
   Context: 'Context',
   'Context window': 'Context window',
   'Copied.': 'Copied.',
@@ -1186,6 +1190,7 @@ export default {
   '[what to keep]': '[what to keep]',
   'add <path> | remove <path>': 'add <path> | remove <path>',
   'all times': 'all times',
+  'and {{count}} more': 'and {{count}} more',
   'array buffers': 'array buffers',
   'as the program knows it': 'as the program knows it',
   audio: 'audio',

@@ -21,6 +21,8 @@ export default {
   '(no prompt)': '(aucune demande)',
   '(not set)': '(non défini)',
   '(overridden by project level agent)': "(remplacé par l'agent du projet)",
+  '(shift + tab to cycle)': '(maj + tab pour changer)',
+  '(tab to cycle)': '(tab pour changer)',
   '(this project)': '(ce projet)',
   '(←/→ or tab to cycle)': '(←/→ ou Tab pour changer)',
   '(←/→ to switch, ↓ to return)': '(←/→ change, ↓ revient)',
@@ -223,6 +225,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Connecter un fournisseur de modèles, ou se connecter avec son compte',
   'Connect to your editor': 'Se connecter à votre éditeur',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'Connexion aux serveurs MCP... ({{connected}}/{{total}})',
   Context: 'Contexte',
   'Context window': 'Fenêtre de contexte',
   'Copied.': 'Copié.',
@@ -1224,6 +1228,7 @@ export default {
   '[what to keep]': '[ce qu’il faut garder]',
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
+  'and {{count}} more': 'et {{count}} de plus',
   'array buffers': 'tampons de tableaux',
   'as the program knows it': 'comme le programme la connaît',
   audio: 'audio',

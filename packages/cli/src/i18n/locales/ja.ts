@@ -21,6 +21,8 @@ export default {
   '(no prompt)': '（プロンプトなし）',
   '(not set)': '(未設定)',
   '(overridden by project level agent)': '(プロジェクトのエージェントが優先)',
+  '(shift + tab to cycle)': '(shift + tab で切り替え)',
+  '(tab to cycle)': '(tab で切り替え)',
   '(this project)': '（このプロジェクト）',
   '(←/→ or tab to cycle)': '（←/→ または Tab で切替）',
   '(←/→ to switch, ↓ to return)': '（←/→ で切替、↓ で戻る）',
@@ -216,6 +218,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'モデルのプロバイダーを接続、またはアカウントでサインイン',
   'Connect to your editor': 'エディターに接続する',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'MCP サーバーに接続中... ({{connected}}/{{total}})',
   Context: 'コンテキスト',
   'Context window': 'コンテキストウィンドウ',
   'Copied.': 'コピーしました。',
@@ -1183,6 +1187,7 @@ export default {
   '[what to keep]': '[残す内容]',
   'add <path> | remove <path>': 'add <パス> | remove <パス>',
   'all times': '全期間',
+  'and {{count}} more': 'ほか {{count}} 件',
   'array buffers': '配列バッファー',
   'as the program knows it': 'プログラムの既定値',
   audio: '音声',

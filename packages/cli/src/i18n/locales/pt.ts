@@ -20,6 +20,8 @@ export default {
   '(no prompt)': '(sem pedido)',
   '(not set)': '(não definido)',
   '(overridden by project level agent)': '(substituído pelo agente do projeto)',
+  '(shift + tab to cycle)': '(shift + tab para alternar)',
+  '(tab to cycle)': '(tab para alternar)',
   '(this project)': '(este projeto)',
   '(←/→ or tab to cycle)': '(←/→ ou Tab alterna)',
   '(←/→ to switch, ↓ to return)': '(←/→ troca, ↓ volta)',
@@ -220,6 +222,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Conectar um provedor de modelos, ou entrar com sua conta',
   'Connect to your editor': 'Ligar ao seu editor',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'A ligar aos servidores MCP... ({{connected}}/{{total}})',
   Context: 'Contexto',
   'Context window': 'Janela de contexto',
   'Copied.': 'Copiado.',
@@ -1199,6 +1203,7 @@ export default {
   '[what to keep]': '[o que manter]',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
+  'and {{count}} more': 'e mais {{count}}',
   'array buffers': 'buffers de array',
   'as the program knows it': 'como o programa a conhece',
   audio: 'áudio',

@@ -21,6 +21,8 @@ export default {
   '(no prompt)': '(без запроса)',
   '(not set)': '(не задано)',
   '(overridden by project level agent)': '(заменён агентом проекта)',
+  '(shift + tab to cycle)': '(shift + tab — переключить)',
+  '(tab to cycle)': '(tab — переключить)',
   '(this project)': '(этот проект)',
   '(←/→ or tab to cycle)': '(←/→ или Tab — смена)',
   '(←/→ to switch, ↓ to return)': '(←/→ — смена, ↓ — назад)',
@@ -215,6 +217,8 @@ export default {
   'Connect a provider of models, or sign in with your account':
     'Подключить поставщика моделей или войти в учётную запись',
   'Connect to your editor': 'Подключиться к редактору',
+  'Connecting to MCP servers... ({{connected}}/{{total}})':
+    'Подключение к серверам MCP... ({{connected}}/{{total}})',
   Context: 'Контекст',
   'Context window': 'Окно контекста',
   'Copied.': 'Скопировано.',
@@ -1192,6 +1196,7 @@ export default {
   '[what to keep]': '[что сохранить]',
   'add <path> | remove <path>': 'add <путь> | remove <путь>',
   'all times': 'всё время',
+  'and {{count}} more': 'и ещё {{count}}',
   'array buffers': 'буферы массивов',
   'as the program knows it': 'по данным программы',
   audio: 'звук',

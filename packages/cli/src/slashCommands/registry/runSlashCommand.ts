@@ -11,6 +11,7 @@ import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { ExpansionVerdict } from '../loaders/promptExpansionHook.ts';
+import { shouldHideSlashCommandInvocation } from '../model/hiddenInvocations.ts';
 import { isBtwCommand, isSlashCommand } from '../model/matchSlashCommand.ts';
 import { type ParsedSlashCommand, parseSlashCommand } from '../model/parseSlashCommand.ts';
 import type {
@@ -41,8 +42,6 @@ export interface SlashCommandHost {
   isIdleRef?: { readonly current: boolean };
   /** Nobody has typed the command, so it stands in no transcript. */
   isUnasked?: boolean;
-  /** Whether the typed line stays out of the history. */
-  hidesInvocation?: (parsed: ParsedSlashCommand) => boolean;
   /** Runs a call for a command, under the user's rules and with his answers. */
   runTool?: (
     name: string,
@@ -66,7 +65,8 @@ export async function runSlashCommand(
   if (!command && startsWithPath(text)) return { kind: 'not_a_command' };
 
   const output = new CommandOutput(host);
-  if (host.mode === 'interactive' && !host.hidesInvocation?.(parsed)) {
+  const isHidden = shouldHideSlashCommandInvocation(command, parsed.canonicalPath, parsed.args);
+  if (host.mode === 'interactive' && !isHidden) {
     output.add({ type: 'user', text: text.trim(), sentToModel: false });
   }
   const result = command

@@ -12,6 +12,7 @@ import type {
   CommandContext,
   SlashCommandResult,
 } from '../model/slashCommand.ts';
+import { parsePurpose } from '../shared/modelArguments.ts';
 import {
   formatAmbiguousVisionModelMessage,
   formatUnavailableAuxModelMessage,
@@ -62,11 +63,6 @@ export const completeModel: CommandCompletion = async (context, partial) => {
     .map(id => flags + id);
 };
 
-/** Whether the arguments of `/model` only open its dialog. */
-export function isPickerOnlyModelInvocation(args: string): boolean {
-  return parsePurpose(parseScopeFlags(args).remaining).modelName === '';
-}
-
 export function getAvailableModelIds(
   { services: { config } }: Pick<CommandContext, 'services'>,
   mode: ModelPurpose = 'main',
@@ -95,16 +91,6 @@ export async function switchMainModel(
   );
   return { modelId, authType };
 }
-
-function parsePurpose(text: string): { purpose: ModelPurpose; modelName: string } {
-  const [, name = '', rest = ''] = /^\s*--(\S+)\s*(.*)$/s.exec(text) ?? [];
-  const purpose = AUX_PURPOSES.find(each => each === name);
-  return purpose
-    ? { purpose, modelName: rest.trim() }
-    : { purpose: 'main', modelName: text.trim() };
-}
-
-const AUX_PURPOSES: readonly AuxModelPurpose[] = ['fast', 'vision', 'voice', 'compaction', 'image'];
 
 function toPersistScope({ scopeOverride }: ScopeFlags): ModelPersistScope {
   if (!scopeOverride) return undefined;

@@ -25,13 +25,15 @@ export interface FooterFacts {
   goal: GoalSnapshot | undefined;
   scheduledTaskCount: number;
   serversInTrouble: number;
+  /** Nothing while none is on its way. */
+  connecting: { connected: number; total: number } | undefined;
   promptTokenCount: number;
   contextWindowSize: number;
 }
 
 export const NO_FACTS: FooterFacts = {
   ...{ background: '', needsApproval: false, goal: undefined, scheduledTaskCount: 0 },
-  ...{ serversInTrouble: 0, promptTokenCount: 0, contextWindowSize: 0 },
+  ...{ serversInTrouble: 0, connecting: undefined, promptTokenCount: 0, contextWindowSize: 0 },
 };
 
 /** Follows what can change them, without a timer of its own. */
@@ -70,6 +72,12 @@ function readFacts(config: Config): FooterFacts {
       known.size === 0
         ? 0
         : statuses.filter(status => status === MCPServerStatus.DISCONNECTED).length,
+    connecting: statuses.includes(MCPServerStatus.CONNECTING)
+      ? {
+          connected: statuses.filter(status => status === MCPServerStatus.CONNECTED).length,
+          total: statuses.length,
+        }
+      : undefined,
     promptTokenCount: uiTelemetryService.getLastPromptTokenCount(),
     contextWindowSize: getCurrentContextWindow(config),
   };

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import { TextBufferStore } from '../textBuffer/useTextBuffer.ts';
 import { visualClickToOffset } from './cursorPosition.ts';
-import { EscapeClearModel } from './escapeClear.ts';
+import { DoublePress } from './doublePress.ts';
 import { buildSegmentsForVisualSlice, parseInputForHighlighting } from './highlighting.ts';
 import { addToHistoryFile, readHistoryFile } from './inputHistory.ts';
 import { classifyPastedImagePaths } from './pastedImages.ts';
@@ -158,12 +158,10 @@ test('what waits comes back in pieces that mean the same as before', () => {
   expect([takeBack(), takeBack(), takeBack(), takeBack()]).toEqual(['c\n\nd', '!b', 'a', '']);
 });
 
-test('escape clears only when it comes twice in a row', () => {
-  const model = new EscapeClearModel();
-  expect(model.handleEscape('')).toBe('noop');
-  expect([model.handleEscape('a'), model.handleEscape('a')]).toEqual(['arm', 'clear']);
-  model.handleEscape('a');
-  model.disarm();
-  expect(model.handleEscape('a')).toBe('arm');
-  model.disarm();
+test('only two presses in a row are a double one', () => {
+  const escapes = new DoublePress();
+  expect([escapes.press(), escapes.press(), escapes.press()]).toEqual([false, true, false]);
+  escapes.forget();
+  expect(escapes.press()).toBe(false);
+  escapes.forget();
 });

@@ -14,7 +14,13 @@ test('on Windows Tab changes the approval mode while no list is open', async () 
   const { TextBufferStore } = await import('../textBuffer/useTextBuffer.ts');
   const host = {
     ...{ submit: vi.fn(), cancel: () => false, hasQueue: () => false, releaseQueue: vi.fn() },
-    ...{ takeQueueForEditing: () => '', changeApprovalMode: vi.fn(), showError: vi.fn() },
+    ...{
+      takeQueueForEditing: () => '',
+      changeApprovalMode: vi.fn(),
+      openRewind: vi.fn(),
+      leaveDownwards: vi.fn(),
+      showError: vi.fn(),
+    },
     editExternally: async (text: string) => text,
   };
   const list: PromptList = {

@@ -6,8 +6,8 @@ import { StateStore } from '../../utils/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
+import { DoublePress } from './doublePress.ts';
 import { DraftPictures } from './draftPictures.ts';
-import { EscapeClearModel } from './escapeClear.ts';
 import {
   addToHistoryFile,
   getShellHistoryPath,
@@ -60,6 +60,10 @@ export interface PromptHost {
   takeQueueForEditing: () => string;
   releaseQueue: () => void;
   changeApprovalMode: () => void;
+  /** The way back to an earlier prompt. */
+  openRewind: () => void;
+  /** Goes on to what stands below the input. */
+  leaveDownwards: () => void;
   /** Gives what the user has made of a text in his own editor. */
   editExternally: (text: string) => Promise<string>;
   showError: (text: string) => void;
@@ -83,7 +87,7 @@ export class PromptController {
   private readonly pastedTexts = new Set<string>();
   private readonly pictures = new DraftPictures(this.state, () => this.options);
   private readonly shellHistory = new HistoryWalk();
-  private readonly escapeClear = new EscapeClearModel();
+  private readonly escapes = new DoublePress();
   private hasLoadedShellHistory = false;
   private restoredStash: string | undefined;
   /** Typed behind a key that still waits for the rows of a list. */
@@ -98,7 +102,7 @@ export class PromptController {
       this.heldKeys.push(key);
       return;
     }
-    if (key.name !== 'escape') this.escapeClear.disarm();
+    if (key.name !== 'escape') this.escapes.forget();
     if (key.paste) this.paste(key.sequence);
     else if (this.pastes.pastes.size === 0) this.handleTypedKey(key);
     else this.handleKeyBesidePastes(key);
@@ -322,8 +326,9 @@ export class PromptController {
       return;
     }
     if (host.cancel()) return;
-    if (this.escapeClear.handleEscape(buffer.text) === 'clear') this.discard();
-    else if (buffer.text === '') this.setShellMode(false);
+    if (this.state.get().shellModeActive && buffer.text === '') this.setShellMode(false);
+    else if (!this.escapes.press()) return;
+    else if (!this.discard()) host.openRewind();
   }
 
   private setShellMode(shellModeActive: boolean): void {
@@ -374,6 +379,7 @@ export class PromptController {
     }
     const entry = this.history.navigateDown(this.getDraft());
     if (entry !== undefined) this.showEntry(entry);
+    else if (buffer.text === '') this.options.host.leaveDownwards();
     return true;
   }
 

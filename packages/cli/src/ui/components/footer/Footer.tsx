@@ -1,3 +1,4 @@
+import { readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { GoalSnapshot } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
@@ -18,6 +19,8 @@ interface FooterProps {
   width: number;
   /** Nothing while vim mode is off. */
   vimMode?: string | undefined;
+  /** The mark of what runs in the background has the keys. */
+  isBackgroundFocused?: boolean;
   /** Rows that came below what the user is reading. */
   newRows?: number;
   /** Said in the place of everything else, such as how to end the session. */
@@ -29,6 +32,7 @@ interface FooterProps {
 interface Item {
   text: string;
   color?: string | undefined;
+  isInverse?: boolean;
   /** The highest goes first when the row is narrow; 0 stays. */
   rank: number;
 }
@@ -43,7 +47,8 @@ export function Footer(props: FooterProps): ReactNode {
       </Text>
     );
   }
-  const modeName = formatApprovalModeName(approvalMode);
+  const sign = approvalMode === 'default' ? '⏸ ' : '';
+  const modeName = `${sign}${formatApprovalModeName(approvalMode)}`;
   const left = listLeftItems(props);
   const right = listRightItems(props);
   dropWhatDoesNotFit(left, right, width - stringWidth(modeName));
@@ -53,9 +58,10 @@ export function Footer(props: FooterProps): ReactNode {
       <Box width={width} justifyContent="space-between">
         <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
           {modeName}
-          {left.map(({ text, color }) => (
+          {left.map(({ text, color, isInverse = false }) => (
             <Text key={text} color={color ?? theme.text.secondary}>
-              {`  ${text}`}
+              {'  '}
+              <Text inverse={isInverse}>{text}</Text>
             </Text>
           ))}
         </Text>
@@ -76,9 +82,14 @@ export function Footer(props: FooterProps): ReactNode {
   );
 }
 
-function listLeftItems({ facts, vimMode, newRows = 0 }: FooterProps): Item[] {
+function listLeftItems(props: FooterProps): Item[] {
+  const { approvalMode, facts, vimMode, isBackgroundFocused = false, newRows = 0 } = props;
   const goal = describeGoal(facts.goal);
+  const { connecting } = facts;
+  const cycleHint =
+    process.platform === 'win32' ? t('(tab to cycle)') : t('(shift + tab to cycle)');
   return [
+    ...(readApprovalMode(approvalMode) ? [{ text: cycleHint, rank: 9 }] : []),
     ...(vimMode ? [{ text: vimMode, rank: 1 }] : []),
     ...(newRows > 0
       ? [
@@ -88,11 +99,24 @@ function listLeftItems({ facts, vimMode, newRows = 0 }: FooterProps): Item[] {
           },
         ]
       : []),
-    ...(facts.background ? [{ text: facts.background, rank: 2 }] : []),
+    ...(facts.background
+      ? [{ text: facts.background, isInverse: isBackgroundFocused, rank: 2 }]
+      : []),
     ...(facts.needsApproval
       ? [{ text: `⚠ ${t('needs approval')}`, color: theme.status.warning, rank: 1 }]
       : []),
     ...(goal ? [{ ...goal, rank: 2 }] : []),
+    ...(connecting
+      ? [
+          {
+            text: t('Connecting to MCP servers... ({{connected}}/{{total}})', {
+              connected: String(connecting.connected),
+              total: String(connecting.total),
+            }),
+            rank: 8,
+          },
+        ]
+      : []),
     ...(facts.scheduledTaskCount > 0
       ? [{ text: t('{{count}} scheduled', { count: String(facts.scheduledTaskCount) }), rank: 3 }]
       : []),

@@ -1,15 +1,13 @@
 import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
 import type { ReactNode } from 'react';
-import { ICON } from '../../themes/icons.ts';
-import { theme } from '../../themes/semanticColors.ts';
 import { AgentResultView } from './AgentResultView.tsx';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
 import { FindingsResult } from './FindingsResult.tsx';
 import { StringResultRenderer } from './StringResultRenderer.tsx';
 import { type ImageHost, TerminalImageMessage } from './TerminalImageMessage.tsx';
+import { TodoRow } from './TodoRow.tsx';
 
 interface ToolResultViewProps {
   display: ToolResultDisplay;
@@ -101,26 +99,6 @@ function readRecords(value: unknown): Array<Record<string, unknown>> {
 function readAnsiLines(value: unknown): AnsiLine[] {
   return Array.isArray(value) ? value.filter(Array.isArray) : [];
 }
-
-function TodoRow({ content, status }: { content: string; status: string }): ReactNode {
-  const icon = TODO_ICONS[status] ?? ICON.CIRCLE_EMPTY;
-  const isActive = status === 'in_progress';
-  return (
-    <Text
-      wrap="truncate"
-      color={isActive ? theme.status.success : theme.text.primary}
-      strikethrough={status === 'completed'}
-    >
-      {`${icon} ${sanitizeLine(content)}`}
-    </Text>
-  );
-}
-
-const TODO_ICONS: Readonly<Record<string, string>> = {
-  pending: ICON.CIRCLE_EMPTY,
-  in_progress: ICON.CIRCLE_LEFT_HALF,
-  completed: ICON.CIRCLE_FILLED,
-};
 
 function AnsiRow({ line }: { line: readonly Partial<AnsiToken>[] }): ReactNode {
   return (

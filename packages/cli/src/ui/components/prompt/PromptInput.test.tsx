@@ -44,6 +44,8 @@ function show(props: Partial<PromptInputProps> = {}): TestView {
       takeQueueForEditing={() => ''}
       releaseQueue={() => {}}
       changeApprovalMode={() => {}}
+      openRewind={() => {}}
+      leaveDownwards={() => {}}
       showError={() => {}}
       {...props}
     />,

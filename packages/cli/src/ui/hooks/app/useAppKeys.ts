@@ -29,7 +29,9 @@ interface AppKeysOptions {
   redraw: () => void;
   suspend: () => void;
   /** Only where the interface scrolls by itself. */
-  scroll: ScrollControl | undefined;
+  scroll: ScrollControl;
+  /** Whether the row below the prompt tells of work in the background. */
+  hasBackgroundWork: boolean;
 }
 
 const MODE_REST_MS = 1_000;
@@ -42,6 +44,9 @@ interface AppKeys {
   /** The command that could get them. */
   ptyId: number | undefined;
   changeApprovalMode: () => void;
+  /** The mark of what runs in the background has the keys. */
+  isBackgroundFocused: boolean;
+  focusBackground: () => void;
   /** What the user has to know about his last key. */
   notice: string | undefined;
 }
@@ -124,6 +129,23 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     else void typeInto(options.ptyId, keys);
   }, [holdsKeys, options.ptyId, prompt]);
 
+  const [isFocusWanted, setBackgroundFocus] = useState(false);
+  // With the last of the work its mark is gone, and Return sends the prompt again.
+  const isBackgroundFocused = isFocusWanted && options.hasBackgroundWork;
+  const findBackgroundAction = (key: KeypressEvent): (() => void) | undefined => {
+    const leave = () => setBackgroundFocus(false);
+    if (keyMatchers.submit(key) || keyMatchers.selectionDown(key)) {
+      return () => {
+        leave();
+        session.requests.send({ type: 'open_dialog', request: { dialog: 'background_tasks' } });
+      };
+    }
+    if (keyMatchers.selectionUp(key) || keyMatchers.escape(key)) return leave;
+    // A text goes into the prompt.
+    if (!key.ctrl && !key.meta) leave();
+    return undefined;
+  };
+
   /** Does what a key stands for; nothing when it is for somebody else. */
   const findAction = (key: KeypressEvent): (() => void) | undefined => {
     if (holdsKeys) return () => void heldKeys.current.push(key);
@@ -135,6 +157,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
         isShellFocused ? setFocus({ ptyId: running, isFocused: false }) : void focusShell(running);
     }
     if (isShellFocused) return undefined;
+    const ofBackground = isBackgroundFocused && !hasQuestion() && findBackgroundAction(key);
+    if (ofBackground) return ofBackground;
     if (keyMatchers.moveShellToBackground(key)) {
       const shell = session.tools.getRunningShell();
       return shell && (() => void shell.moveToBackground());
@@ -148,7 +172,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     if (keyMatchers.expandDetails(key) && !hasQuestion()) {
       return () => session.requests.send({ type: 'open_dialog', request: { dialog: 'details' } });
     }
-    const move = options.scroll?.findMove(key, hasQuestion());
+    const move = options.scroll.findMove(key, hasQuestion());
     if (move) return move;
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
@@ -172,7 +196,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
       ? t('Your keys go to the running command. Ctrl+F takes them back.')
       : undefined;
   return {
-    ...{ isShellFocused, ptyId, notice, changeApprovalMode },
+    ...{ isShellFocused, ptyId, notice, changeApprovalMode, isBackgroundFocused },
+    focusBackground: () => setBackgroundFocus(true),
     isTaken: key => decide(key) !== undefined,
   };
 }
