@@ -1,5 +1,12 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" no es pot actualitzar des d\'on va venir.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" ha canviat amb avisos: {{detail}}',
+  '"{{name}}" is uninstalled.': 'S\'ha desinstal·lat "{{name}}".',
+  '"{{name}}" is up to date.': '"{{name}}" està al dia.',
+  '"{{name}}" is updated.': 'S\'ha actualitzat "{{name}}".',
+  '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} en {{count}} fitxer)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -39,10 +46,16 @@ export default {
   'Accept ghost text or completion': 'Accepta el text suggerit o la compleció',
   Account: 'Compte',
   'Active: {{count}}': 'Actives: {{count}}',
+  'Add a marketplace under "Sources".': 'Afegiu un mercat a «Fonts».',
+  'Add a marketplace…': 'Afegeix un mercat…',
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
+  'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
   Address: 'Adreça',
+  'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
+  'All folders': 'Totes les carpetes',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
+  'Allowed by a skill': 'Permès per una habilitat',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
@@ -61,10 +74,13 @@ export default {
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Segur que vols esborrar l'agent «{{name}}»?",
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Segur que voleu desinstal·lar l\'extensió "{{name}}"?',
   'As answered': 'Tal com arriben',
   'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
+  'Asks you for': 'Us demana',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
   Auto: 'Automàtic',
@@ -94,6 +110,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     'No es pot executar /recap mentre hi ha una altra operació en curs.',
   Changes: 'Canvis',
+  'Changes of extensions could not be taken over: {{message}}':
+    "No s'han pogut aplicar els canvis de les extensions: {{message}}",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     "S'ha comprimit l'historial de {{original}} a {{new}} tokens.",
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -140,6 +158,7 @@ export default {
   'Describe Your Subagent': 'Descriu el teu agent',
   Details: 'Detalls',
   Disable: 'Desactiva',
+  Discover: 'Descobreix',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Edit files without asking': 'Edita fitxers sense preguntar',
@@ -160,6 +179,10 @@ export default {
   Extension: 'Extensió',
   'Extension MCPs': "MCP d'extensions",
   'Extension commands': "Ordres d'extensions",
+  'Extension reload is disabled in safe mode.':
+    "La recàrrega d'extensions està desactivada en el mode segur.",
+  'Extension-provided MCP servers cannot be favorited.':
+    "Els servidors MCP d'extensions no es poden marcar com a preferits.",
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Hi ha extensions que han canviat. Executeu /reload per fer-les servir tal com són ara.',
@@ -193,6 +216,7 @@ export default {
   Help: 'Ajuda',
   High: 'Alt',
   'Hold for review': 'Reté per revisar',
+  Hook: 'Hook',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': 'Primer IPv4',
@@ -201,6 +225,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automàtic, un model jutja cada crida que t'hauria esperat, segons el que has escrit. Cada judici costa una petició.",
   'Insert a newline': 'Insereix un salt de línia',
+  'Install "{{name}}" from {{source}}?': 'Voleu instal·lar "{{name}}" des de {{source}}?',
+  'Install an extension…': 'Instal·la una extensió…',
+  'Install it': 'Instal·la-la',
+  'Install, switch and remove extensions': 'Instal·la, activa i elimina extensions',
+  Installed: 'Instal·lades',
+  'Installed: {{names}}': 'Instal·lat: {{names}}',
+  'Installing…': "S'està instal·lant…",
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
   'Jump through words': 'Salta de paraula en paraula',
@@ -210,6 +241,7 @@ export default {
   'Keep it and leave': "Conserva'l i surt",
   Kelvo: 'Kelvo',
   Keys: 'Tecles',
+  'Language server': 'Servidor de llenguatge',
   'Last run: {{time}}': 'Última execució: {{time}}',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
@@ -217,12 +249,15 @@ export default {
     "Deixa que l'ordre en curs continuï en segon pla",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
+  'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   'Look after the skills that the agent has written itself':
     "Gestiona les habilitats que l'agent ha escrit ell mateix",
   'Looking at the servers…': 'Mirant els servidors…',
   'Looking for changes…': "S'estan cercant canvis…",
+  'Looking for extensions…': "S'estan cercant extensions…",
+  'Looking for newer versions…': "S'estan cercant versions noves…",
   Low: 'Baix',
   'MCP prompts': "Peticions d'MCP",
   'MCP resource server': 'Servidor de recursos MCP',
@@ -250,6 +285,7 @@ export default {
   'No diff content available for this file.':
     'No hi ha contingut de diferències per a aquest fitxer.',
   'No diff data yet.': 'Encara no hi ha dades de diferències.',
+  'No extensions installed.': 'No hi ha cap extensió instal·lada.',
   'No file changes were captured in this turn.':
     "En aquest torn no s'ha registrat cap canvi de fitxers.",
   'No managed auto-memory entries matched: {{query}}':
@@ -265,8 +301,12 @@ export default {
   'No tool has shown anything yet.': 'Cap eina no ha mostrat res encara.',
   'No tool servers are configured.': "No hi ha cap servidor d'eines configurat.",
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
+  None: 'Cap',
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
+  'Not read: {{names}}': "No s'ha pogut llegir: {{names}}",
+  'Note: Uninstall permanently removes this extension.':
+    "Nota: la desinstal·lació elimina l'extensió definitivament.",
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
@@ -313,8 +353,14 @@ export default {
   Refuse: 'Refusa',
   'Refusing to display an image outside the current workspace.':
     "No es mostra una imatge de fora de l'espai de treball actual.",
+  'Reload failed: {{message}}': 'La recàrrega ha fallat: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remembered: {{names}}': 'Recordat: {{names}}',
+  'Remove it': "Elimina'l",
   'Remove it and leave': 'Suprimeix-lo i surt',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
+  'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   'Require approval for file edits or shell commands':
     'Demana aprovació per a canvis de fitxers i ordres',
   'Restore code and conversation': 'Restaura el codi i la conversa',
@@ -346,6 +392,8 @@ export default {
   Search: 'Cerca',
   'Search earlier prompts': 'Cerca en entrades anteriors',
   'Searched {{count}} times': '{{count}} cerques',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Trieu un connector del mercat "{{name}}":',
   'Send your key to a server that this project names?':
     'Voleu enviar la vostra clau a un servidor que indica aquest projecte?',
   Session: 'Sessió',
@@ -353,6 +401,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     "La sessió encara s'està iniciant — torneu-ho a provar d'aquí a un moment.",
   Sessions: 'Sessions',
+  'Set "{{name}}" scope to {{scope}}.': '"{{name}}" s\'utilitza ara a: {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'L\'abast de "{{name}}" ha canviat amb avisos: {{detail}}',
   'Settings file: {{path}}': 'Fitxer de configuració: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
@@ -383,6 +434,7 @@ export default {
     "S'han omès alguns detalls privats o textos llargs; el fitxer també ho diu.",
   'Something else': 'Una altra cosa',
   'Something went wrong while rendering.': 'Alguna cosa ha fallat en dibuixar.',
+  Sources: 'Fonts',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   Status: 'Estat',
@@ -418,6 +470,8 @@ export default {
     "La resposta no té aquesta part, així que no s'ha copiat res.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
+  'The code of its author will run with your rights.':
+    "El codi de l'autor s'executarà amb els vostres permisos.",
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'El model ràpid no ha pogut generar cap títol (límit, autenticació, xarxa o format inesperat). Mireu el registre de depuració o torneu-ho a provar.',
@@ -430,6 +484,7 @@ export default {
   'The model writes the agent...': "El model escriu l'agent...",
   "The model's own": 'El propi del model',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
+  'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -467,6 +522,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
+  'This folder': 'Aquesta carpeta',
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
@@ -484,6 +540,7 @@ export default {
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
+  'Tool server': "Servidor d'eines",
   Tree: 'Arbre',
   'Try the last prompt again': "Torna a provar l'última entrada",
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
@@ -493,16 +550,19 @@ export default {
   'Type into the running command, and back': "Escriu a l'ordre en curs, i torna",
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  Uninstall: 'Desinstal·la',
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
+  Update: 'Actualitza',
   Usage: 'Ús',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
   'Usage: /skills [enable | disable] <name>': 'Ús: /skills [enable | disable] <nom>',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
+  'Use it in': 'Utilitza-la a',
   'Use the tool {{tool}} of the server {{server}}?':
     "Voleu fer servir l'eina {{tool}} del servidor {{server}}?",
   'User MCPs': "MCP de l'usuari",
@@ -569,13 +629,16 @@ export default {
   connecting: 'connectant',
   d: 'd',
   disabled: 'desactivat',
+  enabled: 'activada',
   'esc to cancel': 'Esc per cancel·lar',
+  favourite: 'preferida',
   gRPC: 'gRPC',
   'goes back': 'torna enrere',
   h: 'h',
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   'just now': 'ara mateix',
   m: 'min',
+  marks: 'marca',
   moves: 'mou',
   'needs a sign-in': 'cal iniciar la sessió',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
@@ -588,8 +651,13 @@ export default {
   'only you can start it': 'només la podeu iniciar vós',
   opens: 'obre',
   optional: 'opcional',
+  'owner/repo, an address or a folder': 'owner/repo, una adreça o una carpeta',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, una adreça, un paquet npm o una carpeta',
   'plan mode': 'mode de planificació',
+  'reads again': 'torna a llegir',
   refused: 'rebutjat',
+  removes: 'elimina',
   running: 'en execució',
   searches: 'cerca',
   'shows the change': 'mostra el canvi',
@@ -599,27 +667,49 @@ export default {
   'switched off in the settings of this computer':
     "desactivada en la configuració d'aquest ordinador",
   'switched off in your own settings': 'desactivada en la vostra configuració',
+  switches: 'commuta',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
   'the name can not be used': 'el nom no es pot fer servir',
   'the name is taken': 'el nom ja existeix',
   'the whole answer': 'tota la resposta',
+  'too many extension content changes are still pending':
+    "encara hi ha massa canvis d'extensions pendents",
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
+  'update available': 'actualització disponible',
   'waits for your approval': 'espera la teva aprovació',
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
+  '{{count}} Agents': '{{count}} agents',
+  '{{count}} Commands': '{{count}} ordres',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} habilitats',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} crides',
+  '{{count}} command': '{{count}} ordre',
+  '{{count}} commands': '{{count}} ordres',
   '{{count}} earlier entries are hidden.': '{{count}} entrades anteriors estan amagades.',
+  '{{count}} extension': '{{count}} extensió',
+  '{{count}} extension LSP server': "{{count}} servidor LSP d'extensió",
+  '{{count}} extension LSP servers': "{{count}} servidors LSP d'extensions",
+  '{{count}} extension MCP server': "{{count}} servidor MCP d'extensió",
+  '{{count}} extension MCP servers': "{{count}} servidors MCP d'extensions",
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fitxer modificat, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
+  '{{count}} skill': '{{count}} habilitat',
+  '{{count}} skills': '{{count}} habilitats',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}} (també podeu definir settings.security.auth.apiKey). Definiu-la al fitxer .env o a les variables d'entorn.",

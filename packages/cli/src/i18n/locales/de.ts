@@ -1,5 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '„{{name}}“ kann von dort, wo es herkam, nicht aktualisiert werden.',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '„{{name}}“ wurde mit Warnungen geändert: {{detail}}',
+  '"{{name}}" is uninstalled.': '„{{name}}“ ist deinstalliert.',
+  '"{{name}}" is up to date.': '„{{name}}“ ist aktuell.',
+  '"{{name}}" is updated.': '„{{name}}“ ist aktualisiert.',
+  '"{{name}}" {{state}}.': '„{{name}}“ {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} in {{count}} Datei)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -39,10 +47,16 @@ export default {
   'Accept ghost text or completion': 'Vorschlag oder Vervollständigung übernehmen',
   Account: 'Konto',
   'Active: {{count}}': 'Aktiv: {{count}}',
+  'Add a marketplace under "Sources".': 'Fügen Sie unter „Quellen“ einen Marktplatz hinzu.',
+  'Add a marketplace…': 'Marktplatz hinzufügen…',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
+  'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
   Address: 'Adresse',
+  'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
+  'All folders': 'Alle Ordner',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
+  'Allowed by a skill': 'Von einem Skill erlaubt',
   'Always allow for this user': 'Für diesen Benutzer immer erlauben',
   'Always allow in this project': 'In diesem Projekt immer erlauben',
   'Always allow {{what}} for this user': '{{what}} für diesen Benutzer immer erlauben',
@@ -60,10 +74,13 @@ export default {
   'Archived skills:': 'Archivierte Skills:',
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Möchten Sie die Erweiterung „{{name}}“ wirklich deinstallieren?',
   'As answered': 'Wie geliefert',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
+  'Asks you for': 'Fragt Sie nach',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
   Auto: 'Automatisch',
@@ -93,6 +110,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     '/recap geht nicht, solange noch etwas anderes läuft.',
   Changes: 'Änderungen',
+  'Changes of extensions could not be taken over: {{message}}':
+    'Änderungen an Erweiterungen konnten nicht übernommen werden: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -140,6 +159,7 @@ export default {
   'Describe Your Subagent': 'Beschreiben Sie Ihren Agenten',
   Details: 'Einzelheiten',
   Disable: 'Ausschalten',
+  Discover: 'Entdecken',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Edit files without asking': 'Dateien ohne Rückfrage ändern',
@@ -160,6 +180,10 @@ export default {
   Extension: 'Erweiterung',
   'Extension MCPs': 'MCPs von Erweiterungen',
   'Extension commands': 'Befehle von Erweiterungen',
+  'Extension reload is disabled in safe mode.':
+    'Im abgesicherten Modus werden keine Erweiterungen geladen.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'MCP-Server von Erweiterungen können keine Favoriten sein.',
   Extensions: 'Erweiterungen',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
@@ -194,6 +218,7 @@ export default {
   Help: 'Hilfe',
   High: 'Hoch',
   'Hold for review': 'Zur Prüfung zurückhalten',
+  Hook: 'Hook',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
   'IPv4 first': 'IPv4 zuerst',
@@ -202,6 +227,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  'Install "{{name}}" from {{source}}?': '„{{name}}“ von {{source}} installieren?',
+  'Install an extension…': 'Erweiterung installieren…',
+  'Install it': 'Installieren',
+  'Install, switch and remove extensions': 'Erweiterungen installieren, schalten und entfernen',
+  Installed: 'Installiert',
+  'Installed: {{names}}': 'Installiert: {{names}}',
+  'Installing…': 'Wird installiert…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
   'Jump through words': 'Wortweise springen',
@@ -211,6 +243,7 @@ export default {
   'Keep it and leave': 'Behalten und gehen',
   Kelvo: 'Kelvo',
   Keys: 'Tasten',
+  'Language server': 'Sprachserver',
   'Last run: {{time}}': 'Letzter Lauf: {{time}}',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Let a skill be put away when it is not used':
@@ -219,12 +252,15 @@ export default {
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
+  'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
   'Look after the skills that the agent has written itself':
     'Die Skills verwalten, die der Agent selbst geschrieben hat',
   'Looking at the servers…': 'Sehe nach den Servern…',
   'Looking for changes…': 'Änderungen werden gesucht…',
+  'Looking for extensions…': 'Suche nach Erweiterungen…',
+  'Looking for newer versions…': 'Suche nach neueren Versionen…',
   Low: 'Niedrig',
   'MCP prompts': 'MCP-Prompts',
   'MCP resource server': 'MCP-Ressourcenserver',
@@ -251,6 +287,7 @@ export default {
     'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
   'No diff data yet.': 'Noch keine Vergleichsdaten.',
+  'No extensions installed.': 'Keine Erweiterungen installiert.',
   'No file changes were captured in this turn.':
     'In dieser Runde wurden keine Dateiänderungen erfasst.',
   'No managed auto-memory entries matched: {{query}}':
@@ -265,8 +302,12 @@ export default {
   'No tool has shown anything yet.': 'Noch hat kein Werkzeug etwas gezeigt.',
   'No tool servers are configured.': 'Keine Werkzeugserver eingerichtet.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
+  None: 'Nichts',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
+  'Not read: {{names}}': 'Nicht gelesen: {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    'Hinweis: Die Erweiterung wird dauerhaft entfernt.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -313,8 +354,14 @@ export default {
   Refuse: 'Ablehnen',
   'Refusing to display an image outside the current workspace.':
     'Ein Bild außerhalb des aktuellen Arbeitsbereichs wird nicht angezeigt.',
+  'Reload failed: {{message}}': 'Neuladen fehlgeschlagen: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Erweiterungen neu geladen: {{summary}}',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
+  'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Marktplatz „{{name}}“ entfernen? Installierte Erweiterungen bleiben.',
+  'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   'Require approval for file edits or shell commands':
     'Vor Änderungen an Dateien und vor Befehlen fragen',
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
@@ -346,6 +393,8 @@ export default {
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Searched {{count}} times': '{{count}}-mal gesucht',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Wählen Sie ein Plug-in aus dem Marktplatz „{{name}}“:',
   'Send your key to a server that this project names?':
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
@@ -353,6 +402,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
+  'Set "{{name}}" scope to {{scope}}.': '„{{name}}“ gilt jetzt für: {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Geltung von „{{name}}“ mit Warnungen geändert: {{detail}}',
   'Settings file: {{path}}': 'Einstellungsdatei: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
@@ -382,6 +434,7 @@ export default {
     'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
   'Something else': 'Etwas anderes',
   'Something went wrong while rendering.': 'Beim Zeichnen ist etwas schiefgegangen.',
+  Sources: 'Quellen',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   Status: 'Status',
@@ -417,6 +470,8 @@ export default {
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The code of its author will run with your rights.':
+    'Der Code des Autors läuft mit Ihren Rechten.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
@@ -429,6 +484,7 @@ export default {
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
+  'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
@@ -467,6 +523,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
+  'This folder': 'Dieser Ordner',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
@@ -485,6 +542,7 @@ export default {
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
+  'Tool server': 'Tool-Server',
   Tree: 'Baum',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
@@ -493,16 +551,19 @@ export default {
   'Type into the running command, and back': 'In den laufenden Befehl schreiben, und zurück',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
+  Uninstall: 'Deinstallieren',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
+  Update: 'Aktualisieren',
   Usage: 'Aufruf',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
   'Usage: /skills [enable | disable] <name>': 'Verwendung: /skills [enable | disable] <Name>',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
+  'Use it in': 'Verwenden in',
   'Use the tool {{tool}} of the server {{server}}?':
     'Das Werkzeug {{tool}} des Servers {{server}} benutzen?',
   'User MCPs': 'MCPs des Benutzers',
@@ -569,13 +630,16 @@ export default {
   connecting: 'verbindet sich',
   d: 'd',
   disabled: 'ausgeschaltet',
+  enabled: 'eingeschaltet',
   'esc to cancel': 'Esc bricht ab',
+  favourite: 'Favorit',
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
   h: 'h',
   'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
   'just now': 'gerade eben',
   m: 'min',
+  marks: 'markiert',
   moves: 'bewegt',
   'needs a sign-in': 'braucht eine Anmeldung',
   'needs tools that are not here: {{tools}}':
@@ -589,8 +653,13 @@ export default {
   'only you can start it': 'nur Sie können ihn starten',
   opens: 'öffnet',
   optional: 'optional',
+  'owner/repo, an address or a folder': 'owner/repo, eine Adresse oder ein Ordner',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, eine Adresse, ein npm-Paket oder ein Ordner',
   'plan mode': 'Planmodus',
+  'reads again': 'liest neu',
   refused: 'abgelehnt',
+  removes: 'entfernt',
   running: 'läuft',
   searches: 'sucht',
   'shows the change': 'zeigt die Änderung',
@@ -600,26 +669,48 @@ export default {
   'switched off in the settings of this computer':
     'in den Einstellungen dieses Computers ausgeschaltet',
   'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
+  switches: 'schaltet um',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   'the name can not be used': 'der Name ist nicht erlaubt',
   'the name is taken': 'den Namen gibt es schon',
   'the whole answer': 'die ganze Antwort',
+  'too many extension content changes are still pending':
+    'es stehen noch zu viele Änderungen an Erweiterungen aus',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
+  'update available': 'Aktualisierung verfügbar',
   'waits for your approval': 'wartet auf deine Erlaubnis',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
+  '{{count}} Agents': '{{count}} Agenten',
+  '{{count}} Commands': '{{count}} Befehle',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} Skills',
+  '{{count}} agent': '{{count}} Agent',
+  '{{count}} agents': '{{count}} Agenten',
   '{{count}} calls': '{{count}} Aufrufe',
+  '{{count}} command': '{{count}} Befehl',
+  '{{count}} commands': '{{count}} Befehle',
   '{{count}} earlier entries are hidden.': '{{count}} frühere Einträge sind ausgeblendet.',
+  '{{count}} extension': '{{count}} Erweiterung',
+  '{{count}} extension LSP server': '{{count}} LSP-Server',
+  '{{count}} extension LSP servers': '{{count}} LSP-Server',
+  '{{count}} extension MCP server': '{{count}} MCP-Server',
+  '{{count}} extension MCP servers': '{{count}} MCP-Server',
+  '{{count}} extensions': '{{count}} Erweiterungen',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} Datei geändert, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} Hook',
+  '{{count}} hooks': '{{count}} Hooks',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
+  '{{count}} skill': '{{count}} Skill',
+  '{{count}} skills': '{{count}} Skills',
   '{{count}} tokens': '{{count}} Token',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',

@@ -1,5 +1,12 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" can not be updated from where it came.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" changed with warnings: {{detail}}',
+  '"{{name}}" is uninstalled.': '"{{name}}" is uninstalled.',
+  '"{{name}}" is up to date.': '"{{name}}" is up to date.',
+  '"{{name}}" is updated.': '"{{name}}" is updated.',
+  '"{{name}}" {{state}}.': '"{{name}}" {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} in {{count}} file)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -39,10 +46,16 @@ export default {
   'Accept ghost text or completion': 'Accept ghost text or completion',
   Account: 'Account',
   'Active: {{count}}': 'Active: {{count}}',
+  'Add a marketplace under "Sources".': 'Add a marketplace under "Sources".',
+  'Add a marketplace…': 'Add a marketplace…',
   'Add files or folders as context': 'Add files or folders as context',
+  'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
   Address: 'Address',
+  'Agent that works without asking': 'Agent that works without asking',
   Agents: 'Agents',
+  'All folders': 'All folders',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
+  'Allowed by a skill': 'Allowed by a skill',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
   'An entry of the kind {{type}}, which this version can not show.':
@@ -59,10 +72,13 @@ export default {
   'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Are you sure you want to uninstall extension "{{name}}"?',
   'As answered': 'As answered',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
+  'Asks you for': 'Asks you for',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
   Auto: 'Auto',
@@ -90,6 +106,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     'Cannot run /recap while another operation is in progress.',
   Changes: 'Changes',
+  'Changes of extensions could not be taken over: {{message}}':
+    'Changes of extensions could not be taken over: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -137,6 +155,7 @@ export default {
   'Describe Your Subagent': 'Describe Your Subagent',
   Details: 'Details',
   Disable: 'Disable',
+  Discover: 'Discover',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Edit files without asking': 'Edit files without asking',
@@ -157,6 +176,9 @@ export default {
   Extension: 'Extension',
   'Extension MCPs': 'Extension MCPs',
   'Extension commands': 'Extension commands',
+  'Extension reload is disabled in safe mode.': 'Extension reload is disabled in safe mode.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Extension-provided MCP servers cannot be favorited.',
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
@@ -190,6 +212,7 @@ export default {
   Help: 'Help',
   High: 'High',
   'Hold for review': 'Hold for review',
+  Hook: 'Hook',
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',
@@ -198,6 +221,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.',
   'Insert a newline': 'Insert a newline',
+  'Install "{{name}}" from {{source}}?': 'Install "{{name}}" from {{source}}?',
+  'Install an extension…': 'Install an extension…',
+  'Install it': 'Install it',
+  'Install, switch and remove extensions': 'Install, switch and remove extensions',
+  Installed: 'Installed',
+  'Installed: {{names}}': 'Installed: {{names}}',
+  'Installing…': 'Installing…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
   'Jump through words': 'Jump through words',
@@ -206,6 +236,7 @@ export default {
   'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
+  'Language server': 'Language server',
   'Last run: {{time}}': 'Last run: {{time}}',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
@@ -213,12 +244,15 @@ export default {
     'Let the running command go on in the background',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
+  'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
   'Look after the skills that the agent has written itself':
     'Look after the skills that the agent has written itself',
   'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
+  'Looking for extensions…': 'Looking for extensions…',
+  'Looking for newer versions…': 'Looking for newer versions…',
   Low: 'Low',
   'MCP prompts': 'MCP prompts',
   'MCP resource server': 'MCP resource server',
@@ -245,6 +279,7 @@ export default {
     'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
   'No diff content available for this file.': 'No diff content available for this file.',
   'No diff data yet.': 'No diff data yet.',
+  'No extensions installed.': 'No extensions installed.',
   'No file changes were captured in this turn.': 'No file changes were captured in this turn.',
   'No managed auto-memory entries matched: {{query}}':
     'No managed auto-memory entries matched: {{query}}',
@@ -258,8 +293,12 @@ export default {
   'No tool has shown anything yet.': 'No tool has shown anything yet.',
   'No tool servers are configured.': 'No tool servers are configured.',
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
+  None: 'None',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
+  'Not read: {{names}}': 'Not read: {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    'Note: Uninstall permanently removes this extension.',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing runs in the background.': 'Nothing runs in the background.',
@@ -306,8 +345,14 @@ export default {
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  'Reload failed: {{message}}': 'Reload failed: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Reloaded extensions: {{summary}}',
   'Remembered: {{names}}': 'Remembered: {{names}}',
+  'Remove it': 'Remove it',
   'Remove it and leave': 'Remove it and leave',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Remove the marketplace "{{name}}"? Installed extensions stay.',
+  'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   'Require approval for file edits or shell commands':
     'Require approval for file edits or shell commands',
   'Restore code and conversation': 'Restore code and conversation',
@@ -338,6 +383,8 @@ export default {
   Search: 'Search',
   'Search earlier prompts': 'Search earlier prompts',
   'Searched {{count}} times': 'Searched {{count}} times',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Select a plugin to install from marketplace "{{name}}":',
   'Send your key to a server that this project names?':
     'Send your key to a server that this project names?',
   Session: 'Session',
@@ -345,6 +392,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'Session is still initializing — try again in a moment.',
   Sessions: 'Sessions',
+  'Set "{{name}}" scope to {{scope}}.': 'Set "{{name}}" scope to {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Set "{{name}}" scope with warnings: {{detail}}',
   'Settings file: {{path}}': 'Settings file: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
@@ -373,6 +423,7 @@ export default {
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
+  Sources: 'Sources',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   Status: 'Status',
@@ -408,6 +459,8 @@ export default {
     'The answer has no such part, so nothing was copied.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
+  'The code of its author will run with your rights.':
+    'The code of its author will run with your rights.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.',
@@ -420,6 +473,7 @@ export default {
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
   'The name could not be saved.': 'The name could not be saved.',
+  'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
@@ -456,6 +510,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'This command needs the name of a file.': 'This command needs the name of a file.',
+  'This folder': 'This folder',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
@@ -472,6 +527,7 @@ export default {
   'To continue this session, run': 'To continue this session, run',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
+  'Tool server': 'Tool server',
   Tree: 'Tree',
   'Try the last prompt again': 'Try the last prompt again',
   'Type / to see all available commands.': 'Type / to see all available commands.',
@@ -480,16 +536,19 @@ export default {
   'Type into the running command, and back': 'Type into the running command, and back',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
+  Uninstall: 'Uninstall',
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
+  Update: 'Update',
   Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
   'Usage: /skills [enable | disable] <name>': 'Usage: /skills [enable | disable] <name>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
+  'Use it in': 'Use it in',
   'Use the tool {{tool}} of the server {{server}}?':
     'Use the tool {{tool}} of the server {{server}}?',
   'User MCPs': 'User MCPs',
@@ -552,13 +611,16 @@ export default {
   connecting: 'connecting',
   d: 'd',
   disabled: 'disabled',
+  enabled: 'enabled',
   'esc to cancel': 'esc to cancel',
+  favourite: 'favourite',
   gRPC: 'gRPC',
   'goes back': 'goes back',
   h: 'h',
   'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   'just now': 'just now',
   m: 'm',
+  marks: 'marks',
   moves: 'moves',
   'needs a sign-in': 'needs a sign-in',
   'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
@@ -571,8 +633,13 @@ export default {
   'only you can start it': 'only you can start it',
   opens: 'opens',
   optional: 'optional',
+  'owner/repo, an address or a folder': 'owner/repo, an address or a folder',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, an address, an npm package or a folder',
   'plan mode': 'plan mode',
+  'reads again': 'reads again',
   refused: 'refused',
+  removes: 'removes',
   running: 'running',
   searches: 'searches',
   'shows the change': 'shows the change',
@@ -581,26 +648,48 @@ export default {
   'switched off': 'switched off',
   'switched off in the settings of this computer': 'switched off in the settings of this computer',
   'switched off in your own settings': 'switched off in your own settings',
+  switches: 'switches',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   'the name can not be used': 'the name can not be used',
   'the name is taken': 'the name is taken',
   'the whole answer': 'the whole answer',
+  'too many extension content changes are still pending':
+    'too many extension content changes are still pending',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
+  'update available': 'update available',
   'waits for your approval': 'waits for your approval',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{count}} Agents': '{{count}} Agents',
+  '{{count}} Commands': '{{count}} Commands',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} Skills',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} calls',
+  '{{count}} command': '{{count}} command',
+  '{{count}} commands': '{{count}} commands',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
+  '{{count}} extension': '{{count}} extension',
+  '{{count}} extension LSP server': '{{count}} extension LSP server',
+  '{{count}} extension LSP servers': '{{count}} extension LSP servers',
+  '{{count}} extension MCP server': '{{count}} extension MCP server',
+  '{{count}} extension MCP servers': '{{count}} extension MCP servers',
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
+  '{{count}} skill': '{{count}} skill',
+  '{{count}} skills': '{{count}} skills',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',

@@ -1,5 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '« {{name}} » ne peut pas être mis à jour depuis son origine.',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '« {{name}} » a été modifié avec des avertissements : {{detail}}',
+  '"{{name}}" is uninstalled.': '« {{name}} » est désinstallé.',
+  '"{{name}}" is up to date.': '« {{name}} » est à jour.',
+  '"{{name}}" is updated.': '« {{name}} » est mis à jour.',
+  '"{{name}}" {{state}}.': '« {{name}} » : {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} dans {{count}} fichier)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -40,10 +48,16 @@ export default {
   'Accept ghost text or completion': 'Accepter le texte suggéré ou la complétion',
   Account: 'Compte',
   'Active: {{count}}': 'Actives : {{count}}',
+  'Add a marketplace under "Sources".': 'Ajoutez une place de marché sous « Sources ».',
+  'Add a marketplace…': 'Ajouter une place de marché…',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
+  'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
   Address: 'Adresse',
+  'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
+  'All folders': 'Tous les dossiers',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
+  'Allowed by a skill': 'Autorisé par une compétence',
   'Always allow for this user': 'Toujours autoriser pour cet utilisateur',
   'Always allow in this project': 'Toujours autoriser dans ce projet',
   'Always allow {{what}} for this user': 'Toujours autoriser {{what}} pour cet utilisateur',
@@ -62,10 +76,13 @@ export default {
   'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    "Voulez-vous vraiment désinstaller l'extension « {{name}} » ?",
   'As answered': "Dans l'ordre reçu",
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
+  'Asks you for': 'Vous demande',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
   Auto: 'Automatique',
@@ -95,6 +112,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
   Changes: 'Modifications',
+  'Changes of extensions could not be taken over: {{message}}':
+    "Les changements des extensions n'ont pas pu être repris : {{message}}",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -142,6 +161,7 @@ export default {
   'Describe Your Subagent': 'Décrivez votre agent',
   Details: 'Détails',
   Disable: 'Désactiver',
+  Discover: 'Découvrir',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Edit files without asking': 'Modifier les fichiers sans demander',
@@ -162,6 +182,10 @@ export default {
   Extension: 'Extension',
   'Extension MCPs': "MCP d'extensions",
   'Extension commands': "Commandes d'extensions",
+  'Extension reload is disabled in safe mode.':
+    'Le rechargement des extensions est désactivé en mode sans échec.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Les serveurs MCP fournis par des extensions ne peuvent pas être mis en favori.',
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
@@ -195,6 +219,7 @@ export default {
   Help: 'Aide',
   High: 'Élevé',
   'Hold for review': 'Retenir pour examen',
+  Hook: 'Hook',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': "IPv4 d'abord",
@@ -203,6 +228,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
   'Insert a newline': 'Insérer un saut de ligne',
+  'Install "{{name}}" from {{source}}?': 'Installer « {{name}} » depuis {{source}} ?',
+  'Install an extension…': 'Installer une extension…',
+  'Install it': "L'installer",
+  'Install, switch and remove extensions': 'Installer, activer et supprimer des extensions',
+  Installed: 'Installées',
+  'Installed: {{names}}': 'Installé : {{names}}',
+  'Installing…': 'Installation…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
   'Jump through words': 'Se déplacer mot à mot',
@@ -212,6 +244,7 @@ export default {
   'Keep it and leave': 'Le garder et quitter',
   Kelvo: 'Kelvo',
   Keys: 'Touches',
+  'Language server': 'Serveur de langage',
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
@@ -219,12 +252,16 @@ export default {
     'Laisser la commande en cours continuer en arrière-plan',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
+  'Load the extensions again, as they are now':
+    "Recharger les extensions telles qu'elles sont maintenant",
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
   'Look after the skills that the agent has written itself':
     "Gérer les compétences que l'agent a écrites lui-même",
   'Looking at the servers…': 'Examen des serveurs…',
   'Looking for changes…': 'Recherche des modifications…',
+  'Looking for extensions…': "Recherche d'extensions…",
+  'Looking for newer versions…': 'Recherche de versions plus récentes…',
   Low: 'Faible',
   'MCP prompts': 'Invites MCP',
   'MCP resource server': 'Serveur de ressources MCP',
@@ -251,6 +288,7 @@ export default {
     'Aucune différence disponible. Soit ce n’est pas un dépôt git, soit HEAD est absent, soit un merge/rebase/cherry-pick/revert est en cours.',
   'No diff content available for this file.': 'Aucune différence disponible pour ce fichier.',
   'No diff data yet.': 'Pas encore de différences.',
+  'No extensions installed.': 'Aucune extension installée.',
   'No file changes were captured in this turn.':
     'Aucune modification de fichier n’a été enregistrée pendant ce tour.',
   'No managed auto-memory entries matched: {{query}}':
@@ -265,8 +303,12 @@ export default {
   'No tool has shown anything yet.': "Aucun outil n'a encore rien affiché.",
   'No tool servers are configured.': "Aucun serveur d'outils configuré.",
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
+  None: 'Aucun',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
+  'Not read: {{names}}': 'Non lu : {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    'Remarque : la désinstallation supprime définitivement cette extension.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -312,8 +354,14 @@ export default {
   Refuse: 'Refuser',
   'Refusing to display an image outside the current workspace.':
     "Refus d'afficher une image hors de l'espace de travail actuel.",
+  'Reload failed: {{message}}': 'Échec du rechargement : {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensions rechargées : {{summary}}',
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
+  'Remove it': 'La supprimer',
   'Remove it and leave': 'Le supprimer et quitter',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Supprimer la place de marché « {{name}} » ? Les extensions installées restent.',
+  'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   'Require approval for file edits or shell commands':
     "Demander l'accord avant de modifier des fichiers ou d'exécuter des commandes",
   'Restore code and conversation': 'Restaurer le code et la conversation',
@@ -344,6 +392,8 @@ export default {
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Searched {{count}} times': '{{count}} recherches',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Choisissez un plug-in de la place de marché « {{name}} » :',
   'Send your key to a server that this project names?':
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
@@ -351,6 +401,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
+  'Set "{{name}}" scope to {{scope}}.': 'Portée de « {{name}} » : {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Portée de « {{name}} » modifiée avec des avertissements : {{detail}}',
   'Settings file: {{path}}': 'Fichier de paramètres : {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
@@ -382,6 +435,7 @@ export default {
     "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
   'Something else': 'Autre chose',
   'Something went wrong while rendering.': "Une erreur s'est produite lors de l'affichage.",
+  Sources: 'Sources',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
   Status: 'État',
@@ -417,6 +471,8 @@ export default {
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The code of its author will run with your rights.':
+    "Le code de son auteur s'exécutera avec vos droits.",
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     "Le modèle rapide n'a pas pu trouver de titre (limite, authentification, réseau ou réponse inattendue). Voyez le journal de débogage ou réessayez.",
@@ -429,6 +485,8 @@ export default {
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
+  'The new version of "{{name}}" brings more:':
+    'La nouvelle version de « {{name}} » apporte plus :',
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
@@ -467,6 +525,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
+  'This folder': 'Ce dossier',
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
@@ -485,6 +544,7 @@ export default {
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
+  'Tool server': "Serveur d'outils",
   Tree: 'Arborescence',
   'Try the last prompt again': 'Réessayer la dernière saisie',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
@@ -494,16 +554,19 @@ export default {
   'Type into the running command, and back': 'Écrire dans la commande en cours, et revenir',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
+  Uninstall: 'Désinstaller',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
+  Update: 'Mettre à jour',
   Usage: 'Utilisation',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
   'Usage: /skills [enable | disable] <name>': 'Utilisation : /skills [enable | disable] <nom>',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
+  'Use it in': "L'utiliser dans",
   'Use the tool {{tool}} of the server {{server}}?':
     "Utiliser l'outil {{tool}} du serveur {{server}} ?",
   'User MCPs': "MCP de l'utilisateur",
@@ -570,13 +633,16 @@ export default {
   connecting: 'connexion en cours',
   d: 'j',
   disabled: 'désactivé',
+  enabled: 'activée',
   'esc to cancel': 'Échap pour annuler',
+  favourite: 'favori',
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
   h: 'h',
   'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
   'just now': 'à l’instant',
   m: 'min',
+  marks: 'marque',
   moves: 'déplace',
   'needs a sign-in': 'connexion requise',
   'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
@@ -589,8 +655,13 @@ export default {
   'only you can start it': 'vous seul pouvez la lancer',
   opens: 'ouvre',
   optional: 'facultatif',
+  'owner/repo, an address or a folder': 'owner/repo, une adresse ou un dossier',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, une adresse, un paquet npm ou un dossier',
   'plan mode': 'mode plan',
+  'reads again': 'relit',
   refused: 'refusé',
+  removes: 'supprime',
   running: 'en cours',
   searches: 'recherche',
   'shows the change': 'montre la modification',
@@ -599,26 +670,48 @@ export default {
   'switched off': 'désactivée',
   'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
   'switched off in your own settings': 'désactivée dans vos propres réglages',
+  switches: 'bascule',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
   'the name can not be used': 'le nom ne peut pas être utilisé',
   'the name is taken': 'le nom est déjà pris',
   'the whole answer': 'toute la réponse',
+  'too many extension content changes are still pending':
+    "trop de changements d'extensions sont encore en attente",
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
+  'update available': 'mise à jour disponible',
   'waits for your approval': 'attend votre approbation',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
+  '{{count}} Agents': '{{count}} agents',
+  '{{count}} Commands': '{{count}} commandes',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} compétences',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} appels',
+  '{{count}} command': '{{count}} commande',
+  '{{count}} commands': '{{count}} commandes',
   '{{count}} earlier entries are hidden.': '{{count}} entrées antérieures sont masquées.',
+  '{{count}} extension': '{{count}} extension',
+  '{{count}} extension LSP server': "{{count}} serveur LSP d'extension",
+  '{{count}} extension LSP servers': "{{count}} serveurs LSP d'extensions",
+  '{{count}} extension MCP server': "{{count}} serveur MCP d'extension",
+  '{{count}} extension MCP servers': "{{count}} serveurs MCP d'extensions",
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fichier modifié, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
+  '{{count}} skill': '{{count}} compétence',
+  '{{count}} skills': '{{count}} compétences',
   '{{count}} tokens': '{{count}} jetons',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",

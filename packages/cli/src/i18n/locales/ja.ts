@@ -1,5 +1,12 @@
 export default {
   '"Always allow" stands for: {{what}}': '「常に許可」の対象: {{what}}',
+  '"{{name}}" can not be updated from where it came.': '「{{name}}」は入手元から更新できません。',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '「{{name}}」は警告付きで変更されました: {{detail}}',
+  '"{{name}}" is uninstalled.': '「{{name}}」をアンインストールしました。',
+  '"{{name}}" is up to date.': '「{{name}}」は最新です。',
+  '"{{name}}" is updated.': '「{{name}}」を更新しました。',
+  '"{{name}}" {{state}}.': '「{{name}}」: {{state}}。',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '({{count}} 個のファイルで +{{insertions}} -{{deletions}})',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -38,10 +45,16 @@ export default {
   'Accept ghost text or completion': '候補のテキストや補完を確定',
   Account: 'アカウント',
   'Active: {{count}}': '使用中: {{count}}',
+  'Add a marketplace under "Sources".': '「ソース」でマーケットプレイスを追加してください。',
+  'Add a marketplace…': 'マーケットプレイスを追加…',
   'Add files or folders as context': 'ファイルやフォルダーをコンテキストに追加',
+  'Added marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を追加しました。',
   Address: 'アドレス',
+  'Agent that works without asking': '確認せずに作業するエージェント',
   Agents: 'エージェント',
+  'All folders': 'すべてのフォルダー',
   'Allow it, as long as it stays like this': 'この内容のままなら許可する',
+  'Allowed by a skill': 'スキルが許可',
   'Always allow for this user': 'このユーザーでは常に許可する',
   'Always allow in this project': 'このプロジェクトでは常に許可する',
   'Always allow {{what}} for this user': 'このユーザーでは {{what}} を常に許可する',
@@ -59,10 +72,13 @@ export default {
   'Archived skills:': 'アーカイブされたスキル:',
   'Archived: {{count}}': 'アーカイブ済み: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    '拡張機能「{{name}}」をアンインストールしますか？',
   'As answered': '応答の順',
   'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
   'Asking the server where to sign in…': 'サインイン先をサーバーに問い合わせています…',
+  'Asks you for': '入力を求める項目',
   Auth: '認証',
   Authenticate: '認証',
   Auto: '自動',
@@ -91,6 +107,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     '別の処理の実行中は /recap を使えません。',
   Changes: '変更',
+  'Changes of extensions could not be taken over: {{message}}':
+    '拡張機能の変更を反映できませんでした: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     '会話履歴を {{original}} から {{new}} トークンに圧縮しました。',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -137,6 +155,7 @@ export default {
   'Describe Your Subagent': 'エージェントの説明',
   Details: '詳細',
   Disable: '無効にする',
+  Discover: '見つける',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
   'Do you want to go ahead?': '続けますか？',
   'Edit files without asking': '確認せずにファイルを編集',
@@ -157,6 +176,9 @@ export default {
   Extension: '拡張機能',
   'Extension MCPs': '拡張機能の MCP',
   'Extension commands': '拡張機能のコマンド',
+  'Extension reload is disabled in safe mode.': 'セーフモードでは拡張機能の再読み込みは無効です。',
+  'Extension-provided MCP servers cannot be favorited.':
+    '拡張機能が提供する MCP サーバーはお気に入りにできません。',
   Extensions: '拡張機能',
   'Extensions have changed. Run /reload to use them as they are now.':
     '拡張機能が変更されました。/reload を実行すると現在の内容が使われます。',
@@ -190,6 +212,7 @@ export default {
   Help: 'ヘルプ',
   High: '高い',
   'Hold for review': '確認まで保留',
+  Hook: 'フック',
   IDE: 'IDE',
   'IDE Client': 'IDE クライアント',
   'IPv4 first': 'IPv4 を優先',
@@ -198,6 +221,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     '自動モードでは、本来あなたの承認を待つ呼び出しを、あなたの入力内容に基づいてモデルが判断します。判断ごとにリクエストが1回かかります。',
   'Insert a newline': '改行を挿入',
+  'Install "{{name}}" from {{source}}?': '「{{name}}」を {{source}} からインストールしますか？',
+  'Install an extension…': '拡張機能をインストール…',
+  'Install it': 'インストールする',
+  'Install, switch and remove extensions': '拡張機能のインストール、切り替え、削除',
+  Installed: 'インストール済み',
+  'Installed: {{names}}': 'インストールしました: {{names}}',
+  'Installing…': 'インストール中…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '無効な承認モード「{{arg}}」。有効なモード: {{modes}}',
   'Jump through words': '単語単位で移動',
@@ -206,18 +236,22 @@ export default {
   'Keep it and leave': '残して終了',
   Kelvo: 'Kelvo',
   Keys: 'キー',
+  'Language server': '言語サーバー',
   'Last run: {{time}}': '前回の実行: {{time}}',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
+  'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
   'Loading suggestions...': '候補を読み込み中...',
   'Loading…': '読み込み中…',
   'Look after the skills that the agent has written itself':
     'エージェントが自分で書いたスキルを管理する',
   'Looking at the servers…': 'サーバーを確認しています…',
   'Looking for changes…': '変更を探しています…',
+  'Looking for extensions…': '拡張機能を探しています…',
+  'Looking for newer versions…': '新しいバージョンを確認しています…',
   Low: '低い',
   'MCP prompts': 'MCP プロンプト',
   'MCP resource server': 'MCP リソースサーバー',
@@ -244,6 +278,7 @@ export default {
     '差分はありません。git リポジトリではないか、HEAD がないか、merge/rebase/cherry-pick/revert の途中です。',
   'No diff content available for this file.': 'このファイルの差分はありません。',
   'No diff data yet.': '差分データはまだありません。',
+  'No extensions installed.': 'インストール済みの拡張機能はありません。',
   'No file changes were captured in this turn.':
     'このターンではファイルの変更は記録されていません。',
   'No managed auto-memory entries matched: {{query}}':
@@ -258,7 +293,11 @@ export default {
   'No tool has shown anything yet.': 'まだ表示されたものはありません。',
   'No tool servers are configured.': 'ツールサーバーは設定されていません。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
+  None: 'なし',
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
+  'Not read: {{names}}': '読み込めません: {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    '注意: アンインストールするとこの拡張機能は完全に削除されます。',
   'Nothing fits the search.': '検索に一致するものがありません。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
@@ -305,8 +344,14 @@ export default {
   Refuse: '拒否する',
   'Refusing to display an image outside the current workspace.':
     '現在のワークスペースの外にある画像は表示しません。',
+  'Reload failed: {{message}}': '再読み込みに失敗しました: {{message}}',
+  'Reloaded extensions: {{summary}}': '拡張機能を再読み込みしました: {{summary}}',
   'Remembered: {{names}}': '記憶しました: {{names}}',
+  'Remove it': '削除する',
   'Remove it and leave': '削除して終了',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'マーケットプレイス「{{name}}」を削除しますか？インストール済みの拡張機能は残ります。',
+  'Removed marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を削除しました。',
   'Require approval for file edits or shell commands':
     'ファイルの編集とコマンドの実行に承認を求める',
   'Restore code and conversation': 'コードと会話を元に戻す',
@@ -338,6 +383,8 @@ export default {
   Search: '検索',
   'Search earlier prompts': '以前の入力を検索',
   'Searched {{count}} times': '{{count}} 回検索',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'マーケットプレイス「{{name}}」からインストールするプラグインを選択:',
   'Send your key to a server that this project names?':
     'このプロジェクトが指定するサーバーにあなたのキーを送りますか？',
   Session: 'セッション',
@@ -345,6 +392,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'セッションを準備中です。少し待ってからもう一度お試しください。',
   Sessions: 'セッション',
+  'Set "{{name}}" scope to {{scope}}.': '「{{name}}」の適用範囲: {{scope}}。',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    '「{{name}}」の適用範囲を警告付きで変更しました: {{detail}}',
   'Settings file: {{path}}': '設定ファイル: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab で確認なしに許可する範囲を変更します。',
@@ -372,6 +422,7 @@ export default {
     '一部の個人情報や長いテキストは省かれました。ファイルにもその旨が記されています。',
   'Something else': 'その他',
   'Something went wrong while rendering.': '描画中に問題が発生しました。',
+  Sources: 'ソース',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
   Status: '状態',
@@ -407,6 +458,7 @@ export default {
     '回答にその部分はないため、何もコピーしていません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
+  'The code of its author will run with your rights.': '作者のコードがあなたの権限で実行されます。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     '高速モデルがタイトルを生成できませんでした (制限、認証、ネットワーク、または予期しない形式)。デバッグログを確認するか、もう一度お試しください。',
@@ -419,6 +471,7 @@ export default {
   'The model writes the agent...': 'モデルがエージェントを書いています...',
   "The model's own": 'モデルの既定値',
   'The name could not be saved.': '名前を保存できませんでした。',
+  'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The rest of this conversation is not saved: {{message}}':
@@ -455,6 +508,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
+  'This folder': 'このフォルダー',
   'This folder is not trusted, so you are asked before each change.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。',
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
@@ -472,6 +526,7 @@ export default {
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
+  'Tool server': 'ツールサーバー',
   Tree: 'ツリー',
   'Try the last prompt again': '最後の入力をもう一度試す',
   'Type / to see all available commands.': '/ を入力するとすべてのコマンドが表示されます。',
@@ -480,16 +535,19 @@ export default {
   'Type into the running command, and back': '実行中のコマンドに入力、もう一度で戻る',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未コミットの変更: {{changes}}。他のブランチにないコミット: {{commits}}。',
+  Uninstall: 'アンインストール',
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
   'Unknown option: {{flag}}': '不明なオプション: {{flag}}',
+  Update: '更新',
   Usage: '使い方',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
   'Usage: /skills [enable | disable] <name>': '使い方: /skills [enable | disable] <名前>',
   'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
   'Use classifier to automatically approve safe tool calls':
     '分類器が安全なツール呼び出しを自動的に承認する',
+  'Use it in': '使用する場所',
   'Use the tool {{tool}} of the server {{server}}?':
     'サーバー {{server}} のツール {{tool}} を使いますか？',
   'User MCPs': 'ユーザーの MCP',
@@ -554,13 +612,16 @@ export default {
   connecting: '接続中',
   d: '日',
   disabled: '無効',
+  enabled: '有効',
   'esc to cancel': 'esc でキャンセル',
+  favourite: 'お気に入り',
   gRPC: 'gRPC',
   'goes back': '戻る',
   h: '時間',
   'hidden by the one under "{{level}}"': '「{{level}}」にある同名のスキルが優先',
   'just now': 'たった今',
   m: '分',
+  marks: '選択',
   moves: '移動',
   'needs a sign-in': 'サインインが必要',
   'needs tools that are not here: {{tools}}': 'ここにないツールが必要: {{tools}}',
@@ -573,8 +634,13 @@ export default {
   'only you can start it': 'あなただけが開始できます',
   opens: '開く',
   optional: '省略可',
+  'owner/repo, an address or a folder': 'owner/repo、アドレス、フォルダー',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo、アドレス、npm パッケージ、フォルダー',
   'plan mode': '計画モード',
+  'reads again': '再読み込み',
   refused: '却下',
+  removes: '削除',
   running: '実行中',
   searches: '検索',
   'shows the change': '変更を表示',
@@ -583,27 +649,48 @@ export default {
   'switched off': 'オフ',
   'switched off in the settings of this computer': 'このコンピューターの設定でオフ',
   'switched off in your own settings': 'あなたの設定でオフ',
+  switches: '切り替え',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume で続きから始められるセッションを一覧表示します。',
   'the name can not be used': 'この名前は使えません',
   'the name is taken': 'この名前は使用済みです',
   'the whole answer': '回答全体',
+  'too many extension content changes are still pending': '拡張機能の変更が多すぎてまだ保留中です',
   'turns the page': 'ページ切替',
   'type to search': '入力して検索',
+  'update available': '更新あり',
   'waits for your approval': '承認待ち',
   '{{command}} needs the interactive interface.':
     '{{command}} は対話型インターフェースでのみ使えます。',
+  '{{count}} Agents': 'エージェント {{count}}',
+  '{{count}} Commands': 'コマンド {{count}}',
+  '{{count}} MCP': 'MCP {{count}}',
+  '{{count}} Skills': 'スキル {{count}}',
+  '{{count}} agent': 'エージェント {{count}} 件',
+  '{{count}} agents': 'エージェント {{count}} 件',
   '{{count}} calls': '{{count}} 回の呼び出し',
+  '{{count}} command': 'コマンド {{count}} 件',
+  '{{count}} commands': 'コマンド {{count}} 件',
   '{{count}} earlier entries are hidden.': '以前の {{count}} 件の項目は非表示です。',
+  '{{count}} extension': '拡張機能 {{count}} 件',
+  '{{count}} extension LSP server': '拡張機能の LSP サーバー {{count}} 件',
+  '{{count}} extension LSP servers': '拡張機能の LSP サーバー {{count}} 件',
+  '{{count}} extension MCP server': '拡張機能の MCP サーバー {{count}} 件',
+  '{{count}} extension MCP servers': '拡張機能の MCP サーバー {{count}} 件',
+  '{{count}} extensions': '拡張機能 {{count}} 件',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} 件のファイルを変更、+{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} ファイルが変更されましたが、差分が大きすぎて一覧にできません (+{{added}} / -{{removed}})。詳細は `git diff` を使ってください。',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 件のファイルを変更、+{{added}} / -{{removed}}',
+  '{{count}} hook': 'フック {{count}} 件',
+  '{{count}} hooks': 'フック {{count}} 件',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
+  '{{count}} skill': 'スキル {{count}} 件',
+  '{{count}} skills': 'スキル {{count}} 件',
   '{{count}} tokens': '{{count}} トークン',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '環境変数 {{envKeyHint}} が見つかりません (settings.security.auth.apiKey でも設定できます)。.env ファイルまたは環境変数で設定してください。',

@@ -1,5 +1,12 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" não pode ser atualizada a partir da origem.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" foi alterada com avisos: {{detail}}',
+  '"{{name}}" is uninstalled.': '"{{name}}" foi desinstalada.',
+  '"{{name}}" is up to date.': '"{{name}}" está atualizada.',
+  '"{{name}}" is updated.': '"{{name}}" foi atualizada.',
+  '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} em {{count}} arquivo)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -39,10 +46,16 @@ export default {
   'Accept ghost text or completion': 'Aceitar o texto sugerido ou o complemento',
   Account: 'Conta',
   'Active: {{count}}': 'Ativas: {{count}}',
+  'Add a marketplace under "Sources".': 'Adicione um marketplace em "Fontes".',
+  'Add a marketplace…': 'Adicionar um marketplace…',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
+  'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
   Address: 'Endereço',
+  'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
+  'All folders': 'Todas as pastas',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
+  'Allowed by a skill': 'Permitido por uma habilidade',
   'Always allow for this user': 'Permitir sempre para este utilizador',
   'Always allow in this project': 'Permitir sempre neste projeto',
   'Always allow {{what}} for this user': 'Permitir sempre {{what}} para este utilizador',
@@ -60,10 +73,13 @@ export default {
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Tem certeza de que deseja desinstalar a extensão "{{name}}"?',
   'As answered': 'Na ordem recebida',
   'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
+  'Asks you for': 'Pede a você',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
   Auto: 'Automático',
@@ -92,6 +108,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     'Não é possível executar /recap enquanto outra operação está em curso.',
   Changes: 'Alterações',
+  'Changes of extensions could not be taken over: {{message}}':
+    'As mudanças das extensões não puderam ser aplicadas: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Histórico comprimido de {{original}} para {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -139,6 +157,7 @@ export default {
   'Describe Your Subagent': 'Descreva seu agente',
   Details: 'Detalhes',
   Disable: 'Desativar',
+  Discover: 'Descobrir',
   'Do you trust this folder?': 'Você confia nesta pasta?',
   'Do you want to go ahead?': 'Quer continuar?',
   'Edit files without asking': 'Editar arquivos sem perguntar',
@@ -159,6 +178,10 @@ export default {
   Extension: 'Extensão',
   'Extension MCPs': 'MCPs de extensões',
   'Extension commands': 'Comandos de extensões',
+  'Extension reload is disabled in safe mode.':
+    'A recarga de extensões está desativada no modo seguro.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Servidores MCP de extensões não podem ser favoritos.',
   Extensions: 'Extensões',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Há extensões alteradas. Execute /reload para usá-las como estão agora.',
@@ -193,6 +216,7 @@ export default {
   Help: 'Ajuda',
   High: 'Alto',
   'Hold for review': 'Reter para revisão',
+  Hook: 'Hook',
   IDE: 'IDE',
   'IDE Client': 'Cliente de IDE',
   'IPv4 first': 'IPv4 primeiro',
@@ -201,6 +225,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'No modo automático, um modelo julga cada chamada que esperaria por você, com base no que você escreveu. Cada julgamento custa uma requisição.',
   'Insert a newline': 'Inserir uma quebra de linha',
+  'Install "{{name}}" from {{source}}?': 'Instalar "{{name}}" de {{source}}?',
+  'Install an extension…': 'Instalar uma extensão…',
+  'Install it': 'Instalar',
+  'Install, switch and remove extensions': 'Instalar, ativar e remover extensões',
+  Installed: 'Instaladas',
+  'Installed: {{names}}': 'Instalado: {{names}}',
+  'Installing…': 'Instalando…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
   'Jump through words': 'Saltar entre palavras',
@@ -210,6 +241,7 @@ export default {
   'Keep it and leave': 'Manter e sair',
   Kelvo: 'Kelvo',
   Keys: 'Teclas',
+  'Language server': 'Servidor de linguagem',
   'Last run: {{time}}': 'Última execução: {{time}}',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Let a skill be put away when it is not used':
@@ -218,12 +250,15 @@ export default {
     'Deixar o comando em execução continuar em segundo plano',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
+  'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
   'Look after the skills that the agent has written itself':
     'Cuidar das habilidades que o agente escreveu sozinho',
   'Looking at the servers…': 'Verificando os servidores…',
   'Looking for changes…': 'À procura de alterações…',
+  'Looking for extensions…': 'Procurando extensões…',
+  'Looking for newer versions…': 'Procurando versões mais novas…',
   Low: 'Baixo',
   'MCP prompts': 'Prompts de MCP',
   'MCP resource server': 'Servidor de recursos MCP',
@@ -250,6 +285,7 @@ export default {
     'Não há diferenças disponíveis. Ou isto não é um repositório git, ou falta HEAD, ou está em curso um merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Não há diferenças disponíveis para este ficheiro.',
   'No diff data yet.': 'Ainda não há dados de diferenças.',
+  'No extensions installed.': 'Nenhuma extensão instalada.',
   'No file changes were captured in this turn.':
     'Nenhuma alteração de ficheiros foi registada neste turno.',
   'No managed auto-memory entries matched: {{query}}':
@@ -264,8 +300,12 @@ export default {
   'No tool has shown anything yet.': 'Nenhuma ferramenta mostrou nada ainda.',
   'No tool servers are configured.': 'Nenhum servidor de ferramentas configurado.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
+  None: 'Nenhum',
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
+  'Not read: {{names}}': 'Não lido: {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    'Nota: a desinstalação remove esta extensão permanentemente.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
@@ -312,8 +352,14 @@ export default {
   Refuse: 'Recusar',
   'Refusing to display an image outside the current workspace.':
     'Recusada a apresentação de uma imagem fora do espaço de trabalho atual.',
+  'Reload failed: {{message}}': 'Falha ao recarregar: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensões recarregadas: {{summary}}',
   'Remembered: {{names}}': 'Memorizado: {{names}}',
+  'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Remover o marketplace "{{name}}"? As extensões instaladas permanecem.',
+  'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   'Require approval for file edits or shell commands':
     'Pedir aprovação para editar arquivos ou executar comandos',
   'Restore code and conversation': 'Restaurar o código e a conversa',
@@ -344,6 +390,8 @@ export default {
   Search: 'Pesquisa',
   'Search earlier prompts': 'Procurar entradas anteriores',
   'Searched {{count}} times': '{{count}} pesquisas',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Selecione um plugin do marketplace "{{name}}":',
   'Send your key to a server that this project names?':
     'Enviar a sua chave para um servidor indicado por este projeto?',
   Session: 'Sessão',
@@ -351,6 +399,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'A sessão ainda está a iniciar — tente de novo daqui a pouco.',
   Sessions: 'Sessões',
+  'Set "{{name}}" scope to {{scope}}.': 'Escopo de "{{name}}": {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Escopo de "{{name}}" alterado com avisos: {{detail}}',
   'Settings file: {{path}}': 'Arquivo de configurações: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
@@ -380,6 +431,7 @@ export default {
     'Alguns detalhes privados ou textos longos foram omitidos; o arquivo também diz isso.',
   'Something else': 'Outra coisa',
   'Something went wrong while rendering.': 'Algo correu mal ao desenhar.',
+  Sources: 'Fontes',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
   Status: 'Estado',
@@ -415,6 +467,8 @@ export default {
     'A resposta não tem essa parte, por isso nada foi copiado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
+  'The code of its author will run with your rights.':
+    'O código do autor será executado com os seus direitos.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'O modelo rápido não conseguiu gerar um título (limite, autenticação, rede ou formato inesperado). Veja o registo de depuração ou tente de novo.',
@@ -427,6 +481,7 @@ export default {
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
   "The model's own": 'O padrão do modelo',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
+  'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -464,6 +519,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
+  'This folder': 'Esta pasta',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
@@ -481,6 +537,7 @@ export default {
   'To continue this session, run': 'Para continuar esta sessão, execute',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
+  'Tool server': 'Servidor de ferramentas',
   Tree: 'Árvore',
   'Try the last prompt again': 'Tentar a última entrada de novo',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
@@ -490,16 +547,19 @@ export default {
   'Type into the running command, and back': 'Escrever no comando em execução, e voltar',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
+  Uninstall: 'Desinstalar',
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
   'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',
+  Update: 'Atualizar',
   Usage: 'Uso',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
   'Usage: /skills [enable | disable] <name>': 'Uso: /skills [enable | disable] <nome>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
   'Use classifier to automatically approve safe tool calls':
     'Um classificador aprova automaticamente chamadas seguras',
+  'Use it in': 'Usar em',
   'Use the tool {{tool}} of the server {{server}}?':
     'Usar a ferramenta {{tool}} do servidor {{server}}?',
   'User MCPs': 'MCPs do usuário',
@@ -565,13 +625,16 @@ export default {
   connecting: 'conectando',
   d: 'd',
   disabled: 'desativado',
+  enabled: 'ativada',
   'esc to cancel': 'esc para cancelar',
+  favourite: 'favorita',
   gRPC: 'gRPC',
   'goes back': 'volta',
   h: 'h',
   'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   'just now': 'agora mesmo',
   m: 'min',
+  marks: 'marca',
   moves: 'move',
   'needs a sign-in': 'precisa de acesso',
   'needs tools that are not here: {{tools}}':
@@ -585,8 +648,13 @@ export default {
   'only you can start it': 'só você pode iniciá-la',
   opens: 'abre',
   optional: 'opcional',
+  'owner/repo, an address or a folder': 'owner/repo, um endereço ou uma pasta',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, um endereço, um pacote npm ou uma pasta',
   'plan mode': 'modo de planejamento',
+  'reads again': 'lê de novo',
   refused: 'recusado',
+  removes: 'remove',
   running: 'em execução',
   searches: 'busca',
   'shows the change': 'mostra a alteração',
@@ -595,26 +663,48 @@ export default {
   'switched off': 'desligada',
   'switched off in the settings of this computer': 'desligada nas configurações deste computador',
   'switched off in your own settings': 'desligada nas suas próprias configurações',
+  switches: 'alterna',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
   'the name can not be used': 'o nome não pode ser usado',
   'the name is taken': 'o nome já existe',
   'the whole answer': 'toda a resposta',
+  'too many extension content changes are still pending':
+    'ainda há mudanças demais de extensões pendentes',
   'turns the page': 'vira a página',
   'type to search': 'escreva para pesquisar',
+  'update available': 'atualização disponível',
   'waits for your approval': 'aguarda sua aprovação',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
+  '{{count}} Agents': '{{count}} agentes',
+  '{{count}} Commands': '{{count}} comandos',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} habilidades',
+  '{{count}} agent': '{{count}} agente',
+  '{{count}} agents': '{{count}} agentes',
   '{{count}} calls': '{{count}} chamadas',
+  '{{count}} command': '{{count}} comando',
+  '{{count}} commands': '{{count}} comandos',
   '{{count}} earlier entries are hidden.': '{{count}} entradas anteriores estão ocultas.',
+  '{{count}} extension': '{{count}} extensão',
+  '{{count}} extension LSP server': '{{count}} servidor LSP de extensão',
+  '{{count}} extension LSP servers': '{{count}} servidores LSP de extensões',
+  '{{count}} extension MCP server': '{{count}} servidor MCP de extensão',
+  '{{count}} extension MCP servers': '{{count}} servidores MCP de extensões',
+  '{{count}} extensions': '{{count}} extensões',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} arquivo alterado, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
+  '{{count}} skill': '{{count}} habilidade',
+  '{{count}} skills': '{{count}} habilidades',
   '{{count}} tokens': '{{count}} tokens',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',

@@ -1,5 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Всегда разрешать» означает: {{what}}',
+  '"{{name}}" can not be updated from where it came.':
+    '«{{name}}» нельзя обновить из исходного источника.',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '«{{name}}» изменено с предупреждениями: {{detail}}',
+  '"{{name}}" is uninstalled.': '«{{name}}» удалено.',
+  '"{{name}}" is up to date.': '«{{name}}» не требует обновления.',
+  '"{{name}}" is updated.': '«{{name}}» обновлено.',
+  '"{{name}}" {{state}}.': '«{{name}}»: {{state}}.',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
     '(+{{insertions}} -{{deletions}} в {{count}} файле)',
   '(+{{insertions}} -{{deletions}} in {{count}} files)':
@@ -38,10 +46,16 @@ export default {
   'Accept ghost text or completion': 'Принять подсказку или дополнение',
   Account: 'Учётная запись',
   'Active: {{count}}': 'Используются: {{count}}',
+  'Add a marketplace under "Sources".': 'Добавьте маркетплейс в разделе «Источники».',
+  'Add a marketplace…': 'Добавить маркетплейс…',
   'Add files or folders as context': 'Добавить файлы или папки в контекст',
+  'Added marketplace "{{name}}".': 'Маркетплейс «{{name}}» добавлен.',
   Address: 'Адрес',
+  'Agent that works without asking': 'Агент, работающий без вопросов',
   Agents: 'Агенты',
+  'All folders': 'Все папки',
   'Allow it, as long as it stays like this': 'Разрешить, пока он остаётся таким',
+  'Allowed by a skill': 'Разрешено навыком',
   'Always allow for this user': 'Всегда разрешать для этого пользователя',
   'Always allow in this project': 'Всегда разрешать в этом проекте',
   'Always allow {{what}} for this user': 'Всегда разрешать {{what}} для этого пользователя',
@@ -59,10 +73,12 @@ export default {
   'Archived skills:': 'Навыки в архиве:',
   'Archived: {{count}}': 'В архиве: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Удалить агента «{{name}}»?',
+  'Are you sure you want to uninstall extension "{{name}}"?': 'Удалить расширение «{{name}}»?',
   'As answered': 'В порядке ответа',
   'Ask before changes': 'Спрашивать перед изменениями',
   'Ask permissions': 'Спрашивать разрешение',
   'Asking the server where to sign in…': 'Спрашиваю сервер, где войти…',
+  'Asks you for': 'Запрашивает у вас',
   Auth: 'Вход',
   Authenticate: 'Войти',
   Auto: 'Автоматически',
@@ -90,6 +106,8 @@ export default {
   'Cannot run /recap while another operation is in progress.':
     'Команду /recap нельзя выполнить, пока идёт другая операция.',
   Changes: 'Изменения',
+  'Changes of extensions could not be taken over: {{message}}':
+    'Не удалось применить изменения расширений: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'История сжата с {{original}} до {{new}} токенов.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -136,6 +154,7 @@ export default {
   'Describe Your Subagent': 'Опишите своего агента',
   Details: 'Подробности',
   Disable: 'Выключить',
+  Discover: 'Обзор',
   'Do you trust this folder?': 'Доверяете ли вы этой папке?',
   'Do you want to go ahead?': 'Продолжить?',
   'Edit files without asking': 'Изменять файлы без вопросов',
@@ -156,6 +175,10 @@ export default {
   Extension: 'Расширение',
   'Extension MCPs': 'MCP расширений',
   'Extension commands': 'Команды расширений',
+  'Extension reload is disabled in safe mode.':
+    'В безопасном режиме перезагрузка расширений отключена.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'MCP-серверы расширений нельзя добавить в избранное.',
   Extensions: 'Расширения',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Расширения изменились. Выполните /reload, чтобы использовать их в нынешнем виде.',
@@ -190,6 +213,7 @@ export default {
   Help: 'Справка',
   High: 'Высокий',
   'Hold for review': 'Задержать для проверки',
+  Hook: 'Хук',
   IDE: 'IDE',
   'IDE Client': 'Клиент IDE',
   'IPv4 first': 'Сначала IPv4',
@@ -198,6 +222,13 @@ export default {
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'В автоматическом режиме модель оценивает каждый вызов, который ждал бы вас, по тому, что вы написали. Каждая оценка стоит одного запроса.',
   'Insert a newline': 'Вставить перевод строки',
+  'Install "{{name}}" from {{source}}?': 'Установить «{{name}}» из {{source}}?',
+  'Install an extension…': 'Установить расширение…',
+  'Install it': 'Установить',
+  'Install, switch and remove extensions': 'Установка, включение и удаление расширений',
+  Installed: 'Установленные',
+  'Installed: {{names}}': 'Установлено: {{names}}',
+  'Installing…': 'Установка…',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Неизвестный режим одобрения «{{arg}}». Возможные режимы: {{modes}}',
   'Jump through words': 'Переход по словам',
@@ -207,18 +238,22 @@ export default {
   'Keep it and leave': 'Оставить и выйти',
   Kelvo: 'Kelvo',
   Keys: 'Клавиши',
+  'Language server': 'Языковой сервер',
   'Last run: {{time}}': 'Последний запуск: {{time}}',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
+  'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
   'Loading suggestions...': 'Загрузка подсказок...',
   'Loading…': 'Загрузка…',
   'Look after the skills that the agent has written itself':
     'Управлять навыками, которые агент написал сам',
   'Looking at the servers…': 'Проверяю серверы…',
   'Looking for changes…': 'Поиск изменений…',
+  'Looking for extensions…': 'Поиск расширений…',
+  'Looking for newer versions…': 'Поиск новых версий…',
   Low: 'Низкий',
   'MCP prompts': 'Промпты MCP',
   'MCP resource server': 'Сервер ресурсов MCP',
@@ -245,6 +280,7 @@ export default {
     'Различия недоступны. Либо это не репозиторий git, либо нет HEAD, либо идёт merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Для этого файла различий нет.',
   'No diff data yet.': 'Данных о различиях пока нет.',
+  'No extensions installed.': 'Расширения не установлены.',
   'No file changes were captured in this turn.': 'За этот ход изменений файлов не записано.',
   'No managed auto-memory entries matched: {{query}}':
     'В автоматической памяти нет подходящих записей: {{query}}',
@@ -258,7 +294,11 @@ export default {
   'No tool has shown anything yet.': 'Инструменты пока ничего не показали.',
   'No tool servers are configured.': 'Серверы инструментов не настроены.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
+  None: 'Ничего',
   'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
+  'Not read: {{names}}': 'Не прочитано: {{names}}',
+  'Note: Uninstall permanently removes this extension.':
+    'Внимание: расширение будет удалено безвозвратно.',
   'Nothing fits the search.': 'Ничего не найдено.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
@@ -305,8 +345,14 @@ export default {
   Refuse: 'Отклонять',
   'Refusing to display an image outside the current workspace.':
     'Изображения вне текущей рабочей области не показываются.',
+  'Reload failed: {{message}}': 'Не удалось перезагрузить: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Расширения перезагружены: {{summary}}',
   'Remembered: {{names}}': 'Запомнено: {{names}}',
+  'Remove it': 'Удалить',
   'Remove it and leave': 'Удалить и выйти',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Удалить маркетплейс «{{name}}»? Установленные расширения останутся.',
+  'Removed marketplace "{{name}}".': 'Маркетплейс «{{name}}» удалён.',
   'Require approval for file edits or shell commands':
     'Запрашивать одобрение правок файлов и команд',
   'Restore code and conversation': 'Вернуть код и разговор',
@@ -337,6 +383,8 @@ export default {
   Search: 'Поиск',
   'Search earlier prompts': 'Искать в прежних запросах',
   'Searched {{count}} times': 'Поисков: {{count}}',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Выберите плагин из маркетплейса «{{name}}»:',
   'Send your key to a server that this project names?':
     'Отправить ваш ключ на сервер, который указан в этом проекте?',
   Session: 'Сеанс',
@@ -344,6 +392,9 @@ export default {
   'Session is still initializing — try again in a moment.':
     'Сессия ещё запускается — попробуйте чуть позже.',
   Sessions: 'Сеансы',
+  'Set "{{name}}" scope to {{scope}}.': 'Область действия «{{name}}»: {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Область действия «{{name}}» изменена с предупреждениями: {{detail}}',
   'Settings file: {{path}}': 'Файл настроек: {{path}}',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab меняет то, что можно делать без вопроса.',
@@ -372,6 +423,7 @@ export default {
     'Некоторые личные данные или длинные тексты опущены; в файле об этом сказано.',
   'Something else': 'Другое',
   'Something went wrong while rendering.': 'При отрисовке что-то пошло не так.',
+  Sources: 'Источники',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   Status: 'Состояние',
@@ -407,6 +459,8 @@ export default {
     'В ответе нет такой части, поэтому ничего не скопировано.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
+  'The code of its author will run with your rights.':
+    'Код автора будет выполняться с вашими правами.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
     'Быстрая модель не смогла придумать название (лимит, вход, сеть или неожиданный ответ). Посмотрите журнал отладки или попробуйте ещё раз.',
@@ -419,6 +473,7 @@ export default {
   'The model writes the agent...': 'Модель пишет агента...',
   "The model's own": 'Как задано моделью',
   'The name could not be saved.': 'Имя не удалось сохранить.',
+  'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The rest of this conversation is not saved: {{message}}':
@@ -455,6 +510,7 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
+  'This folder': 'Эта папка',
   'This folder is not trusted, so you are asked before each change.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
@@ -473,6 +529,7 @@ export default {
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
+  'Tool server': 'Сервер инструментов',
   Tree: 'Дерево',
   'Try the last prompt again': 'Повторить последний запрос',
   'Type / to see all available commands.': 'Введите /, чтобы увидеть все команды.',
@@ -481,16 +538,19 @@ export default {
   'Type into the running command, and back': 'Вводить в выполняемую команду и обратно',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Незакоммиченных изменений: {{changes}}. Коммитов вне других веток: {{commits}}.',
+  Uninstall: 'Удалить',
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',
   'Unknown command: {{command}}': 'Неизвестная команда: {{command}}',
   'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',
+  Update: 'Обновить',
   Usage: 'Использование',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
   'Usage: /skills [enable | disable] <name>': 'Использование: /skills [enable | disable] <имя>',
   'Use /tasks to inspect them, then retry.': 'Посмотрите их через /tasks и повторите.',
   'Use classifier to automatically approve safe tool calls':
     'Классификатор автоматически одобряет безопасные вызовы',
+  'Use it in': 'Использовать в',
   'Use the tool {{tool}} of the server {{server}}?':
     'Использовать инструмент {{tool}} сервера {{server}}?',
   'User MCPs': 'MCP пользователя',
@@ -556,13 +616,16 @@ export default {
   connecting: 'подключается',
   d: 'д',
   disabled: 'выключен',
+  enabled: 'включено',
   'esc to cancel': 'esc — отмена',
+  favourite: 'избранное',
   gRPC: 'gRPC',
   'goes back': 'назад',
   h: 'ч',
   'hidden by the one under "{{level}}"': 'скрыт навыком из раздела «{{level}}»',
   'just now': 'только что',
   m: 'мин',
+  marks: 'отмечает',
   moves: 'перемещение',
   'needs a sign-in': 'нужен вход',
   'needs tools that are not here: {{tools}}': 'нужны инструменты, которых здесь нет: {{tools}}',
@@ -575,8 +638,12 @@ export default {
   'only you can start it': 'запустить его можете только вы',
   opens: 'открывает',
   optional: 'необязательно',
+  'owner/repo, an address or a folder': 'owner/repo, адрес или папка',
+  'owner/repo, an address, an npm package or a folder': 'owner/repo, адрес, пакет npm или папка',
   'plan mode': 'режим плана',
+  'reads again': 'читает заново',
   refused: 'отклонено',
+  removes: 'удаляет',
   running: 'выполняется',
   searches: 'поиск',
   'shows the change': 'показывает изменение',
@@ -585,26 +652,48 @@ export default {
   'switched off': 'выключен',
   'switched off in the settings of this computer': 'выключен в настройках этого компьютера',
   'switched off in your own settings': 'выключен в ваших настройках',
+  switches: 'переключает',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
   'the name can not be used': 'это имя использовать нельзя',
   'the name is taken': 'имя уже занято',
   'the whole answer': 'весь ответ',
+  'too many extension content changes are still pending':
+    'ожидает слишком много изменений расширений',
   'turns the page': 'перелистнуть',
   'type to search': 'печатайте для поиска',
+  'update available': 'доступно обновление',
   'waits for your approval': 'ждёт вашего одобрения',
   '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
+  '{{count}} Agents': 'Агенты: {{count}}',
+  '{{count}} Commands': 'Команды: {{count}}',
+  '{{count}} MCP': 'MCP: {{count}}',
+  '{{count}} Skills': 'Навыки: {{count}}',
+  '{{count}} agent': '{{count}} агент',
+  '{{count}} agents': 'агентов: {{count}}',
   '{{count}} calls': 'вызовов: {{count}}',
+  '{{count}} command': '{{count}} команда',
+  '{{count}} commands': 'команд: {{count}}',
   '{{count}} earlier entries are hidden.': 'Скрыто более ранних записей: {{count}}.',
+  '{{count}} extension': '{{count}} расширение',
+  '{{count}} extension LSP server': '{{count}} LSP-сервер расширений',
+  '{{count}} extension LSP servers': 'LSP-серверов расширений: {{count}}',
+  '{{count}} extension MCP server': '{{count}} MCP-сервер расширений',
+  '{{count}} extension MCP servers': 'MCP-серверов расширений: {{count}}',
+  '{{count}} extensions': 'расширений: {{count}}',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     'Изменён {{count}} файл, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     'Изменено файлов: {{count}}, но различия слишком велики для списка (+{{added}} / -{{removed}}). Подробности покажет `git diff`.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     'Изменено файлов: {{count}}, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} хук',
+  '{{count}} hooks': 'хуков: {{count}}',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
+  '{{count}} skill': '{{count}} навык',
+  '{{count}} skills': 'навыков: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Переменная окружения {{envKeyHint}} не найдена (можно также задать settings.security.auth.apiKey). Задайте её в файле .env или в окружении.',

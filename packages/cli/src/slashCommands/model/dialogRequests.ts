@@ -20,6 +20,7 @@ export interface DialogParameters {
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
   mcp: undefined;
+  extensions: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
   /** Skills that the agent has written, and that the user has not seen. */

@@ -136,6 +136,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../session/exportCommand.ts')).exportSession,
   },
   {
+    name: 'extensions',
+    description: 'Install, switch and remove extensions',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/extensionsCommand.ts')).extensions,
+  },
+  {
     name: 'goal',
     description: 'Work on by itself until a goal is met',
     argumentHint: '<objective> | edit | pause | resume | clear',
@@ -245,6 +251,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../work/tasksCommand.ts')).tasks,
+  },
+  {
+    name: 'reload',
+    description: 'Load the extensions again, as they are now',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../workspace/reloadCommand.ts')).reload,
   },
   {
     name: 'rename',

@@ -21,6 +21,9 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   resume: async () => ({ default: (await import('./sessions/ResumeDialog.tsx')).ResumeDialog }),
   rewind: async () => ({ default: (await import('./rewind/RewindDialog.tsx')).RewindDialog }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),
+  extensions: async () => ({
+    default: (await import('./extensions/ExtensionsManagerDialog.tsx')).ExtensionsManagerDialog,
+  }),
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),

@@ -1,4 +1,4 @@
-export type SubagentLevel = 'project' | 'user' | 'builtin';
+export type SubagentLevel = 'project' | 'user' | 'extension' | 'builtin';
 
 /** Describes an agent that the model can start. */
 export interface SubagentConfig {

@@ -2,6 +2,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
+import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
@@ -13,9 +14,13 @@ type ManagerHost = Pick<SessionValues, 'getAgentsSettings'> & {
   getProjectRoot(): string;
   isSafeMode(): boolean;
   isTrustedFolder(): boolean | undefined;
+  getActiveExtensions(): ReadonlyArray<Pick<ExtensionRecord, 'agents'>>;
 };
 
-/** Finds the agents that the model can start. A project's stand above the user's, and those above ours. */
+/**
+ * Finds the agents that the model can start. A project's stand above the user's, those above what
+ * extensions bring, and ours come last.
+ */
 export class SubagentManager {
   private readonly config: ManagerHost;
   private cache: Promise<SubagentConfig[]> | undefined;
@@ -60,6 +65,7 @@ export class SubagentManager {
 
   async deleteSubagent({ name, level, filePath }: SubagentConfig): Promise<void> {
     if (level === 'builtin') throw new Error(`The agent "${name}" comes with the program.`);
+    if (level === 'extension') throw new Error(`The agent "${name}" comes with an extension.`);
     await rm(filePath);
     this.cache = undefined;
   }
@@ -83,6 +89,9 @@ export class SubagentManager {
     const agents = (
       await Promise.all(folders.map(([level, folder]) => readFolder(folder, level)))
     ).flat();
+    agents.push(
+      ...this.config.getActiveExtensions().flatMap(({ agents: brought = [] }) => brought),
+    );
     agents.push(...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent)));
     // Nobody's agent may be replaced by one of a project that the user has not looked at.
     if (this.config.isTrustedFolder() !== true) {

@@ -1,3 +1,4 @@
+import { CLAUDE_TOOL_NAMES } from '../../extensions/convert/claudeToolNames.ts';
 import { ToolDisplayNames, type ToolKey, ToolNames } from '../../tools/base/toolNames.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 
@@ -50,10 +51,11 @@ function isMeant(entry: string, tool: string): boolean {
   );
 }
 
-/** People write the names that they read on the screen. */
+/** People write the names that they read on the screen, and plug-ins those of another program. */
 function toToolName(name: string): string {
   const key = (Object.keys(ToolDisplayNames) as ToolKey[]).find(
     candidate => ToolDisplayNames[candidate] === name,
   );
-  return key ? ToolNames[key] : name;
+  if (key) return ToolNames[key];
+  return Object.hasOwn(CLAUDE_TOOL_NAMES, name) ? (CLAUDE_TOOL_NAMES[name] ?? name) : name;
 }
