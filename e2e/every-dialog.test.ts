@@ -35,6 +35,7 @@ const OPENERS: Record<DialogName, string | undefined> = {
   rewind: '/rewind',
   skillReview: undefined,
   stats: '/stats',
+  extensions: '/extensions',
   'welcome-back': undefined,
   background_tasks: '/tasks',
   agents: '/agents',

@@ -2,13 +2,20 @@
 // larger work costs.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { recordLongSession } from './benchSession.mjs';
-import { createWork, measureWork, median, workFiles, workSettings } from './benchWork.mjs';
+import {
+  createExtensions,
+  createWork,
+  measureWork,
+  median,
+  workFiles,
+  workSettings,
+} from './benchWork.mjs';
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
@@ -25,12 +32,14 @@ const withServers = (...servers) => {
 };
 const never = { startDelayMs: 1e9 };
 
-/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean }[]} */
+/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean }[]} */
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
   { name: 'tarn --help', command: [tarn, '--help'], goal: 1.8 },
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
+  // With 200 commands and 200 skills in them. At most 1.15 times as long as without.
+  { name: 'tarn -p, 40 ext.', command: [tarn, '-p', 'hi'], goal: 5.75, hasExtensions: true },
   // In a terminal, until the prompt can be seen.
   { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
   // Among 500 that have been read before. The program measures this part of its run itself.
@@ -80,6 +89,13 @@ writeFileSync(
 );
 writeFileSync(join(home, '.tarn', 'settings.json'), JSON.stringify(workSettings));
 for (const [name, text] of Object.entries(workFiles)) writeFileSync(join(project, name), text);
+const extendedHome = join(home, '.extended');
+cpSync(join(home, '.tarn'), extendedHome, { recursive: true });
+for (const [name, text] of Object.entries(createExtensions())) {
+  const file = join(extendedHome, 'extensions', name);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
 const env = {
   ...process.env,
   HOME: home,
@@ -99,18 +115,20 @@ try {
     });
   }
   // A new build is compiled by its first start, which keeps the result after a second.
-  for (const { command, cwd, until } of runs) {
+  for (const { command, cwd, until, hasExtensions } of runs) {
     if (until) await measureInTerminal(command, until, { stayMs: 1500, cwd });
-    else measure(command);
+    else measure(command, hasExtensions);
   }
 
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { command, cwd, until, isReported }] of runs.entries()) {
+    for (const [index, { command, cwd, until, isReported, hasExtensions }] of runs.entries()) {
       const measureRun = isReported ? readMeasurement : measure;
       durations[index]?.push(
-        until ? await measureInTerminal(command, until, { cwd }) : measureRun(command),
+        until
+          ? await measureInTerminal(command, until, { cwd })
+          : measureRun(command, hasExtensions),
       );
     }
   }
@@ -133,10 +151,14 @@ try {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }
 
-/** @param {string[]} command */
-function measure(command) {
+/**
+ * @param {string[]} command
+ * @param {boolean} hasExtensions
+ */
+function measure(command, hasExtensions = false) {
+  const variables = hasExtensions ? { ...env, TARN_HOME: extendedHome } : env;
   const startedAt = performance.now();
-  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env });
+  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env: variables });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
 }

@@ -57,6 +57,27 @@ const codePrompt = (/** @type {number} */ megabytes) => `show ${megabytes} MB of
 /** The model below is stubborn. */
 export const workSettings = { model: { skipLoopDetection: true } };
 
+/**
+ * The files of 40 extensions, by their paths.
+ *
+ * @returns {Record<string, string>}
+ */
+export function createExtensions() {
+  /** @type {Record<string, string>} */
+  const files = {};
+  for (let index = 0; index < 40; index++) {
+    const name = `ext-${index}`;
+    files[`${name}/tarn-extension.json`] = JSON.stringify({ name, version: '1.0.0' });
+    for (let part = 0; part < 5; part++) {
+      const skill = `${name}-${part}`;
+      files[`${name}/commands/do-${part}.md`] = '---\ndescription: Do it\n---\nDo it now.\n';
+      files[`${name}/skills/${skill}/SKILL.md`] =
+        `---\nname: ${skill}\ndescription: All about it\n---\nRead this.\n`;
+    }
+  }
+  return files;
+}
+
 /** What has to lie in the project. */
 export const workFiles = { 'read.txt': 'a line\n'.repeat(CALLS) };
 

@@ -1,6 +1,6 @@
 /** What can be mentioned beside files and sessions. Nothing of it in a folder that is not trusted. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { ExtensionRecord } from '@tarn-code/core/config/services';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import type { McpResourceRecord } from '@tarn-code/core/mcp/mcpClient';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../i18n/translate.ts';

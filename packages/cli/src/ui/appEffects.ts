@@ -9,6 +9,7 @@ import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
+import { createExtensionRefreshQueue } from './conversation/extensionRefreshQueue.ts';
 import { FrameThrottle } from './conversation/frameThrottle.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { offerLastSummary } from './conversation/lastSummary.ts';
@@ -132,7 +133,10 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       const frontEnd: WatcherFrontEnd = {
         ...session.settingsFrontEnd,
         reloadCommands: session.commands.reload,
-        refreshExtensionContent: () => void session.commands.reload(),
+        refreshExtensionContent: createExtensionRefreshQueue({
+          ...{ config: session.starting.config, reloadCommands: session.commands.reload },
+          showError: text => void session.history.addItem({ type: 'warning', text }),
+        }),
         redraw: () => {
           applyThemeSettings(settings.merged);
           redraw();

@@ -1,7 +1,7 @@
 import path from 'node:path';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { Config } from './config.ts';
-import type { ExtensionRecord } from './services.ts';
 import { mayRunProjectCode } from './trustVerdict.ts';
 import type { ShellExecutionConfig } from './valueTypes.ts';
 

@@ -3,6 +3,7 @@ import { CommitAttributionService } from '../attribution/commitAttribution.ts';
 import * as signIn from '../engine/contentGenerator/signIn.ts';
 import { getOutputLanguageFilePath } from '../engine/prompts/outputLanguage.ts';
 import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import {
   type ExtensionRefreshState,
   getExtensionRefreshState,
@@ -400,11 +401,11 @@ export class Config extends ConfigWithModels {
     return this.getHookSystem()?.hasHooksForEvent(event) ?? false;
   }
 
-  getExtensions(): services.ExtensionRecord[] {
+  getExtensions(): ExtensionRecord[] {
     return computed.getExtensions(this);
   }
 
-  getActiveExtensions(): services.ExtensionRecord[] {
+  getActiveExtensions(): ExtensionRecord[] {
     return this.getExtensions().filter(extension => extension.isActive);
   }
 

@@ -12,6 +12,7 @@ import type { LlmClient } from '../engine/client/llmClient.ts';
 import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
 import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
 import type { BaseLlmClient } from '../engine/sideRequests/baseLlmClient.ts';
+import type { ExtensionManager } from '../extensions/extensionManager.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { GoalRuntime } from '../goals/goalRuntime.ts';
 import { needsGoalRuntime } from '../goals/sessionGoals.ts';
@@ -42,7 +43,7 @@ export interface SessionServices {
   fileSystemService: FileSystemService;
   promptRegistry: McpPromptRegistry;
   resourceRegistry: McpResourceRegistry;
-  extensionManager: awaited.ExtensionManager;
+  extensionManager: ExtensionManager;
   skillManager: SkillManager;
   subagentManager: SubagentManager;
   permissionManager: PermissionManager;
@@ -165,7 +166,15 @@ export const SESSION_SERVICES: {
       });
     },
   },
-  extensionManager: { start: 'extensions', belongsTo: 'window', awaitedFrom: 'extensions' },
+  extensionManager: {
+    start: 'extensions',
+    belongsTo: 'window',
+    async make(config) {
+      if (config.isSafeMode() || config.getBareMode()) return undefined;
+      const { startExtensions } = await import('../extensions/startExtensions.ts');
+      return startExtensions(config);
+    },
+  },
   skillManager: {
     start: 'skills',
     belongsTo: 'window',

@@ -1,5 +1,5 @@
-import type { ExtensionRecord } from '../config/services.ts';
 import type { SessionValues } from '../config/values.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
-import type { ExtensionRecord } from '../config/services.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasErrorCode, normalizeError } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';

@@ -1,5 +1,5 @@
-import type { ExtensionRecord } from '../config/services.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { FileSystemService } from '../files/fileSystemService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';

@@ -1,7 +1,7 @@
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
-import type { ExtensionRecord } from '../config/services.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { connectionsOf, type SessionMcpManager } from './toolServers.ts';
@@ -26,11 +26,12 @@ test('says why a tool server is not there', () => {
     runtimeMcpServers: new Map([['wait', server('c')]]),
     mcpServersPendingApproval: new Set(['wait']),
   });
-  config.extensionManager = {
-    getLoadedExtensions: () => [tools],
-    addMutationListener: () => () => {},
-    getDisabledMcpServers: () => ['off'],
-  };
+  Object.assign(config, {
+    extensionManager: {
+      getLoadedExtensions: () => [tools],
+      getDisabledMcpServers: () => ['off'],
+    },
+  });
   connectionsOf(config).recentlyRemoved = new Set(['gone']);
   const names = ['gone', 'nobody', 'wiki', 'git-hub', 'wait', 'both'];
   expect(names.map(name => config.getMcpServerUnavailableReason(name))).toEqual([

@@ -1,5 +1,6 @@
-import type { ExtensionManager, ExtensionRecord } from '../config/services.ts';
 import { keepForWindow } from '../config/sessionState.ts';
+import type { ExtensionManager } from '../extensions/extensionManager.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type {
   ToolRegistry,
   ToolRegistryHost,
@@ -25,7 +26,7 @@ export interface ToolServerHost {
   isTrustedFolder(): boolean | undefined;
   getMcpServerUnavailableReason(name: string): McpServerUnavailableReason | undefined;
   getActiveExtensions(): readonly ExtensionRecord[];
-  getExtensionManager(): ExtensionManager | undefined;
+  getExtensionManager(): Pick<ExtensionManager, 'getDisabledMcpServers'> | undefined;
   getToolRegistry(): ToolRegistry<SessionMcpManager> | undefined;
 }
 
@@ -106,7 +107,7 @@ export function isMcpServerDisabled(config: ToolServerHost, name: string): boole
     .getActiveExtensions()
     .find(extension => Object.hasOwn(extension.config.mcpServers ?? {}, name));
   if (!owner) return false;
-  const disabled = config.getExtensionManager()?.getDisabledMcpServers?.(owner.name) ?? [];
+  const disabled = config.getExtensionManager()?.getDisabledMcpServers(owner.name) ?? [];
   return disabled.includes(name);
 }
 

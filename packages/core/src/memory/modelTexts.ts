@@ -1,9 +1,9 @@
 /** Loads the texts that instruct the model from the files of user and project. */
 import { homedir } from 'node:os';
-import type { ExtensionRecord } from '../config/services.ts';
 import { isSameStyleName } from '../engine/outputStyles/builtInStyles.ts';
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import { loadOutputStyleCatalog } from '../engine/outputStyles/styleCatalog.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';

@@ -1,18 +1,19 @@
 import { expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
-import type { ExtensionRecord } from '../config/services.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 
 function createConfig(parameters: ConfigParameters, records: ExtensionRecord[]): Config {
   const config = new Config(parameters);
-  config.extensionManager = {
-    getLoadedExtensions: () => records,
-    addMutationListener: () => () => {},
-    getExtensionSkillState: (_id, name) => ({
-      defaultEnabled: name !== 'quiet',
-      workspaceEnabled: name === 'refused' ? false : null,
-    }),
-  };
+  Object.assign(config, {
+    extensionManager: {
+      getLoadedExtensions: () => records,
+      getExtensionSkillState: (_id: string, name: string) => ({
+        defaultEnabled: name !== 'quiet',
+        workspaceEnabled: name === 'refused' ? false : null,
+      }),
+    },
+  });
   return config;
 }
 

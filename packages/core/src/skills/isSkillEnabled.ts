@@ -1,4 +1,5 @@
-import type { ExtensionManager, ExtensionRecord } from '../config/services.ts';
+import type { ExtensionManager } from '../extensions/extensionManager.ts';
+import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 
 export interface ListedSkill {
   name: string;
@@ -14,7 +15,7 @@ export interface SkillSwitches {
   /** Names of skills that count as enabled whatever their extension says. */
   enabledSkillNamesProvider: (() => readonly string[]) | undefined;
   getExtensions(): readonly ExtensionRecord[];
-  getExtensionManager(): ExtensionManager | undefined;
+  getExtensionManager(): Pick<ExtensionManager, 'getExtensionSkillState'> | undefined;
 }
 
 export function isSkillEnabled(config: SkillSwitches, skill: ListedSkill): boolean {
@@ -27,13 +28,11 @@ export function isSkillEnabled(config: SkillSwitches, skill: ListedSkill): boole
     .find(
       extension =>
         extension.name === skill.extensionName &&
-        extension.skills?.some(
-          owned => normalize(owned.name) === name && owned.filePath === skill.filePath,
-        ),
+        extension.skills?.some(owned => owned.filePath === skill.filePath),
     );
   if (!owner?.isActive || isDisabled) return false;
   if (config.enabledSkillNamesProvider?.().some(each => normalize(each) === name)) return true;
-  const state = config.getExtensionManager()?.getExtensionSkillState?.(owner.id, skill.name);
+  const state = config.getExtensionManager()?.getExtensionSkillState(owner.id, skill.name);
   return state?.workspaceEnabled ?? state?.defaultEnabled ?? true;
 }
 

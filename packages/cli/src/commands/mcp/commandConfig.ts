@@ -3,6 +3,8 @@ import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 
 /** Knows the servers of this folder as a session would. Nothing of a session is started. */
-export function loadCommandConfig(): Promise<Config> {
-  return loadCliConfig(loadSettings(), {});
+export async function loadCommandConfig(): Promise<Config> {
+  const config = await loadCliConfig(loadSettings(), {});
+  await config.startService('extensionManager');
+  return config;
 }

@@ -16,6 +16,16 @@ export const SUBCOMMANDS: readonly Subcommand[] = [
     load: async () => (await import('../../commands/mcpCommand.ts')).mcpCommand,
   },
   {
+    name: 'extensions',
+    description: 'Manage Tarn Code extensions.',
+    load: async () => (await import('../../commands/extensionsCommand.ts')).extensionsCommand,
+  },
+  {
+    name: 'hooks',
+    description: 'Manage Tarn Code hooks (use /hooks in interactive mode).',
+    load: async () => (await import('../../commands/hooksCommand.ts')).hooksCommand,
+  },
+  {
     name: 'sessions',
     description: 'List and manage recorded sessions',
     load: async () => (await import('../../commands/sessionsCommand.ts')).sessionsCommand,

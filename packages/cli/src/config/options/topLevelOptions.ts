@@ -120,6 +120,11 @@ export const DEFAULT_COMMAND_OPTIONS = {
     type: 'list',
     description: 'Tools or rules that are never allowed',
   },
+  extensions: {
+    alias: 'e',
+    type: 'list',
+    description: 'Use only these extensions in this session, or "none"',
+  },
   'mcp-config': {
     type: 'string',
     description: 'Further tool servers for this session: a JSON file, or the JSON text itself',

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ExtensionManager, ExtensionRecord } from '@tarn-code/core/config/services';
+import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { ExtensionRefreshState } from '@tarn-code/core/extensions/extensionRefreshState';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ExtensionFileWatcher } from './extensionFileWatcher.ts';
@@ -29,11 +30,10 @@ beforeEach(() => {
     createRecord('tools', join(extensions(), 'tools')),
     {
       ...createRecord('linked', join(extensions(), 'linked')),
-      installMetadata: { type: 'link', source: join(root, 'linked') },
+      installMetadata: { type: 'link' as const, source: join(root, 'linked') },
     },
   ];
-  const manager: ExtensionManager = {
-    getLoadedExtensions: () => records,
+  const manager: Pick<ExtensionManager, 'addMutationListener'> = {
     addMutationListener(listener) {
       tellMutation = listener;
       return () => {};

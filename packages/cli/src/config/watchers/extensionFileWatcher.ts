@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import type { Config } from '@tarn-code/core/config/config';
-import type { ExtensionRecord } from '@tarn-code/core/config/services';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { ExtensionRefreshState } from '@tarn-code/core/extensions/extensionRefreshState';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
@@ -12,7 +12,10 @@ import type { FSWatcher } from 'chokidar';
 /** `content` can be read again at any time, `stale` needs a reload. */
 export type RefreshAction = 'stale' | 'content' | false;
 
-export type ExtensionSession = Pick<Config, 'getActiveExtensions' | 'getExtensionManager'>;
+export interface ExtensionSession {
+  getActiveExtensions(): readonly ExtensionRecord[];
+  getExtensionManager(): Pick<ExtensionManager, 'addMutationListener'> | undefined;
+}
 
 const logger = createDebugLogger('EXTENSION_WATCHER');
 

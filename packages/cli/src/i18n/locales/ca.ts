@@ -1,6 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" no es pot actualitzar des d\'on va venir.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" ha canviat amb avisos: {{detail}}',
+  '"{{name}}" is uninstalled.': 'S\'ha desinstal·lat "{{name}}".',
+  '"{{name}}" is up to date.': '"{{name}}" està al dia.',
+  '"{{name}}" is updated.': 'S\'ha actualitzat "{{name}}".',
+  '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" no és cap valor per a "{{key}}". Pot ser: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
@@ -68,20 +75,26 @@ export default {
   'Active requests': 'Peticions actives',
   'Active: {{count}}': 'Actives: {{count}}',
   'Add a folder': 'Afegeix una carpeta',
+  'Add a marketplace under "Sources".': 'Afegiu un mercat a «Fonts».',
+  'Add a marketplace…': 'Afegeix un mercat…',
   'Add a rule': 'Afegeix una regla',
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
   'Added for this session.': 'Afegida per a aquesta sessió.',
+  'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
   Address: 'Adreça',
   'Advanced Config': 'Configuració avançada',
   'After a conversation was compacted.': 'Després de compactar una conversa.',
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
+  'All folders': 'Totes les carpetes',
   'All tools': 'Totes les eines',
   Allow: 'Permet',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
+  'Allowed by a skill': 'Permès per una habilitat',
   'Already covered by existing directory: {{dir}}': 'Ja inclosa en la carpeta: {{dir}}',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
@@ -105,6 +118,8 @@ export default {
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Segur que vols esborrar l'agent «{{name}}»?",
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Segur que voleu desinstal·lar l\'extensió "{{name}}"?',
   'Array buffers': 'Memòries d’array',
   'As answered': 'Tal com arriben',
   Ask: 'Pregunta',
@@ -116,6 +131,7 @@ export default {
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
+  'Asks you for': 'Us demana',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
   Authentication: 'Autenticació',
@@ -171,6 +187,8 @@ export default {
     'No es poden usar alhora --project i --global. Trieu-ne un.',
   'Changed lines': 'Línies canviades',
   Changes: 'Canvis',
+  'Changes of extensions could not be taken over: {{message}}':
+    "No s'han pogut aplicar els canvis de les extensions: {{message}}",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     "S'ha comprimit l'historial de {{original}} a {{new}} tokens.",
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -281,6 +299,7 @@ export default {
   Details: 'Detalls',
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
+  Discover: 'Descobreix',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
@@ -322,6 +341,10 @@ export default {
   Extension: 'Extensió',
   'Extension MCPs': "MCP d'extensions",
   'Extension commands': "Ordres d'extensions",
+  'Extension reload is disabled in safe mode.':
+    "La recàrrega d'extensions està desactivada en el mode segur.",
+  'Extension-provided MCP servers cannot be favorited.':
+    "Els servidors MCP d'extensions no es poden marcar com a preferits.",
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Hi ha extensions que han canviat. Executeu /reload per fer-les servir tal com són ara.',
@@ -398,6 +421,7 @@ export default {
   'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
     'Consell: els resultats massa grans es queden al context i encareixen cada torn; /compress pot recuperar espai.',
   'Hold for review': 'Reté per revisar',
+  Hook: 'Hook',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (tots desactivats)',
   'Hooks (those of this folder need your trust)':
@@ -415,8 +439,15 @@ export default {
   'In/Out': 'Entr./Sort.',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Insereix un salt de línia',
+  'Install "{{name}}" from {{source}}?': 'Voleu instal·lar "{{name}}" des de {{source}}?',
+  'Install an extension…': 'Instal·la una extensió…',
+  'Install it': 'Instal·la-la',
   'Install ripgrep for faster file search: {{address}}':
     'Instal·la ripgrep per cercar fitxers més de pressa: {{address}}',
+  'Install, switch and remove extensions': 'Instal·la, activa i elimina extensions',
+  Installed: 'Instal·lades',
+  'Installed: {{names}}': 'Instal·lat: {{names}}',
+  'Installing…': "S'està instal·lant…",
   Instructions: 'Instruccions',
   Interface: 'Interfície',
   International: 'Internacional',
@@ -438,6 +469,7 @@ export default {
     'S’han afegit les dreceres per a línies noves a {{file}}',
   Keys: 'Tecles',
   Language: 'Llengua',
+  'Language server': 'Servidor de llenguatge',
   'Languages of the interface:': 'Llengües de la interfície:',
   'Largest heap spaces': 'Espais més grans del heap',
   'Largest result': 'Resultat més gran',
@@ -458,12 +490,15 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
+  'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   'Look after the skills that the agent has written itself':
     "Gestiona les habilitats que l'agent ha escrit ell mateix",
   'Looking at the servers…': 'Mirant els servidors…',
   'Looking for changes…': "S'estan cercant canvis…",
+  'Looking for extensions…': "S'estan cercant extensions…",
+  'Looking for newer versions…': "S'estan cercant versions noves…",
   Low: 'Baix',
   'MCP prompts': "Peticions d'MCP",
   'MCP resource server': 'Servidor de recursos MCP',
@@ -521,6 +556,7 @@ export default {
   'No diff content available for this file.':
     'No hi ha contingut de diferències per a aquest fitxer.',
   'No diff data yet.': 'Encara no hi ha dades de diferències.',
+  'No extensions installed.': 'No hi ha cap extensió instal·lada.',
   'No file changes were captured in this turn.':
     "En aquest torn no s'ha registrat cap canvi de fitxers.",
   'No hooks configured for this matcher.': 'No hi ha hooks per a aquest filtre.',
@@ -554,7 +590,10 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
   'Not installed': 'No instal·lat',
+  'Not read: {{names}}': "No s'ha pogut llegir: {{names}}",
   'Not used': 'No utilitzat',
+  'Note: Uninstall permanently removes this extension.':
+    "Nota: la desinstal·lació elimina l'extensió definitivament.",
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
@@ -665,11 +704,16 @@ export default {
   Refuse: 'Refusa',
   'Refusing to display an image outside the current workspace.':
     "No es mostra una imatge de fora de l'espai de treball actual.",
+  'Reload failed: {{message}}': 'La recàrrega ha fallat: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remember facts from conversations.': 'Recorda fets de les converses.',
   'Remembered: {{names}}': 'Recordat: {{names}}',
   'Remove a folder': 'Treu una carpeta',
   'Remove it': 'Treu-la',
   'Remove it and leave': 'Suprimeix-lo i surt',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
+  'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -737,6 +781,8 @@ export default {
   'Select Model': 'Tria el model',
   'Select Vision Model': 'Tria el model de visió',
   'Select Voice Model': 'Tria el model de veu',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Trieu un connector del mercat "{{name}}":',
   'Send your key to a server that this project names?':
     'Voleu enviar la vostra clau a un servidor que indica aquest projecte?',
   Session: 'Sessió',
@@ -747,6 +793,9 @@ export default {
     "La sessió encara s'està iniciant — torneu-ho a provar d'aquí a un moment.",
   Sessions: 'Sessions',
   'Sessions and state': 'Sessions i estat',
+  'Set "{{name}}" scope to {{scope}}.': '"{{name}}" s\'utilitza ara a: {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'L\'abast de "{{name}}" ha canviat amb avisos: {{detail}}',
   'Set aside in mode auto': 'Apartada en mode auto',
   'Set up GitHub workflows that triage issues and review pull requests':
     'Configura fluxos de GitHub que classifiquen incidències i revisen pull requests',
@@ -820,6 +869,7 @@ export default {
   'Something else': 'Una altra cosa',
   'Something went wrong while rendering.': 'Alguna cosa ha fallat en dibuixar.',
   Sound: 'So',
+  Sources: 'Fonts',
   Space: 'Espai',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
@@ -889,6 +939,8 @@ export default {
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
+  'The code of its author will run with your rights.':
+    "El codi de l'autor s'executarà amb els vostres permisos.",
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
@@ -928,6 +980,7 @@ export default {
   'The model writes the agent...': "El model escriu l'agent...",
   "The model's own": 'El propi del model',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
+  'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -994,6 +1047,7 @@ export default {
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
+  'This folder': 'Aquesta carpeta',
   'This folder is not trusted, so you are asked before each change.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
@@ -1035,6 +1089,7 @@ export default {
   'Tool registry': 'Registre d’eines',
   'Tool result retention': 'Resultats d’eines conservats',
   'Tool results in history': 'Resultats a l’historial',
+  'Tool server': "Servidor d'eines",
   'Tool servers': "Servidors d'eines",
   Tools: 'Eines',
   'Total retained': 'Total conservat',
@@ -1054,6 +1109,7 @@ export default {
   'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  Uninstall: 'Desinstal·la',
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
@@ -1074,6 +1130,7 @@ export default {
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
+  'Use it in': 'Utilitza-la a',
   'Use the tool {{tool}} of the server {{server}}?':
     "Voleu fer servir l'eina {{tool}} del servidor {{server}}?",
   User: 'Usuari',
@@ -1234,9 +1291,11 @@ export default {
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
   disabled: 'desactivat',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
+  enabled: 'activada',
   error: 'error',
   'esc to cancel': 'Esc per cancel·lar',
   external: 'externa',
+  favourite: 'preferida',
   gRPC: 'gRPC',
   'goes back': 'torna enrere',
   'goes on': 'continua',
@@ -1252,6 +1311,7 @@ export default {
   'lets it go on': 'el fa continuar',
   loaded: 'carregada',
   m: 'min',
+  marks: 'marca',
   'marks a tool': 'marca una eina',
   moves: 'mou',
   'needs a sign-in': 'cal iniciar la sessió',
@@ -1285,10 +1345,15 @@ export default {
   opens: 'obre',
   'opens your editor': 'obre el vostre editor',
   optional: 'opcional',
+  'owner/repo, an address or a folder': 'owner/repo, una adreça o una carpeta',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, una adreça, un paquet npm o una carpeta',
   'parse error': 'error d’anàlisi',
   pdf: 'pdf',
   'plan mode': 'mode de planificació',
+  'reads again': 'torna a llegir',
   refused: 'rebutjat',
+  removes: 'elimina',
   running: 'en execució',
   saves: 'desa',
   'saves and opens it': "el desa i l'obre",
@@ -1302,6 +1367,7 @@ export default {
   'switched off in the settings of this computer':
     "desactivada en la configuració d'aquest ordinador",
   'switched off in your own settings': 'desactivada en la vostra configuració',
+  switches: 'commuta',
   'switches on or off': 'activa o desactiva',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
@@ -1314,11 +1380,14 @@ export default {
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
   today: 'avui',
   tokens: 'tokens',
+  'too many extension content changes are still pending':
+    "encara hi ha massa canvis d'extensions pendents",
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
   unavailable: 'no disponible',
   unknown: 'desconegut',
   'unknown agent': 'agent desconegut',
+  'update available': 'actualització disponible',
   'used {{used}} / size {{size}}': 'en ús {{used}} / mida {{size}}',
   video: 'vídeo',
   'waits for your approval': 'espera la teva aprovació',
@@ -1327,15 +1396,31 @@ export default {
     '{{command}} necessita la interfície interactiva.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} bé, {{fail}} malament)',
+  '{{count}} Agents': '{{count}} agents',
+  '{{count}} Commands': '{{count}} ordres',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} habilitats',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} crides',
   '{{count}} chars': '{{count}} caràcters',
+  '{{count}} command': '{{count}} ordre',
+  '{{count}} commands': '{{count}} ordres',
   '{{count}} earlier entries are hidden.': '{{count}} entrades anteriors estan amagades.',
+  '{{count}} extension': '{{count}} extensió',
+  '{{count}} extension LSP server': "{{count}} servidor LSP d'extensió",
+  '{{count}} extension LSP servers': "{{count}} servidors LSP d'extensions",
+  '{{count}} extension MCP server': "{{count}} servidor MCP d'extensió",
+  '{{count}} extension MCP servers': "{{count}} servidors MCP d'extensions",
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fitxer modificat, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} item(s)': '{{count}} element(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} missatges d’altres sessions esperen: /peers',
@@ -1346,6 +1431,8 @@ export default {
   '{{count}} new rows': '{{count}} files noves',
   '{{count}} scheduled': '{{count}} programades',
   '{{count}} server(s) not connected': '{{count}} servidors sense connexió',
+  '{{count}} skill': '{{count}} habilitat',
+  '{{count}} skills': '{{count}} habilitats',
   '{{count}} tokens': '{{count}} tokens',
   '{{count}} tools registered': '{{count}} eines registrades',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

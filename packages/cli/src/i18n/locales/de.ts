@@ -2,6 +2,14 @@ export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '„{{key}}“ ist jetzt {{value}}, gespeichert in {{path}}',
+  '"{{name}}" can not be updated from where it came.':
+    '„{{name}}“ kann von dort, wo es herkam, nicht aktualisiert werden.',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '„{{name}}“ wurde mit Warnungen geändert: {{detail}}',
+  '"{{name}}" is uninstalled.': '„{{name}}“ ist deinstalliert.',
+  '"{{name}}" is up to date.': '„{{name}}“ ist aktuell.',
+  '"{{name}}" is updated.': '„{{name}}“ ist aktualisiert.',
+  '"{{name}}" {{state}}.': '„{{name}}“ {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '„{{value}}“ ist kein Wert für „{{key}}“. Möglich ist: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
@@ -70,20 +78,26 @@ export default {
   'Active requests': 'Laufende Anfragen',
   'Active: {{count}}': 'Aktiv: {{count}}',
   'Add a folder': 'Ordner hinzufügen',
+  'Add a marketplace under "Sources".': 'Fügen Sie unter „Quellen“ einen Marktplatz hinzu.',
+  'Add a marketplace…': 'Marktplatz hinzufügen…',
   'Add a rule': 'Regel hinzufügen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
   'Added for this session.': 'Für diese Sitzung hinzugefügt.',
+  'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
   Address: 'Adresse',
   'Advanced Config': 'Erweiterte Einstellungen',
   'After a conversation was compacted.': 'Nachdem ein Gespräch verdichtet wurde.',
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
   'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
+  'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
   All: 'Alle',
+  'All folders': 'Alle Ordner',
   'All tools': 'Alle Werkzeuge',
   Allow: 'Erlauben',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
+  'Allowed by a skill': 'Von einem Skill erlaubt',
   'Already covered by existing directory: {{dir}}': 'Schon enthalten in: {{dir}}',
   'Always allow for this user': 'Für diesen Benutzer immer erlauben',
   'Always allow in this project': 'In diesem Projekt immer erlauben',
@@ -106,6 +120,8 @@ export default {
   'Archived skills:': 'Archivierte Skills:',
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Möchten Sie die Erweiterung „{{name}}“ wirklich deinstallieren?',
   'Array buffers': 'Array-Puffer',
   'As answered': 'Wie geliefert',
   Ask: 'Fragen',
@@ -117,6 +133,7 @@ export default {
   'Asking the endpoint for its models…': 'Der Server wird nach seinen Modellen gefragt…',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
+  'Asks you for': 'Fragt Sie nach',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
   Authentication: 'Anmeldung',
@@ -172,6 +189,8 @@ export default {
     '--project und --global gehen nicht zusammen. Wähle eines davon.',
   'Changed lines': 'Geänderte Zeilen',
   Changes: 'Änderungen',
+  'Changes of extensions could not be taken over: {{message}}':
+    'Änderungen an Erweiterungen konnten nicht übernommen werden: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -284,6 +303,7 @@ export default {
   Details: 'Einzelheiten',
   'Directory does not exist.': 'Der Ordner existiert nicht.',
   Disable: 'Ausschalten',
+  Discover: 'Entdecken',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
@@ -324,6 +344,10 @@ export default {
   Extension: 'Erweiterung',
   'Extension MCPs': 'MCPs von Erweiterungen',
   'Extension commands': 'Befehle von Erweiterungen',
+  'Extension reload is disabled in safe mode.':
+    'Im abgesicherten Modus werden keine Erweiterungen geladen.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'MCP-Server von Erweiterungen können keine Favoriten sein.',
   Extensions: 'Erweiterungen',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
@@ -404,6 +428,7 @@ export default {
   'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
     'Hinweis: Zu große Ergebnisse bleiben im Kontext und belasten jede weitere Runde; /compress schafft Platz.',
   'Hold for review': 'Zur Prüfung zurückhalten',
+  Hook: 'Hook',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (alle ausgeschaltet)',
   'Hooks (those of this folder need your trust)':
@@ -421,8 +446,15 @@ export default {
   'In/Out': 'Ein/Aus',
   'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  'Install "{{name}}" from {{source}}?': '„{{name}}“ von {{source}} installieren?',
+  'Install an extension…': 'Erweiterung installieren…',
+  'Install it': 'Installieren',
   'Install ripgrep for faster file search: {{address}}':
     'Installiere ripgrep für eine schnellere Suche: {{address}}',
+  'Install, switch and remove extensions': 'Erweiterungen installieren, schalten und entfernen',
+  Installed: 'Installiert',
+  'Installed: {{names}}': 'Installiert: {{names}}',
+  'Installing…': 'Wird installiert…',
   Instructions: 'Anweisungen',
   Interface: 'Oberfläche',
   International: 'International',
@@ -444,6 +476,7 @@ export default {
     'Die Tasten für neue Zeilen stehen jetzt in {{file}}',
   Keys: 'Tasten',
   Language: 'Sprache',
+  'Language server': 'Sprachserver',
   'Languages of the interface:': 'Sprachen der Oberfläche:',
   'Largest heap spaces': 'Größte Bereiche des Heaps',
   'Largest result': 'Größtes Ergebnis',
@@ -465,12 +498,15 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
+  'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
   'Look after the skills that the agent has written itself':
     'Die Skills verwalten, die der Agent selbst geschrieben hat',
   'Looking at the servers…': 'Sehe nach den Servern…',
   'Looking for changes…': 'Änderungen werden gesucht…',
+  'Looking for extensions…': 'Suche nach Erweiterungen…',
+  'Looking for newer versions…': 'Suche nach neueren Versionen…',
   Low: 'Niedrig',
   'MCP prompts': 'MCP-Prompts',
   'MCP resource server': 'MCP-Ressourcenserver',
@@ -526,6 +562,7 @@ export default {
     'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
   'No diff data yet.': 'Noch keine Vergleichsdaten.',
+  'No extensions installed.': 'Keine Erweiterungen installiert.',
   'No file changes were captured in this turn.':
     'In dieser Runde wurden keine Dateiänderungen erfasst.',
   'No hooks configured for this matcher.': 'Für diesen Filter gibt es keine Hooks.',
@@ -558,7 +595,10 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
   'Not installed': 'Nicht installiert',
+  'Not read: {{names}}': 'Nicht gelesen: {{names}}',
   'Not used': 'Nicht verwendet',
+  'Note: Uninstall permanently removes this extension.':
+    'Hinweis: Die Erweiterung wird dauerhaft entfernt.',
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
@@ -671,11 +711,16 @@ export default {
   Refuse: 'Ablehnen',
   'Refusing to display an image outside the current workspace.':
     'Ein Bild außerhalb des aktuellen Arbeitsbereichs wird nicht angezeigt.',
+  'Reload failed: {{message}}': 'Neuladen fehlgeschlagen: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Erweiterungen neu geladen: {{summary}}',
   'Remember facts from conversations.': 'Sich Tatsachen aus Gesprächen merken.',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
   'Remove a folder': 'Ordner entfernen',
   'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Marktplatz „{{name}}“ entfernen? Installierte Erweiterungen bleiben.',
+  'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   'Req.': 'Anfr.',
   Requests: 'Anfragen',
   'Requests: {{requests}}': 'Anfragen: {{requests}}',
@@ -743,6 +788,8 @@ export default {
   'Select Model': 'Modell wählen',
   'Select Vision Model': 'Sehendes Modell wählen',
   'Select Voice Model': 'Sprachmodell wählen',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Wählen Sie ein Plug-in aus dem Marktplatz „{{name}}“:',
   'Send your key to a server that this project names?':
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
@@ -753,6 +800,9 @@ export default {
     'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
   Sessions: 'Sitzungen',
   'Sessions and state': 'Sitzungen und Zustand',
+  'Set "{{name}}" scope to {{scope}}.': '„{{name}}“ gilt jetzt für: {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Geltung von „{{name}}“ mit Warnungen geändert: {{detail}}',
   'Set aside in mode auto': 'Im Modus auto ausgesetzt',
   'Set up GitHub workflows that triage issues and review pull requests':
     'Richtet GitHub-Workflows ein, die Issues sortieren und Pull Requests prüfen',
@@ -825,6 +875,7 @@ export default {
   'Something else': 'Etwas anderes',
   'Something went wrong while rendering.': 'Beim Zeichnen ist etwas schiefgegangen.',
   Sound: 'Ton',
+  Sources: 'Quellen',
   Space: 'Leertaste',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
@@ -896,6 +947,8 @@ export default {
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
     'Die Wahl konnte nicht gespeichert werden: {{message}}',
+  'The code of its author will run with your rights.':
+    'Der Code des Autors läuft mit Ihren Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
@@ -936,6 +989,7 @@ export default {
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
+  'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1004,6 +1058,7 @@ export default {
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',
+  'This folder': 'Dieser Ordner',
   'This folder is not trusted, so you are asked before each change.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
@@ -1046,6 +1101,7 @@ export default {
   'Tool registry': 'Werkzeugliste',
   'Tool result retention': 'Behaltene Ergebnisse von Werkzeugen',
   'Tool results in history': 'Ergebnisse im Verlauf',
+  'Tool server': 'Tool-Server',
   'Tool servers': 'Werkzeugserver',
   Tools: 'Werkzeuge',
   'Total retained': 'Insgesamt behalten',
@@ -1064,6 +1120,7 @@ export default {
   'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
+  Uninstall: 'Deinstallieren',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
@@ -1085,6 +1142,7 @@ export default {
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
+  'Use it in': 'Verwenden in',
   'Use the tool {{tool}} of the server {{server}}?':
     'Das Werkzeug {{tool}} des Servers {{server}} benutzen?',
   User: 'Benutzer',
@@ -1247,9 +1305,11 @@ export default {
   'day|month [value] [file]': 'day|month [Wert] [Datei]',
   disabled: 'ausgeschaltet',
   'else the program goes by its name': 'sonst richtet sich das Programm nach dem Namen',
+  enabled: 'eingeschaltet',
   error: 'Fehler',
   'esc to cancel': 'Esc bricht ab',
   external: 'extern',
+  favourite: 'Favorit',
   gRPC: 'gRPC',
   'goes back': 'geht zurück',
   'goes on': 'geht weiter',
@@ -1265,6 +1325,7 @@ export default {
   'lets it go on': 'lässt ihn weitermachen',
   loaded: 'geladen',
   m: 'min',
+  marks: 'markiert',
   'marks a tool': 'markiert ein Werkzeug',
   moves: 'bewegt',
   'needs a sign-in': 'braucht eine Anmeldung',
@@ -1299,10 +1360,15 @@ export default {
   opens: 'öffnet',
   'opens your editor': 'öffnet Ihren Editor',
   optional: 'optional',
+  'owner/repo, an address or a folder': 'owner/repo, eine Adresse oder ein Ordner',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, eine Adresse, ein npm-Paket oder ein Ordner',
   'parse error': 'nicht lesbar',
   pdf: 'PDF',
   'plan mode': 'Planmodus',
+  'reads again': 'liest neu',
   refused: 'abgelehnt',
+  removes: 'entfernt',
   running: 'läuft',
   saves: 'speichert',
   'saves and opens it': 'speichert und öffnet ihn',
@@ -1316,6 +1382,7 @@ export default {
   'switched off in the settings of this computer':
     'in den Einstellungen dieses Computers ausgeschaltet',
   'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
+  switches: 'schaltet um',
   'switches on or off': 'schaltet ein oder aus',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
@@ -1328,11 +1395,14 @@ export default {
   'the work goes on, and a warning is shown': 'die Arbeit geht weiter, mit einer Warnung',
   today: 'heute',
   tokens: 'Tokens',
+  'too many extension content changes are still pending':
+    'es stehen noch zu viele Änderungen an Erweiterungen aus',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
   unavailable: 'nicht verfügbar',
   unknown: 'unbekannt',
   'unknown agent': 'unbekannter Agent',
+  'update available': 'Aktualisierung verfügbar',
   'used {{used}} / size {{size}}': 'belegt {{used}} / Größe {{size}}',
   video: 'Video',
   'waits for your approval': 'wartet auf deine Erlaubnis',
@@ -1340,15 +1410,31 @@ export default {
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
+  '{{count}} Agents': '{{count}} Agenten',
+  '{{count}} Commands': '{{count}} Befehle',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} Skills',
+  '{{count}} agent': '{{count}} Agent',
+  '{{count}} agents': '{{count}} Agenten',
   '{{count}} calls': '{{count}} Aufrufe',
   '{{count}} chars': '{{count}} Zeichen',
+  '{{count}} command': '{{count}} Befehl',
+  '{{count}} commands': '{{count}} Befehle',
   '{{count}} earlier entries are hidden.': '{{count}} frühere Einträge sind ausgeblendet.',
+  '{{count}} extension': '{{count}} Erweiterung',
+  '{{count}} extension LSP server': '{{count}} LSP-Server',
+  '{{count}} extension LSP servers': '{{count}} LSP-Server',
+  '{{count}} extension MCP server': '{{count}} MCP-Server',
+  '{{count}} extension MCP servers': '{{count}} MCP-Server',
+  '{{count}} extensions': '{{count}} Erweiterungen',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} Datei geändert, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} Hook',
+  '{{count}} hooks': '{{count}} Hooks',
   '{{count}} item(s)': '{{count}} Einträge',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} Nachrichten anderer Sitzungen warten: /peers',
@@ -1359,6 +1445,8 @@ export default {
   '{{count}} new rows': '{{count}} neue Zeilen',
   '{{count}} scheduled': '{{count}} geplant',
   '{{count}} server(s) not connected': '{{count}} Server nicht verbunden',
+  '{{count}} skill': '{{count}} Skill',
+  '{{count}} skills': '{{count}} Skills',
   '{{count}} tokens': '{{count}} Token',
   '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

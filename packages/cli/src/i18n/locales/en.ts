@@ -1,6 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" is now {{value}}, saved in {{path}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" can not be updated from where it came.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" changed with warnings: {{detail}}',
+  '"{{name}}" is uninstalled.': '"{{name}}" is uninstalled.',
+  '"{{name}}" is up to date.': '"{{name}}" is up to date.',
+  '"{{name}}" is updated.': '"{{name}}" is updated.',
+  '"{{name}}" {{state}}.': '"{{name}}" {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" is no value for "{{key}}". It can be: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
@@ -67,20 +74,26 @@ export default {
   'Active requests': 'Active requests',
   'Active: {{count}}': 'Active: {{count}}',
   'Add a folder': 'Add a folder',
+  'Add a marketplace under "Sources".': 'Add a marketplace under "Sources".',
+  'Add a marketplace…': 'Add a marketplace…',
   'Add a rule': 'Add a rule',
   'Add files or folders as context': 'Add files or folders as context',
   'Added for this session.': 'Added for this session.',
+  'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
   Address: 'Address',
   'Advanced Config': 'Advanced Config',
   'After a conversation was compacted.': 'After a conversation was compacted.',
   'After a tool has failed.': 'After a tool has failed.',
   'After a tool has run.': 'After a tool has run.',
   'After the last tool call of a batch.': 'After the last tool call of a batch.',
+  'Agent that works without asking': 'Agent that works without asking',
   Agents: 'Agents',
   All: 'All',
+  'All folders': 'All folders',
   'All tools': 'All tools',
   Allow: 'Allow',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
+  'Allowed by a skill': 'Allowed by a skill',
   'Already covered by existing directory: {{dir}}':
     'Already covered by existing directory: {{dir}}',
   'Always allow for this user': 'Always allow for this user',
@@ -103,6 +116,8 @@ export default {
   'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Are you sure you want to uninstall extension "{{name}}"?',
   'Array buffers': 'Array buffers',
   'As answered': 'As answered',
   Ask: 'Ask',
@@ -114,6 +129,7 @@ export default {
   'Asking the endpoint for its models…': 'Asking the endpoint for its models…',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
   'Asking where to sign in…': 'Asking where to sign in…',
+  'Asks you for': 'Asks you for',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
   Authentication: 'Authentication',
@@ -167,6 +183,8 @@ export default {
     'Cannot use both --project and --global. Choose one scope flag.',
   'Changed lines': 'Changed lines',
   Changes: 'Changes',
+  'Changes of extensions could not be taken over: {{message}}':
+    'Changes of extensions could not be taken over: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -278,6 +296,7 @@ export default {
   Details: 'Details',
   'Directory does not exist.': 'Directory does not exist.',
   Disable: 'Disable',
+  Discover: 'Discover',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
@@ -318,6 +337,9 @@ export default {
   Extension: 'Extension',
   'Extension MCPs': 'Extension MCPs',
   'Extension commands': 'Extension commands',
+  'Extension reload is disabled in safe mode.': 'Extension reload is disabled in safe mode.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Extension-provided MCP servers cannot be favorited.',
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Extensions have changed. Run /reload to use them as they are now.',
@@ -394,6 +416,7 @@ export default {
   'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
     'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.',
   'Hold for review': 'Hold for review',
+  Hook: 'Hook',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (all switched off)',
   'Hooks (those of this folder need your trust)': 'Hooks (those of this folder need your trust)',
@@ -410,8 +433,15 @@ export default {
   'In/Out': 'In/Out',
   'Input: {{tokens}}': 'Input: {{tokens}}',
   'Insert a newline': 'Insert a newline',
+  'Install "{{name}}" from {{source}}?': 'Install "{{name}}" from {{source}}?',
+  'Install an extension…': 'Install an extension…',
+  'Install it': 'Install it',
   'Install ripgrep for faster file search: {{address}}':
     'Install ripgrep for faster file search: {{address}}',
+  'Install, switch and remove extensions': 'Install, switch and remove extensions',
+  Installed: 'Installed',
+  'Installed: {{names}}': 'Installed: {{names}}',
+  'Installing…': 'Installing…',
   Instructions: 'Instructions',
   Interface: 'Interface',
   International: 'International',
@@ -431,6 +461,7 @@ export default {
     'Key bindings for new lines were added to {{file}}',
   Keys: 'Keys',
   Language: 'Language',
+  'Language server': 'Language server',
   'Languages of the interface:': 'Languages of the interface:',
   'Largest heap spaces': 'Largest heap spaces',
   'Largest result': 'Largest result',
@@ -451,12 +482,15 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
+  'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
   'Look after the skills that the agent has written itself':
     'Look after the skills that the agent has written itself',
   'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
+  'Looking for extensions…': 'Looking for extensions…',
+  'Looking for newer versions…': 'Looking for newer versions…',
   Low: 'Low',
   'MCP prompts': 'MCP prompts',
   'MCP resource server': 'MCP resource server',
@@ -513,6 +547,7 @@ export default {
     'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.',
   'No diff content available for this file.': 'No diff content available for this file.',
   'No diff data yet.': 'No diff data yet.',
+  'No extensions installed.': 'No extensions installed.',
   'No file changes were captured in this turn.': 'No file changes were captured in this turn.',
   'No hooks configured for this matcher.': 'No hooks configured for this matcher.',
   'No managed auto-memory entries matched: {{query}}':
@@ -542,7 +577,10 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
   'Not installed': 'Not installed',
+  'Not read: {{names}}': 'Not read: {{names}}',
   'Not used': 'Not used',
+  'Note: Uninstall permanently removes this extension.':
+    'Note: Uninstall permanently removes this extension.',
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Note: generation timing (TTFT/TPS) belongs to generation metrics.',
   'Nothing fits the search.': 'Nothing fits the search.',
@@ -655,11 +693,16 @@ export default {
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  'Reload failed: {{message}}': 'Reload failed: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Reloaded extensions: {{summary}}',
   'Remember facts from conversations.': 'Remember facts from conversations.',
   'Remembered: {{names}}': 'Remembered: {{names}}',
   'Remove a folder': 'Remove a folder',
   'Remove it': 'Remove it',
   'Remove it and leave': 'Remove it and leave',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Remove the marketplace "{{name}}"? Installed extensions stay.',
+  'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   'Req.': 'Req.',
   Requests: 'Requests',
   'Requests: {{requests}}': 'Requests: {{requests}}',
@@ -725,6 +768,8 @@ export default {
   'Select Model': 'Select Model',
   'Select Vision Model': 'Select Vision Model',
   'Select Voice Model': 'Select Voice Model',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Select a plugin to install from marketplace "{{name}}":',
   'Send your key to a server that this project names?':
     'Send your key to a server that this project names?',
   Session: 'Session',
@@ -735,6 +780,9 @@ export default {
     'Session is still initializing — try again in a moment.',
   Sessions: 'Sessions',
   'Sessions and state': 'Sessions and state',
+  'Set "{{name}}" scope to {{scope}}.': 'Set "{{name}}" scope to {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Set "{{name}}" scope with warnings: {{detail}}',
   'Set aside in mode auto': 'Set aside in mode auto',
   'Set up GitHub workflows that triage issues and review pull requests':
     'Set up GitHub workflows that triage issues and review pull requests',
@@ -805,6 +853,7 @@ export default {
   'Something else': 'Something else',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Sound: 'Sound',
+  Sources: 'Sources',
   Space: 'Space',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
@@ -873,6 +922,8 @@ export default {
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
+  'The code of its author will run with your rights.':
+    'The code of its author will run with your rights.',
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
@@ -914,6 +965,7 @@ export default {
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
   'The name could not be saved.': 'The name could not be saved.',
+  'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
@@ -979,6 +1031,7 @@ export default {
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
+  'This folder': 'This folder',
   'This folder is not trusted, so you are asked before each change.':
     'This folder is not trusted, so you are asked before each change.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
@@ -1019,6 +1072,7 @@ export default {
   'Tool registry': 'Tool registry',
   'Tool result retention': 'Tool result retention',
   'Tool results in history': 'Tool results in history',
+  'Tool server': 'Tool server',
   'Tool servers': 'Tool servers',
   Tools: 'Tools',
   'Total retained': 'Total retained',
@@ -1037,6 +1091,7 @@ export default {
   'Unclosed quote in arguments.': 'Unclosed quote in arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
+  Uninstall: 'Uninstall',
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
@@ -1057,6 +1112,7 @@ export default {
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
+  'Use it in': 'Use it in',
   'Use the tool {{tool}} of the server {{server}}?':
     'Use the tool {{tool}} of the server {{server}}?',
   User: 'User',
@@ -1211,9 +1267,11 @@ export default {
   'day|month [value] [file]': 'day|month [value] [file]',
   disabled: 'disabled',
   'else the program goes by its name': 'else the program goes by its name',
+  enabled: 'enabled',
   error: 'error',
   'esc to cancel': 'esc to cancel',
   external: 'external',
+  favourite: 'favourite',
   gRPC: 'gRPC',
   'goes back': 'goes back',
   'goes on': 'goes on',
@@ -1229,6 +1287,7 @@ export default {
   'lets it go on': 'lets it go on',
   loaded: 'loaded',
   m: 'm',
+  marks: 'marks',
   'marks a tool': 'marks a tool',
   moves: 'moves',
   'needs a sign-in': 'needs a sign-in',
@@ -1262,10 +1321,15 @@ export default {
   opens: 'opens',
   'opens your editor': 'opens your editor',
   optional: 'optional',
+  'owner/repo, an address or a folder': 'owner/repo, an address or a folder',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, an address, an npm package or a folder',
   'parse error': 'parse error',
   pdf: 'pdf',
   'plan mode': 'plan mode',
+  'reads again': 'reads again',
   refused: 'refused',
+  removes: 'removes',
   running: 'running',
   saves: 'saves',
   'saves and opens it': 'saves and opens it',
@@ -1278,6 +1342,7 @@ export default {
   'switched off': 'switched off',
   'switched off in the settings of this computer': 'switched off in the settings of this computer',
   'switched off in your own settings': 'switched off in your own settings',
+  switches: 'switches',
   'switches on or off': 'switches on or off',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
@@ -1290,11 +1355,14 @@ export default {
   'the work goes on, and a warning is shown': 'the work goes on, and a warning is shown',
   today: 'today',
   tokens: 'tokens',
+  'too many extension content changes are still pending':
+    'too many extension content changes are still pending',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   unavailable: 'unavailable',
   unknown: 'unknown',
   'unknown agent': 'unknown agent',
+  'update available': 'update available',
   'used {{used}} / size {{size}}': 'used {{used}} / size {{size}}',
   video: 'video',
   'waits for your approval': 'waits for your approval',
@@ -1302,15 +1370,31 @@ export default {
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',
+  '{{count}} Agents': '{{count}} Agents',
+  '{{count}} Commands': '{{count}} Commands',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} Skills',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} calls',
   '{{count}} chars': '{{count}} chars',
+  '{{count}} command': '{{count}} command',
+  '{{count}} commands': '{{count}} commands',
   '{{count}} earlier entries are hidden.': '{{count}} earlier entries are hidden.',
+  '{{count}} extension': '{{count}} extension',
+  '{{count}} extension LSP server': '{{count}} extension LSP server',
+  '{{count}} extension LSP servers': '{{count}} extension LSP servers',
+  '{{count}} extension MCP server': '{{count}} extension MCP server',
+  '{{count}} extension MCP servers': '{{count}} extension MCP servers',
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} file changed, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} item(s)': '{{count}} item(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} messages from other sessions wait: /peers',
@@ -1321,6 +1405,8 @@ export default {
   '{{count}} new rows': '{{count}} new rows',
   '{{count}} scheduled': '{{count}} scheduled',
   '{{count}} server(s) not connected': '{{count}} server(s) not connected',
+  '{{count}} skill': '{{count}} skill',
+  '{{count}} skills': '{{count}} skills',
   '{{count}} tokens': '{{count}} tokens',
   '{{count}} tools registered': '{{count}} tools registered',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

@@ -2,6 +2,14 @@ export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '« {{key}} » vaut maintenant {{value}}, enregistré dans {{path}}',
+  '"{{name}}" can not be updated from where it came.':
+    '« {{name}} » ne peut pas être mis à jour depuis son origine.',
+  '"{{name}}" changed with warnings: {{detail}}':
+    '« {{name}} » a été modifié avec des avertissements : {{detail}}',
+  '"{{name}}" is uninstalled.': '« {{name}} » est désinstallé.',
+  '"{{name}}" is up to date.': '« {{name}} » est à jour.',
+  '"{{name}}" is updated.': '« {{name}} » est mis à jour.',
+  '"{{name}}" {{state}}.': '« {{name}} » : {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '« {{value}} » n’est pas une valeur pour « {{key}} ». Valeurs possibles : {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
@@ -70,20 +78,26 @@ export default {
   'Active requests': 'Requêtes actives',
   'Active: {{count}}': 'Actives : {{count}}',
   'Add a folder': 'Ajouter un dossier',
+  'Add a marketplace under "Sources".': 'Ajoutez une place de marché sous « Sources ».',
+  'Add a marketplace…': 'Ajouter une place de marché…',
   'Add a rule': 'Ajouter une règle',
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
   'Added for this session.': 'Ajouté pour cette session.',
+  'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
   Address: 'Adresse',
   'Advanced Config': 'Configuration avancée',
   'After a conversation was compacted.': "Après le compactage d'une conversation.",
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
   'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
+  'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
   All: 'Tout',
+  'All folders': 'Tous les dossiers',
   'All tools': 'Tous les outils',
   Allow: 'Autoriser',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
+  'Allowed by a skill': 'Autorisé par une compétence',
   'Already covered by existing directory: {{dir}}': 'Déjà couvert par le dossier : {{dir}}',
   'Always allow for this user': 'Toujours autoriser pour cet utilisateur',
   'Always allow in this project': 'Toujours autoriser dans ce projet',
@@ -107,6 +121,8 @@ export default {
   'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    "Voulez-vous vraiment désinstaller l'extension « {{name}} » ?",
   'Array buffers': 'Tampons de tableaux',
   'As answered': "Dans l'ordre reçu",
   Ask: 'Demander',
@@ -118,6 +134,7 @@ export default {
   'Asking the endpoint for its models…': 'Demande des modèles au serveur…',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
   'Asking where to sign in…': 'Préparation de la connexion…',
+  'Asks you for': 'Vous demande',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
   Authentication: 'Authentification',
@@ -173,6 +190,8 @@ export default {
     "--project et --global s'excluent. Choisissez-en un.",
   'Changed lines': 'Lignes modifiées',
   Changes: 'Modifications',
+  'Changes of extensions could not be taken over: {{message}}':
+    "Les changements des extensions n'ont pas pu être repris : {{message}}",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -284,6 +303,7 @@ export default {
   Details: 'Détails',
   'Directory does not exist.': "Le dossier n'existe pas.",
   Disable: 'Désactiver',
+  Discover: 'Découvrir',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
@@ -325,6 +345,10 @@ export default {
   Extension: 'Extension',
   'Extension MCPs': "MCP d'extensions",
   'Extension commands': "Commandes d'extensions",
+  'Extension reload is disabled in safe mode.':
+    'Le rechargement des extensions est désactivé en mode sans échec.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Les serveurs MCP fournis par des extensions ne peuvent pas être mis en favori.',
   Extensions: 'Extensions',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
@@ -406,6 +430,7 @@ export default {
   'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
     'Astuce : les résultats trop grands restent dans le contexte et pèsent sur chaque tour ; /compress libère de la place.',
   'Hold for review': 'Retenir pour examen',
+  Hook: 'Hook',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (tous désactivés)',
   'Hooks (those of this folder need your trust)':
@@ -423,8 +448,15 @@ export default {
   'In/Out': 'Entr./Sort.',
   'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
+  'Install "{{name}}" from {{source}}?': 'Installer « {{name}} » depuis {{source}} ?',
+  'Install an extension…': 'Installer une extension…',
+  'Install it': "L'installer",
   'Install ripgrep for faster file search: {{address}}':
     'Installez ripgrep pour chercher plus vite : {{address}}',
+  'Install, switch and remove extensions': 'Installer, activer et supprimer des extensions',
+  Installed: 'Installées',
+  'Installed: {{names}}': 'Installé : {{names}}',
+  'Installing…': 'Installation…',
   Instructions: 'Instructions',
   Interface: 'Interface',
   International: 'International',
@@ -445,6 +477,7 @@ export default {
     'Les raccourcis pour les nouvelles lignes ont été ajoutés à {{file}}',
   Keys: 'Touches',
   Language: 'Langue',
+  'Language server': 'Serveur de langage',
   'Languages of the interface:': 'Langues de l’interface :',
   'Largest heap spaces': 'Plus grands espaces du tas',
   'Largest result': 'Plus grand résultat',
@@ -465,12 +498,16 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
+  'Load the extensions again, as they are now':
+    "Recharger les extensions telles qu'elles sont maintenant",
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
   'Look after the skills that the agent has written itself':
     "Gérer les compétences que l'agent a écrites lui-même",
   'Looking at the servers…': 'Examen des serveurs…',
   'Looking for changes…': 'Recherche des modifications…',
+  'Looking for extensions…': "Recherche d'extensions…",
+  'Looking for newer versions…': 'Recherche de versions plus récentes…',
   Low: 'Faible',
   'MCP prompts': 'Invites MCP',
   'MCP resource server': 'Serveur de ressources MCP',
@@ -526,6 +563,7 @@ export default {
     'Aucune différence disponible. Soit ce n’est pas un dépôt git, soit HEAD est absent, soit un merge/rebase/cherry-pick/revert est en cours.',
   'No diff content available for this file.': 'Aucune différence disponible pour ce fichier.',
   'No diff data yet.': 'Pas encore de différences.',
+  'No extensions installed.': 'Aucune extension installée.',
   'No file changes were captured in this turn.':
     'Aucune modification de fichier n’a été enregistrée pendant ce tour.',
   'No hooks configured for this matcher.': 'Aucun hook pour ce filtre.',
@@ -558,7 +596,10 @@ export default {
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
   'Not installed': 'Non installé',
+  'Not read: {{names}}': 'Non lu : {{names}}',
   'Not used': 'Non utilisé',
+  'Note: Uninstall permanently removes this extension.':
+    'Remarque : la désinstallation supprime définitivement cette extension.',
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
@@ -670,11 +711,16 @@ export default {
   Refuse: 'Refuser',
   'Refusing to display an image outside the current workspace.':
     "Refus d'afficher une image hors de l'espace de travail actuel.",
+  'Reload failed: {{message}}': 'Échec du rechargement : {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensions rechargées : {{summary}}',
   'Remember facts from conversations.': 'Retenir des faits des conversations.',
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
   'Remove a folder': 'Retirer un dossier',
   'Remove it': 'Le retirer',
   'Remove it and leave': 'Le supprimer et quitter',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Supprimer la place de marché « {{name}} » ? Les extensions installées restent.',
+  'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   'Req.': 'Req.',
   Requests: 'Requêtes',
   'Requests: {{requests}}': 'Requêtes : {{requests}}',
@@ -741,6 +787,8 @@ export default {
   'Select Model': 'Choisir le modèle',
   'Select Vision Model': 'Choisir le modèle de vision',
   'Select Voice Model': 'Choisir le modèle vocal',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Choisissez un plug-in de la place de marché « {{name}} » :',
   'Send your key to a server that this project names?':
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
@@ -751,6 +799,9 @@ export default {
     'La session démarre encore — réessayez dans un instant.',
   Sessions: 'Sessions',
   'Sessions and state': 'Sessions et état',
+  'Set "{{name}}" scope to {{scope}}.': 'Portée de « {{name}} » : {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Portée de « {{name}} » modifiée avec des avertissements : {{detail}}',
   'Set aside in mode auto': 'Mise de côté en mode auto',
   'Set up GitHub workflows that triage issues and review pull requests':
     'Met en place des workflows GitHub qui trient les tickets et relisent les pull requests',
@@ -827,6 +878,7 @@ export default {
   'Something else': 'Autre chose',
   'Something went wrong while rendering.': "Une erreur s'est produite lors de l'affichage.",
   Sound: 'Son',
+  Sources: 'Sources',
   Space: 'Espace',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
@@ -897,6 +949,8 @@ export default {
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
+  'The code of its author will run with your rights.':
+    "Le code de son auteur s'exécutera avec vos droits.",
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
@@ -939,6 +993,8 @@ export default {
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
+  'The new version of "{{name}}" brings more:':
+    'La nouvelle version de « {{name}} » apporte plus :',
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1006,6 +1062,7 @@ export default {
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
   'This endpoint serves:': "Ce point d'accès propose :",
+  'This folder': 'Ce dossier',
   'This folder is not trusted, so you are asked before each change.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
@@ -1048,6 +1105,7 @@ export default {
   'Tool registry': 'Registre des outils',
   'Tool result retention': 'Résultats d’outils conservés',
   'Tool results in history': 'Résultats dans l’historique',
+  'Tool server': "Serveur d'outils",
   'Tool servers': "Serveurs d'outils",
   Tools: 'Outils',
   'Total retained': 'Total conservé',
@@ -1067,6 +1125,7 @@ export default {
   'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
+  Uninstall: 'Désinstaller',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
@@ -1088,6 +1147,7 @@ export default {
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
+  'Use it in': "L'utiliser dans",
   'Use the tool {{tool}} of the server {{server}}?':
     "Utiliser l'outil {{tool}} du serveur {{server}} ?",
   User: 'Utilisateur',
@@ -1250,9 +1310,11 @@ export default {
   'day|month [value] [file]': 'day|month [valeur] [fichier]',
   disabled: 'désactivé',
   'else the program goes by its name': 'sinon le programme se fie à son nom',
+  enabled: 'activée',
   error: 'erreur',
   'esc to cancel': 'Échap pour annuler',
   external: 'externe',
+  favourite: 'favori',
   gRPC: 'gRPC',
   'goes back': 'revient en arrière',
   'goes on': 'continue',
@@ -1268,6 +1330,7 @@ export default {
   'lets it go on': 'le fait continuer',
   loaded: 'chargés',
   m: 'min',
+  marks: 'marque',
   'marks a tool': 'marque un outil',
   moves: 'déplace',
   'needs a sign-in': 'connexion requise',
@@ -1301,10 +1364,15 @@ export default {
   opens: 'ouvre',
   'opens your editor': 'ouvre votre éditeur',
   optional: 'facultatif',
+  'owner/repo, an address or a folder': 'owner/repo, une adresse ou un dossier',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, une adresse, un paquet npm ou un dossier',
   'parse error': 'erreur d’analyse',
   pdf: 'pdf',
   'plan mode': 'mode plan',
+  'reads again': 'relit',
   refused: 'refusé',
+  removes: 'supprime',
   running: 'en cours',
   saves: 'enregistre',
   'saves and opens it': "l'enregistre et l'ouvre",
@@ -1317,6 +1385,7 @@ export default {
   'switched off': 'désactivée',
   'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
   'switched off in your own settings': 'désactivée dans vos propres réglages',
+  switches: 'bascule',
   'switches on or off': 'active ou désactive',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
@@ -1329,11 +1398,14 @@ export default {
   'the work goes on, and a warning is shown': 'le travail continue, avec un avertissement',
   today: 'aujourd’hui',
   tokens: 'jetons',
+  'too many extension content changes are still pending':
+    "trop de changements d'extensions sont encore en attente",
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
   unavailable: 'indisponible',
   unknown: 'inconnue',
   'unknown agent': 'agent inconnu',
+  'update available': 'mise à jour disponible',
   'used {{used}} / size {{size}}': 'utilisé {{used}} / taille {{size}}',
   video: 'vidéo',
   'waits for your approval': 'attend votre approbation',
@@ -1341,15 +1413,31 @@ export default {
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',
+  '{{count}} Agents': '{{count}} agents',
+  '{{count}} Commands': '{{count}} commandes',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} compétences',
+  '{{count}} agent': '{{count}} agent',
+  '{{count}} agents': '{{count}} agents',
   '{{count}} calls': '{{count}} appels',
   '{{count}} chars': '{{count}} caractères',
+  '{{count}} command': '{{count}} commande',
+  '{{count}} commands': '{{count}} commandes',
   '{{count}} earlier entries are hidden.': '{{count}} entrées antérieures sont masquées.',
+  '{{count}} extension': '{{count}} extension',
+  '{{count}} extension LSP server': "{{count}} serveur LSP d'extension",
+  '{{count}} extension LSP servers': "{{count}} serveurs LSP d'extensions",
+  '{{count}} extension MCP server': "{{count}} serveur MCP d'extension",
+  '{{count}} extension MCP servers': "{{count}} serveurs MCP d'extensions",
+  '{{count}} extensions': '{{count}} extensions',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} fichier modifié, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} item(s)': '{{count}} élément(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} messages d’autres sessions attendent : /peers',
@@ -1360,6 +1448,8 @@ export default {
   '{{count}} new rows': '{{count}} nouvelles lignes',
   '{{count}} scheduled': '{{count}} planifiées',
   '{{count}} server(s) not connected': '{{count}} serveur(s) non connecté(s)',
+  '{{count}} skill': '{{count}} compétence',
+  '{{count}} skills': '{{count}} compétences',
   '{{count}} tokens': '{{count}} jetons',
   '{{count}} tools registered': '{{count}} outils enregistrés',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

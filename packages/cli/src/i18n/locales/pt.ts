@@ -1,6 +1,13 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" agora é {{value}}, salvo em {{path}}',
+  '"{{name}}" can not be updated from where it came.':
+    '"{{name}}" não pode ser atualizada a partir da origem.',
+  '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" foi alterada com avisos: {{detail}}',
+  '"{{name}}" is uninstalled.': '"{{name}}" foi desinstalada.',
+  '"{{name}}" is up to date.': '"{{name}}" está atualizada.',
+  '"{{name}}" is updated.': '"{{name}}" foi atualizada.',
+  '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" não é um valor para "{{key}}". Pode ser: {{choices}}',
   '(+{{insertions}} -{{deletions}} in {{count}} file)':
@@ -69,20 +76,26 @@ export default {
   'Active requests': 'Requisições ativas',
   'Active: {{count}}': 'Ativas: {{count}}',
   'Add a folder': 'Adicionar uma pasta',
+  'Add a marketplace under "Sources".': 'Adicione um marketplace em "Fontes".',
+  'Add a marketplace…': 'Adicionar um marketplace…',
   'Add a rule': 'Adicionar uma regra',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
   'Added for this session.': 'Adicionada para esta sessão.',
+  'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
   Address: 'Endereço',
   'Advanced Config': 'Configuração avançada',
   'After a conversation was compacted.': 'Depois que uma conversa foi compactada.',
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
   'After the last tool call of a batch.': 'Depois da última chamada de um lote.',
+  'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
   All: 'Tudo',
+  'All folders': 'Todas as pastas',
   'All tools': 'Todas as ferramentas',
   Allow: 'Permitir',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
+  'Allowed by a skill': 'Permitido por uma habilidade',
   'Already covered by existing directory: {{dir}}': 'Já coberto pela pasta existente: {{dir}}',
   'Always allow for this user': 'Permitir sempre para este utilizador',
   'Always allow in this project': 'Permitir sempre neste projeto',
@@ -105,6 +118,8 @@ export default {
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
+  'Are you sure you want to uninstall extension "{{name}}"?':
+    'Tem certeza de que deseja desinstalar a extensão "{{name}}"?',
   'Array buffers': 'Buffers de array',
   'As answered': 'Na ordem recebida',
   Ask: 'Perguntar',
@@ -116,6 +131,7 @@ export default {
   'Asking the endpoint for its models…': 'Perguntando pelos modelos…',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
   'Asking where to sign in…': 'Preparando a entrada…',
+  'Asks you for': 'Pede a você',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
   Authentication: 'Autenticação',
@@ -170,6 +186,8 @@ export default {
     'Não use --project e --global juntos. Escolha um.',
   'Changed lines': 'Linhas alteradas',
   Changes: 'Alterações',
+  'Changes of extensions could not be taken over: {{message}}':
+    'As mudanças das extensões não puderam ser aplicadas: {{message}}',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Histórico comprimido de {{original}} para {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -281,6 +299,7 @@ export default {
   Details: 'Detalhes',
   'Directory does not exist.': 'A pasta não existe.',
   Disable: 'Desativar',
+  Discover: 'Descobrir',
   'Do you trust this folder?': 'Você confia nesta pasta?',
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
@@ -321,6 +340,10 @@ export default {
   Extension: 'Extensão',
   'Extension MCPs': 'MCPs de extensões',
   'Extension commands': 'Comandos de extensões',
+  'Extension reload is disabled in safe mode.':
+    'A recarga de extensões está desativada no modo seguro.',
+  'Extension-provided MCP servers cannot be favorited.':
+    'Servidores MCP de extensões não podem ser favoritos.',
   Extensions: 'Extensões',
   'Extensions have changed. Run /reload to use them as they are now.':
     'Há extensões alteradas. Execute /reload para usá-las como estão agora.',
@@ -399,6 +422,7 @@ export default {
   'Hint: oversized tool results stay in context and tax every later turn; /compress can reclaim space.':
     'Dica: resultados grandes demais ficam no contexto e pesam em cada rodada; /compress recupera espaço.',
   'Hold for review': 'Reter para revisão',
+  Hook: 'Hook',
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (todos desligados)',
   'Hooks (those of this folder need your trust)': 'Hooks (os desta pasta precisam de confiança)',
@@ -415,8 +439,15 @@ export default {
   'In/Out': 'Entr./Saída',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Inserir uma quebra de linha',
+  'Install "{{name}}" from {{source}}?': 'Instalar "{{name}}" de {{source}}?',
+  'Install an extension…': 'Instalar uma extensão…',
+  'Install it': 'Instalar',
   'Install ripgrep for faster file search: {{address}}':
     'Instale o ripgrep para buscas mais rápidas: {{address}}',
+  'Install, switch and remove extensions': 'Instalar, ativar e remover extensões',
+  Installed: 'Instaladas',
+  'Installed: {{names}}': 'Instalado: {{names}}',
+  'Installing…': 'Instalando…',
   Instructions: 'Instruções',
   Interface: 'Interface',
   International: 'Internacional',
@@ -437,6 +468,7 @@ export default {
     'Os atalhos para novas linhas foram adicionados a {{file}}',
   Keys: 'Teclas',
   Language: 'Idioma',
+  'Language server': 'Servidor de linguagem',
   'Languages of the interface:': 'Idiomas da interface:',
   'Largest heap spaces': 'Maiores espaços do heap',
   'Largest result': 'Maior resultado',
@@ -458,12 +490,15 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
+  'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
   'Look after the skills that the agent has written itself':
     'Cuidar das habilidades que o agente escreveu sozinho',
   'Looking at the servers…': 'Verificando os servidores…',
   'Looking for changes…': 'À procura de alterações…',
+  'Looking for extensions…': 'Procurando extensões…',
+  'Looking for newer versions…': 'Procurando versões mais novas…',
   Low: 'Baixo',
   'MCP prompts': 'Prompts de MCP',
   'MCP resource server': 'Servidor de recursos MCP',
@@ -519,6 +554,7 @@ export default {
     'Não há diferenças disponíveis. Ou isto não é um repositório git, ou falta HEAD, ou está em curso um merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Não há diferenças disponíveis para este ficheiro.',
   'No diff data yet.': 'Ainda não há dados de diferenças.',
+  'No extensions installed.': 'Nenhuma extensão instalada.',
   'No file changes were captured in this turn.':
     'Nenhuma alteração de ficheiros foi registada neste turno.',
   'No hooks configured for this matcher.': 'Não há hooks para este filtro.',
@@ -550,7 +586,10 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
   'Not installed': 'Não instalado',
+  'Not read: {{names}}': 'Não lido: {{names}}',
   'Not used': 'Não usado',
+  'Note: Uninstall permanently removes this extension.':
+    'Nota: a desinstalação remove esta extensão permanentemente.',
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
@@ -660,11 +699,16 @@ export default {
   Refuse: 'Recusar',
   'Refusing to display an image outside the current workspace.':
     'Recusada a apresentação de uma imagem fora do espaço de trabalho atual.',
+  'Reload failed: {{message}}': 'Falha ao recarregar: {{message}}',
+  'Reloaded extensions: {{summary}}': 'Extensões recarregadas: {{summary}}',
   'Remember facts from conversations.': 'Lembrar fatos das conversas.',
   'Remembered: {{names}}': 'Memorizado: {{names}}',
   'Remove a folder': 'Remover uma pasta',
   'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
+  'Remove the marketplace "{{name}}"? Installed extensions stay.':
+    'Remover o marketplace "{{name}}"? As extensões instaladas permanecem.',
+  'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   'Req.': 'Req.',
   Requests: 'Requisições',
   'Requests: {{requests}}': 'Requisições: {{requests}}',
@@ -730,6 +774,8 @@ export default {
   'Select Model': 'Escolher o modelo',
   'Select Vision Model': 'Escolher o modelo de visão',
   'Select Voice Model': 'Escolher o modelo de voz',
+  'Select a plugin to install from marketplace "{{name}}":':
+    'Selecione um plugin do marketplace "{{name}}":',
   'Send your key to a server that this project names?':
     'Enviar a sua chave para um servidor indicado por este projeto?',
   Session: 'Sessão',
@@ -740,6 +786,9 @@ export default {
     'A sessão ainda está a iniciar — tente de novo daqui a pouco.',
   Sessions: 'Sessões',
   'Sessions and state': 'Sessões e estado',
+  'Set "{{name}}" scope to {{scope}}.': 'Escopo de "{{name}}": {{scope}}.',
+  'Set "{{name}}" scope with warnings: {{detail}}':
+    'Escopo de "{{name}}" alterado com avisos: {{detail}}',
   'Set aside in mode auto': 'Suspensa no modo auto',
   'Set up GitHub workflows that triage issues and review pull requests':
     'Configura fluxos do GitHub que triam issues e revisam pull requests',
@@ -812,6 +861,7 @@ export default {
   'Something else': 'Outra coisa',
   'Something went wrong while rendering.': 'Algo correu mal ao desenhar.',
   Sound: 'Som',
+  Sources: 'Fontes',
   Space: 'Espaço',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
@@ -881,6 +931,8 @@ export default {
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
+  'The code of its author will run with your rights.':
+    'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
@@ -919,6 +971,7 @@ export default {
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
   "The model's own": 'O padrão do modelo',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
+  'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -985,6 +1038,7 @@ export default {
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',
   'This endpoint serves:': 'Este endpoint oferece:',
+  'This folder': 'Esta pasta',
   'This folder is not trusted, so you are asked before each change.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
@@ -1026,6 +1080,7 @@ export default {
   'Tool registry': 'Registro de ferramentas',
   'Tool result retention': 'Resultados de ferramentas mantidos',
   'Tool results in history': 'Resultados no histórico',
+  'Tool server': 'Servidor de ferramentas',
   'Tool servers': 'Servidores de ferramentas',
   Tools: 'Ferramentas',
   'Total retained': 'Total mantido',
@@ -1045,6 +1100,7 @@ export default {
   'Unclosed quote in arguments.': 'Há aspas não fechadas nos argumentos.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
+  Uninstall: 'Desinstalar',
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
@@ -1065,6 +1121,7 @@ export default {
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
   'Use classifier to automatically approve safe tool calls':
     'Um classificador aprova automaticamente chamadas seguras',
+  'Use it in': 'Usar em',
   'Use the tool {{tool}} of the server {{server}}?':
     'Usar a ferramenta {{tool}} do servidor {{server}}?',
   User: 'Usuário',
@@ -1225,9 +1282,11 @@ export default {
   'day|month [value] [file]': 'day|month [valor] [arquivo]',
   disabled: 'desativado',
   'else the program goes by its name': 'senão o programa se guia pelo nome',
+  enabled: 'ativada',
   error: 'erro',
   'esc to cancel': 'esc para cancelar',
   external: 'externa',
+  favourite: 'favorita',
   gRPC: 'gRPC',
   'goes back': 'volta',
   'goes on': 'continua',
@@ -1243,6 +1302,7 @@ export default {
   'lets it go on': 'o faz continuar',
   loaded: 'carregadas',
   m: 'min',
+  marks: 'marca',
   'marks a tool': 'marca uma ferramenta',
   moves: 'move',
   'needs a sign-in': 'precisa de acesso',
@@ -1277,10 +1337,15 @@ export default {
   opens: 'abre',
   'opens your editor': 'abre seu editor',
   optional: 'opcional',
+  'owner/repo, an address or a folder': 'owner/repo, um endereço ou uma pasta',
+  'owner/repo, an address, an npm package or a folder':
+    'owner/repo, um endereço, um pacote npm ou uma pasta',
   'parse error': 'erro de análise',
   pdf: 'pdf',
   'plan mode': 'modo de planejamento',
+  'reads again': 'lê de novo',
   refused: 'recusado',
+  removes: 'remove',
   running: 'em execução',
   saves: 'salva',
   'saves and opens it': 'salva e abre',
@@ -1293,6 +1358,7 @@ export default {
   'switched off': 'desligada',
   'switched off in the settings of this computer': 'desligada nas configurações deste computador',
   'switched off in your own settings': 'desligada nas suas próprias configurações',
+  switches: 'alterna',
   'switches on or off': 'liga ou desliga',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
@@ -1305,11 +1371,14 @@ export default {
   'the work goes on, and a warning is shown': 'o trabalho continua, com um aviso',
   today: 'hoje',
   tokens: 'tokens',
+  'too many extension content changes are still pending':
+    'ainda há mudanças demais de extensões pendentes',
   'turns the page': 'vira a página',
   'type to search': 'escreva para pesquisar',
   unavailable: 'indisponível',
   unknown: 'desconhecida',
   'unknown agent': 'agente desconhecido',
+  'update available': 'atualização disponível',
   'used {{used}} / size {{size}}': 'em uso {{used}} / tamanho {{size}}',
   video: 'vídeo',
   'waits for your approval': 'aguarda sua aprovação',
@@ -1317,15 +1386,31 @@ export default {
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',
+  '{{count}} Agents': '{{count}} agentes',
+  '{{count}} Commands': '{{count}} comandos',
+  '{{count}} MCP': '{{count}} MCP',
+  '{{count}} Skills': '{{count}} habilidades',
+  '{{count}} agent': '{{count}} agente',
+  '{{count}} agents': '{{count}} agentes',
   '{{count}} calls': '{{count}} chamadas',
   '{{count}} chars': '{{count}} caracteres',
+  '{{count}} command': '{{count}} comando',
+  '{{count}} commands': '{{count}} comandos',
   '{{count}} earlier entries are hidden.': '{{count}} entradas anteriores estão ocultas.',
+  '{{count}} extension': '{{count}} extensão',
+  '{{count}} extension LSP server': '{{count}} servidor LSP de extensão',
+  '{{count}} extension LSP servers': '{{count}} servidores LSP de extensões',
+  '{{count}} extension MCP server': '{{count}} servidor MCP de extensão',
+  '{{count}} extension MCP servers': '{{count}} servidores MCP de extensões',
+  '{{count}} extensions': '{{count}} extensões',
   '{{count}} file changed, +{{added}} / -{{removed}}':
     '{{count}} arquivo alterado, +{{added}} / -{{removed}}',
   '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.':
     '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
+  '{{count}} hook': '{{count}} hook',
+  '{{count}} hooks': '{{count}} hooks',
   '{{count}} item(s)': '{{count}} item(ns)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} mensagens de outras sessões estão à espera: /peers',
@@ -1336,6 +1421,8 @@ export default {
   '{{count}} new rows': '{{count}} novas linhas',
   '{{count}} scheduled': '{{count}} agendadas',
   '{{count}} server(s) not connected': '{{count}} servidor(es) sem ligação',
+  '{{count}} skill': '{{count}} habilidade',
+  '{{count}} skills': '{{count}} habilidades',
   '{{count}} tokens': '{{count}} tokens',
   '{{count}} tools registered': '{{count}} ferramentas registradas',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':

@@ -38,6 +38,7 @@ export interface DialogParameters {
   mcp: undefined;
   stats: undefined;
   'welcome-back': { summary: FoundSummary };
+  extensions: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
   /** Skills that the agent has written, and that the user has not seen. */

@@ -235,6 +235,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../session/exportCommand.ts')).exportSession,
   },
   {
+    name: 'extensions',
+    description: 'Install, switch and remove extensions',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../workspace/extensionsCommand.ts')).extensions,
+  },
+  {
     name: 'forget',
     description: 'Take something out of the memory',
     argumentHint: '<memory text to remove>',
@@ -424,6 +430,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     // It says itself that it has to wait.
     canRunDuringStreaming: true,
     load: async () => (await import('../session/recapCommand.ts')).recap,
+  },
+  {
+    name: 'reload',
+    description: 'Load the extensions again, as they are now',
+    supportedModes: ['interactive'],
+    load: async () => (await import('../workspace/reloadCommand.ts')).reload,
   },
   {
     name: 'rename',

@@ -46,6 +46,9 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   'welcome-back': async () => ({
     default: (await import('./welcomeBack/WelcomeBackDialog.tsx')).WelcomeBackDialog,
   }),
+  extensions: async () => ({
+    default: (await import('./extensions/ExtensionsManagerDialog.tsx')).ExtensionsManagerDialog,
+  }),
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),

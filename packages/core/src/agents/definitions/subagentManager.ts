@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { ExtensionRecord } from '../../config/services.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
+import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
@@ -167,17 +167,12 @@ export class SubagentManager {
       : [
           ['project', this.getFolder('project')],
           ['user', this.getFolder('user')],
-          ...config
-            .getActiveExtensions()
-            .map((extension): [SubagentLevel, string] => [
-              'extension',
-              path.join(extension.path, FOLDER),
-            ]),
         ];
     const found = await Promise.all(
       folders.map(([level, folder]) => loadSubagentFromDir(folder, level)),
     );
-    const agents = found.flat();
+    const brought = config.getActiveExtensions().flatMap(({ agents = [] }) => agents);
+    const agents = [...found.flat(), ...brought];
     for (const agent of agents) this.warnAbout(agent);
     return [...agents, ...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent))];
   }

@@ -1,3 +1,4 @@
+import { CLAUDE_TOOL_NAMES } from '../../extensions/convert/claudeToolNames.ts';
 import { isTeammate } from '../../runtime/asyncContexts.ts';
 import {
   ToolDisplayNames,
@@ -92,11 +93,12 @@ function isMeant(entry: string, tool: string): boolean {
   );
 }
 
-/** People write the names that they read on the screen. */
+/** People write the names that they read on the screen, and plug-ins those of another program. */
 function toToolName(entry: string): string {
   const name = ToolDisplayNamesMigration[entry] ?? entry;
   const key = (Object.keys(ToolDisplayNames) as ToolKey[]).find(
     candidate => ToolDisplayNames[candidate] === name,
   );
-  return key ? ToolNames[key] : name;
+  if (key) return ToolNames[key];
+  return Object.hasOwn(CLAUDE_TOOL_NAMES, name) ? (CLAUDE_TOOL_NAMES[name] ?? name) : name;
 }

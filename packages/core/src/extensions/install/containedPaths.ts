@@ -3,6 +3,7 @@ import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
+import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
 
 /** Both must exist. Gives the real path of the candidate. */
 export async function resolveContainedExistingPath(
@@ -10,6 +11,17 @@ export async function resolveContainedExistingPath(
   candidate: string,
 ): Promise<string> {
   const [realRoot, realCandidate] = await Promise.all([realpath(root), realpath(candidate)]);
+  if (isWithinRoot(realCandidate, realRoot)) return realCandidate;
+  throw new Error(`Path "${candidate}" resolves outside plugin root "${root}".`);
+}
+
+/** Like the other, for a candidate that may still have to be made. */
+export async function resolveContainedPotentialPath(
+  root: string,
+  candidate: string,
+): Promise<string> {
+  const realRoot = await realpath(root);
+  const realCandidate = await realpathNearestExistingAsync(candidate);
   if (isWithinRoot(realCandidate, realRoot)) return realCandidate;
   throw new Error(`Path "${candidate}" resolves outside plugin root "${root}".`);
 }

@@ -42,6 +42,7 @@ export interface MovableSession extends RegisteredSession, PlanningSession {
       }
     | undefined;
   refreshHierarchicalMemory(): Promise<void>;
+  getExtensionManager(): { followFolder(): Promise<void> } | undefined;
   /** Makes the service anew. */
   startService(name: 'sessionService'): Promise<void>;
 }
@@ -134,6 +135,7 @@ async function settleIn(
 ): Promise<void> {
   const ofProject = [
     () => config.startService('sessionService'),
+    () => config.getExtensionManager()?.followFolder(),
     () => config.refreshHierarchicalMemory(),
     // Servers may take long to start. A failure is recorded with their status.
     () => void config.reinitializeLsp().catch(() => {}),

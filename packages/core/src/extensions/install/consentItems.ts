@@ -1,0 +1,86 @@
+/** What an extension would do on this machine, so that the user can decide. */
+import { join } from 'node:path';
+import { readApprovalMode } from '../../config/approvalMode.ts';
+import { LspConfigLoader } from '../../lsp/lspConfigLoader.ts';
+import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
+import { readSkillsFolder } from '../../skills/skillFolders.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import type { ExtensionRecord } from '../extensionRecord.ts';
+
+export interface ConsentItem {
+  kind: 'server' | 'hook' | 'agent' | 'skill' | 'language-server' | 'setting';
+  /** As the author wrote it: whoever shows it takes care of that. */
+  text: string;
+}
+
+export interface ConsentRequest {
+  name: string;
+  version: string | undefined;
+  source: string;
+  isUpdate: boolean;
+  /** For an update only what is new. */
+  items: readonly ConsentItem[];
+}
+
+/** The same for two versions that do the same, wherever they lie. */
+export async function collectConsentItems(record: ExtensionRecord): Promise<ConsentItem[]> {
+  const { config, hooks = {}, agents = [], path } = record;
+  const { skills } = await readSkillsFolder(join(path, 'skills'), 'extension');
+  const items: ConsentItem[] = [
+    ...Object.entries(config.mcpServers ?? {}).map(([name, server]) => ({
+      ...({ kind: 'server', text: `${name}: ${describeServer(server)}` } as const),
+    })),
+    ...describeHooks(hooks).map(text => ({ kind: 'hook', text }) as const),
+    ...agents.flatMap(({ name, approvalMode }) => {
+      const mode = readApprovalMode(approvalMode);
+      const isFree = mode !== undefined && mode !== 'plan' && mode !== 'default';
+      return isFree ? [{ kind: 'agent', text: `${name}: ${mode}` } as const] : [];
+    }),
+    ...skills.flatMap(({ name, allowedTools = [], hooks: own = {} }) =>
+      [...allowedTools, ...describeHooks(own)].map(
+        text => ({ kind: 'skill', text: `${name}: ${text}` }) as const,
+      ),
+    ),
+    ...new LspConfigLoader(path)
+      .loadExtensionConfigs([record])
+      .map(
+        ({ name, command = name, args = [] }) =>
+          ({ kind: 'language-server', text: [command, ...args].join(' ') }) as const,
+      ),
+    ...(config.settings ?? []).map(
+      ({ name, description }) =>
+        ({ kind: 'setting', text: description ? `${name}: ${description}` : name }) as const,
+    ),
+  ];
+  return items.map(({ kind, text }) => ({ kind, text: text.replaceAll(path, '${extensionPath}') }));
+}
+
+export function findNewItems(
+  items: readonly ConsentItem[],
+  known: readonly ConsentItem[],
+): ConsentItem[] {
+  return items.filter(({ kind, text }) => !known.some(it => it.kind === kind && it.text === text));
+}
+
+function describeServer(server: MCPServerConfig): string {
+  const { httpUrl, url, tcp, command = '', args = [], env = {}, cwd, authProviderType } = server;
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+  const program = [...variables, command, ...args].join(' ');
+  const address = httpUrl ?? url ?? tcp;
+  // Such a server gets a token of the user's own account.
+  if (address) return authProviderType ? `${address} (${authProviderType})` : address;
+  return cwd ? `${program} (${cwd})` : program;
+}
+
+function describeHooks(hooks: object): string[] {
+  return Object.entries(hooks).flatMap(([event, definitions]) =>
+    [definitions].flat().flatMap(definition => {
+      const list = isRecord(definition) ? definition['hooks'] : undefined;
+      return (Array.isArray(list) ? list : []).filter(isRecord).map(hook => {
+        const { command, url, prompt, env } = hook;
+        const variables = isRecord(env) ? `${JSON.stringify(env)} ` : '';
+        return `${event}: ${variables}${command ?? url ?? prompt}`;
+      });
+    }),
+  );
+}
