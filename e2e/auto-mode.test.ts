@@ -112,6 +112,6 @@ test('the mode is changed by a command, where the folder allows it', async () =>
   const next = await open();
   await next.type('/approval-mode auto\r');
   await next.waitForText('untrusted folder');
-  await next.waitForText(/^Ask permissions /m);
+  await next.waitForText(/^⏸ Ask permissions/m);
   await next.close();
 });

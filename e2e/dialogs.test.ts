@@ -32,8 +32,8 @@ test('turning the pages of a dialog leaves the approval mode as it is', async ()
   await terminal.type('/help\n');
   await terminal.waitForText('Add files or folders');
   terminal.press('shift+tab');
-  await terminal.waitForText('There are no commands of your own');
-  expect(read()).toMatch(/^Ask permissions /m);
+  await terminal.waitForText('Skills (');
+  expect(read()).toMatch(/^⏸ Ask permissions/m);
   expect(read()).toContain('Help');
   terminal.press('escape');
   await terminal.waitForText('Type a prompt');
@@ -56,5 +56,5 @@ test('an agent that asks several things is answered without a change of the mode
   await terminal.waitForText('What about milk?');
   terminal.press('shift+tab');
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('What about milk?'));
-  expect(read()).toMatch(/^Ask permissions /m);
+  expect(read()).toMatch(/^⏸ Ask permissions/m);
 });

@@ -35,6 +35,8 @@ const OPENERS: Record<DialogName, string | undefined> = {
   rewind: '/rewind',
   skillReview: undefined,
   stats: '/stats',
+  statusline: '/statusline',
+  'command-migration': undefined,
   extensions: '/extensions',
   'welcome-back': undefined,
   background_tasks: '/tasks',

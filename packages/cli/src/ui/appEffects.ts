@@ -8,6 +8,7 @@ import { buildPermissionSuggestions } from '../programOutput/permissionSuggestio
 import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
+import { offerCommandMigration } from './conversation/commandMigration.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
 import { createExtensionRefreshQueue } from './conversation/extensionRefreshQueue.ts';
 import { FrameThrottle } from './conversation/frameThrottle.ts';
@@ -212,6 +213,14 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     useEffect(() => {
       if (!isReady) return;
       offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
+    }, [isReady, session]),
+
+  commandMigration: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      offerCommandMigration(session).catch(error =>
+        logger.warn('Commands in the older form stay:', error),
+      );
     }, [isReady, session]),
 
   serverSignIns: ({ isReady, session }) =>

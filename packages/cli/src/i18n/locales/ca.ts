@@ -131,6 +131,7 @@ export default {
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
+  'Asks again in a week': "Ho torna a preguntar d'aquí a una setmana",
   'Asks you for': 'Us demana',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
@@ -212,6 +213,7 @@ export default {
     'Tria la llengua de la interfície i de les respostes',
   'Choose the model that answers, or one for side tasks':
     'Tria el model que respon, o un per a tasques secundàries',
+  'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear input or cancel operation': "Esborra l'entrada o cancel·la l'operació",
@@ -222,6 +224,7 @@ export default {
   Command: 'Ordre',
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
   Commands: 'Ordres',
+  'Commands written anew: {{count}}': 'Ordres reescrites: {{count}}',
   Completed: 'Completat',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
@@ -590,6 +593,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
   'Not installed': 'No instal·lat',
+  'Not now': 'Ara no',
   'Not read: {{names}}': "No s'ha pogut llegir: {{names}}",
   'Not used': 'No utilitzat',
   'Note: Uninstall permanently removes this extension.':
@@ -604,6 +608,8 @@ export default {
   'Nothing to show.': 'No hi ha res per mostrar.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     "No s'ha enviat res, perquè aquesta ordre no ha tingut èxit: {{command}}",
+  'Now a command of yours is shown. Saving takes its place.':
+    'Ara es mostra una ordre vostra. En desar, es substitueix.',
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
   OS: 'Sistema operatiu',
   'Of this session': "D'aquesta sessió",
@@ -864,6 +870,8 @@ export default {
   'Skip what .tarnignore names.': 'Salta el que diu .tarnignore.',
   'Skip what git ignores.': 'Salta el que git ignora.',
   'Skipped {{name}} of {{source}}: {{reason}}': "S'ha omès {{name}} de {{source}}: {{reason}}",
+  'Some of your commands are in an older form.':
+    'Algunes de les vostres ordres tenen un format antic.',
   'Some private details or long texts were left out; the file says so, too.':
     "S'han omès alguns detalls privats o textos llargs; el fitxer també ho diu.",
   'Something else': 'Una altra cosa',
@@ -875,6 +883,7 @@ export default {
   'Stale: {{count}}': 'En desús: {{count}}',
   'Start without the banner.': 'Inicia sense la capçalera.',
   Status: 'Estat',
+  'Status line': "Línia d'estat",
   Stay: "Queda't",
   'Step {{n}}: Choose Background Color': 'Pas {{n}}: tria el color de fons',
   'Step {{n}}: Choose Generation Method': 'Pas {{n}}: tria com es crea',
@@ -926,6 +935,7 @@ export default {
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
+  'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
@@ -981,6 +991,8 @@ export default {
   "The model's own": 'El propi del model',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
+  'The old files are kept with the ending .bak':
+    'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1207,6 +1219,7 @@ export default {
   'Write the heap to a file for developers': 'Escriu el heap en un fitxer per a desenvolupadors',
   'Write the prompt in your editor': "Escriu l'entrada al teu editor",
   'Write the tokens of a day or month to a table': 'Escriu els tokens d’un dia o mes en una taula',
+  'Write them anew as Markdown': 'Reescriu-les en Markdown',
   'Write this session to a file that others can read':
     'Escriu aquesta sessió en un fitxer que altres puguin llegir',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1331,6 +1344,7 @@ export default {
   'not loaded': 'no carregat',
   'not set': 'sense definir',
   'not signed in': 'sense sessió iniciada',
+  nothing: 'res',
   'npm is not available. Some features may not work.':
     'npm no està disponible. Pot ser que algunes funcions no vagin.',
   'npm version': 'Versió d’npm',
@@ -1378,6 +1392,7 @@ export default {
   'the whole answer': 'tota la resposta',
   'the work goes on': 'la feina continua',
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
+  ticks: 'marca',
   today: 'avui',
   tokens: 'tokens',
   'too many extension content changes are still pending':

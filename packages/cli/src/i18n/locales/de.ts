@@ -133,6 +133,7 @@ export default {
   'Asking the endpoint for its models…': 'Der Server wird nach seinen Modellen gefragt…',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
+  'Asks again in a week': 'Fragt in einer Woche wieder',
   'Asks you for': 'Fragt Sie nach',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
@@ -216,6 +217,7 @@ export default {
     'Wählt die Sprache der Oberfläche und der Antworten',
   'Choose the model that answers, or one for side tasks':
     'Das Modell wählen, das antwortet, oder eines für Nebenaufgaben',
+  'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear input or cancel operation': 'Eingabe leeren oder Vorgang abbrechen',
@@ -226,6 +228,7 @@ export default {
   Command: 'Befehl',
   'Command cancelled.': 'Befehl abgebrochen.',
   Commands: 'Befehle',
+  'Commands written anew: {{count}}': 'Neu geschriebene Befehle: {{count}}',
   Completed: 'Fertig',
   'Compressing chat history': 'Verlauf wird verdichtet',
   'Compression was not beneficial for this history size.':
@@ -595,6 +598,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
   'Not installed': 'Nicht installiert',
+  'Not now': 'Nicht jetzt',
   'Not read: {{names}}': 'Nicht gelesen: {{names}}',
   'Not used': 'Nicht verwendet',
   'Note: Uninstall permanently removes this extension.':
@@ -609,6 +613,8 @@ export default {
   'Nothing to show.': 'Nichts anzuzeigen.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Es wurde nichts gesendet, weil dieser Befehl nicht gelungen ist: {{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    'Jetzt wird ein eigener Befehl gezeigt. Speichern ersetzt ihn.',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
   'Of this session': 'Dieser Sitzung',
@@ -870,6 +876,7 @@ export default {
   'Skip what .tarnignore names.': 'Übergehen, was .tarnignore nennt.',
   'Skip what git ignores.': 'Übergehen, was git ignoriert.',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} aus {{source}} ausgelassen: {{reason}}',
+  'Some of your commands are in an older form.': 'Einige deiner Befehle haben eine ältere Form.',
   'Some private details or long texts were left out; the file says so, too.':
     'Einige private Angaben oder lange Texte fehlen; das steht auch in der Datei.',
   'Something else': 'Etwas anderes',
@@ -881,6 +888,7 @@ export default {
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   'Start without the banner.': 'Ohne Kopf starten.',
   Status: 'Status',
+  'Status line': 'Statuszeile',
   Stay: 'Bleiben',
   'Step {{n}}: Choose Background Color': 'Schritt {{n}}: Hintergrundfarbe wählen',
   'Step {{n}}: Choose Generation Method': 'Schritt {{n}}: Art der Erstellung wählen',
@@ -933,6 +941,8 @@ export default {
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
+  'The administrator has fixed the status line.':
+    'Der Administrator hat die Statuszeile festgelegt.',
   'The agent has to ask again before it works in {{folder}}.':
     'Der Agent muss wieder fragen, bevor er in {{folder}} arbeitet.',
   'The agent has written a skill for work like this. See /skills.':
@@ -990,6 +1000,7 @@ export default {
   "The model's own": 'Wie vom Modell vorgegeben',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
+  'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1219,6 +1230,7 @@ export default {
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
   'Write the tokens of a day or month to a table':
     'Schreibt die Tokens eines Tages oder Monats in eine Tabelle',
+  'Write them anew as Markdown': 'Als Markdown neu schreiben',
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1346,6 +1358,7 @@ export default {
   'not loaded': 'nicht geladen',
   'not set': 'nicht gesetzt',
   'not signed in': 'nicht angemeldet',
+  nothing: 'nichts',
   'npm is not available. Some features may not work.':
     'npm fehlt. Manche Funktionen gehen vielleicht nicht.',
   'npm version': 'Version von npm',
@@ -1393,6 +1406,7 @@ export default {
   'the whole answer': 'die ganze Antwort',
   'the work goes on': 'die Arbeit geht weiter',
   'the work goes on, and a warning is shown': 'die Arbeit geht weiter, mit einer Warnung',
+  ticks: 'hakt an',
   today: 'heute',
   tokens: 'Tokens',
   'too many extension content changes are still pending':

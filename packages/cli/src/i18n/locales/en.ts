@@ -129,6 +129,7 @@ export default {
   'Asking the endpoint for its models…': 'Asking the endpoint for its models…',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
   'Asking where to sign in…': 'Asking where to sign in…',
+  'Asks again in a week': 'Asks again in a week',
   'Asks you for': 'Asks you for',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
@@ -210,6 +211,7 @@ export default {
     'Choose the language of the interface and of the answers',
   'Choose the model that answers, or one for side tasks':
     'Choose the model that answers, or one for side tasks',
+  'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
   'Clear input or cancel operation': 'Clear input or cancel operation',
@@ -220,6 +222,7 @@ export default {
   Command: 'Command',
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
+  'Commands written anew: {{count}}': 'Commands written anew: {{count}}',
   Completed: 'Completed',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
@@ -577,6 +580,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
   'Not installed': 'Not installed',
+  'Not now': 'Not now',
   'Not read: {{names}}': 'Not read: {{names}}',
   'Not used': 'Not used',
   'Note: Uninstall permanently removes this extension.':
@@ -591,6 +595,8 @@ export default {
   'Nothing to show.': 'Nothing to show.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Nothing was sent, because this command did not succeed: {{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    'Now a command of yours is shown. Saving takes its place.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
   OS: 'OS',
   'Of this session': 'Of this session',
@@ -848,6 +854,7 @@ export default {
   'Skip what .tarnignore names.': 'Skip what .tarnignore names.',
   'Skip what git ignores.': 'Skip what git ignores.',
   'Skipped {{name}} of {{source}}: {{reason}}': 'Skipped {{name}} of {{source}}: {{reason}}',
+  'Some of your commands are in an older form.': 'Some of your commands are in an older form.',
   'Some private details or long texts were left out; the file says so, too.':
     'Some private details or long texts were left out; the file says so, too.',
   'Something else': 'Something else',
@@ -859,6 +866,7 @@ export default {
   'Stale: {{count}}': 'Stale: {{count}}',
   'Start without the banner.': 'Start without the banner.',
   Status: 'Status',
+  'Status line': 'Status line',
   Stay: 'Stay',
   'Step {{n}}: Choose Background Color': 'Step {{n}}: Choose Background Color',
   'Step {{n}}: Choose Generation Method': 'Step {{n}}: Choose Generation Method',
@@ -909,6 +917,7 @@ export default {
   'The ID of a model': 'The ID of a model',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
+  'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
   'The agent has to ask again before it works in {{folder}}.':
     'The agent has to ask again before it works in {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
@@ -966,6 +975,7 @@ export default {
   "The model's own": "The model's own",
   'The name could not be saved.': 'The name could not be saved.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
+  'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
@@ -1186,6 +1196,7 @@ export default {
   'Write the heap to a file for developers': 'Write the heap to a file for developers',
   'Write the prompt in your editor': 'Write the prompt in your editor',
   'Write the tokens of a day or month to a table': 'Write the tokens of a day or month to a table',
+  'Write them anew as Markdown': 'Write them anew as Markdown',
   'Write this session to a file that others can read':
     'Write this session to a file that others can read',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1307,6 +1318,7 @@ export default {
   'not loaded': 'not loaded',
   'not set': 'not set',
   'not signed in': 'not signed in',
+  nothing: 'nothing',
   'npm is not available. Some features may not work.':
     'npm is not available. Some features may not work.',
   'npm version': 'npm version',
@@ -1353,6 +1365,7 @@ export default {
   'the whole answer': 'the whole answer',
   'the work goes on': 'the work goes on',
   'the work goes on, and a warning is shown': 'the work goes on, and a warning is shown',
+  ticks: 'ticks',
   today: 'today',
   tokens: 'tokens',
   'too many extension content changes are still pending':

@@ -134,6 +134,7 @@ export default {
   'Asking the endpoint for its models…': 'Demande des modèles au serveur…',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
   'Asking where to sign in…': 'Préparation de la connexion…',
+  'Asks again in a week': 'Redemande dans une semaine',
   'Asks you for': 'Vous demande',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
@@ -216,6 +217,7 @@ export default {
     'Choisit la langue de l’interface et des réponses',
   'Choose the model that answers, or one for side tasks':
     'Choisir le modèle qui répond, ou un pour les tâches annexes',
+  'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear input or cancel operation': "Effacer la saisie ou annuler l'opération",
@@ -226,6 +228,7 @@ export default {
   Command: 'Commande',
   'Command cancelled.': 'Commande annulée.',
   Commands: 'Commandes',
+  'Commands written anew: {{count}}': 'Commandes réécrites : {{count}}',
   Completed: 'Terminé',
   'Compressing chat history': "Compression de l'historique",
   'Compression was not beneficial for this history size.':
@@ -596,6 +599,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
   'Not installed': 'Non installé',
+  'Not now': 'Pas maintenant',
   'Not read: {{names}}': 'Non lu : {{names}}',
   'Not used': 'Non utilisé',
   'Note: Uninstall permanently removes this extension.':
@@ -610,6 +614,8 @@ export default {
   'Nothing to show.': 'Rien à afficher.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     "Rien n'a été envoyé, car cette commande n'a pas réussi : {{command}}",
+  'Now a command of yours is shown. Saving takes its place.':
+    'Une de vos commandes est affichée. Enregistrer la remplace.',
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
   'Of this session': 'De cette session',
@@ -873,6 +879,8 @@ export default {
   'Skip what .tarnignore names.': 'Ignorer ce que liste .tarnignore.',
   'Skip what git ignores.': 'Ignorer ce que git ignore.',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignoré : {{reason}}',
+  'Some of your commands are in an older form.':
+    'Certaines de vos commandes ont une forme ancienne.',
   'Some private details or long texts were left out; the file says so, too.':
     "Certains détails privés ou longs textes ont été omis ; le fichier l'indique aussi.",
   'Something else': 'Autre chose',
@@ -884,6 +892,7 @@ export default {
   'Stale: {{count}}': 'Délaissées : {{count}}',
   'Start without the banner.': 'Démarrer sans la bannière.',
   Status: 'État',
+  'Status line': "Ligne d'état",
   Stay: 'Rester',
   'Step {{n}}: Choose Background Color': 'Étape {{n}} : choisir la couleur de fond',
   'Step {{n}}: Choose Generation Method': 'Étape {{n}} : choisir la méthode de création',
@@ -936,6 +945,7 @@ export default {
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
+  'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent devra redemander avant de travailler dans {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
@@ -995,6 +1005,8 @@ export default {
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
+  'The old files are kept with the ending .bak':
+    'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1225,6 +1237,7 @@ export default {
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
   'Write the tokens of a day or month to a table':
     'Écrit les jetons d’un jour ou d’un mois dans un tableau',
+  'Write them anew as Markdown': 'Les réécrire en Markdown',
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1350,6 +1363,7 @@ export default {
   'not loaded': 'non chargé',
   'not set': 'non défini',
   'not signed in': 'non connecté',
+  nothing: 'rien',
   'npm is not available. Some features may not work.':
     'npm n’est pas disponible. Certaines fonctions peuvent manquer.',
   'npm version': 'Version de npm',
@@ -1396,6 +1410,7 @@ export default {
   'the whole answer': 'toute la réponse',
   'the work goes on': 'le travail continue',
   'the work goes on, and a warning is shown': 'le travail continue, avec un avertissement',
+  ticks: 'coche',
   today: 'aujourd’hui',
   tokens: 'jetons',
   'too many extension content changes are still pending':

@@ -131,6 +131,7 @@ export default {
   'Asking the endpoint for its models…': 'モデルの一覧を取得しています…',
   'Asking the server where to sign in…': 'サインイン先をサーバーに問い合わせています…',
   'Asking where to sign in…': 'サインイン先を確認しています…',
+  'Asks again in a week': '1 週間後に再度確認します',
   'Asks you for': '入力を求める項目',
   Auth: '認証',
   Authenticate: '認証',
@@ -208,6 +209,7 @@ export default {
   'Choose the language of the interface and of the answers': '画面と回答の言語を選ぶ',
   'Choose the model that answers, or one for side tasks':
     '回答するモデル、または補助作業用のモデルを選択',
+  'Choose what the line below the prompt shows': '入力欄の下の行に表示する内容を選びます',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
   'Clear input or cancel operation': '入力を消去、または操作を中止',
@@ -218,6 +220,7 @@ export default {
   Command: 'コマンド',
   'Command cancelled.': 'コマンドを中止しました。',
   Commands: 'コマンド',
+  'Commands written anew: {{count}}': '書き直したコマンド: {{count}}',
   Completed: '完了',
   'Compressing chat history': '会話履歴を圧縮しています',
   'Compression was not beneficial for this history size.':
@@ -576,6 +579,7 @@ export default {
   'Not available in sandbox': 'サンドボックスでは利用不可',
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
   'Not installed': '未インストール',
+  'Not now': '今はしない',
   'Not read: {{names}}': '読み込めません: {{names}}',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.':
@@ -590,6 +594,8 @@ export default {
   'Nothing to show.': '表示するものがありません。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'このコマンドが成功しなかったため、何も送信されませんでした: {{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    '現在は自作のコマンドが表示されています。保存すると置き換わります。',
   'Now working in {{folder}}': '作業フォルダー: {{folder}}',
   OS: 'OS',
   'Of this session': 'このセッション',
@@ -844,6 +850,7 @@ export default {
   'Skip what .tarnignore names.': '.tarnignore に記載のものを除外します。',
   'Skip what git ignores.': 'git が無視するものを除外します。',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{source}} の {{name}} をスキップ: {{reason}}',
+  'Some of your commands are in an older form.': '一部のコマンドが古い形式です。',
   'Some private details or long texts were left out; the file says so, too.':
     '一部の個人情報や長いテキストは省かれました。ファイルにもその旨が記されています。',
   'Something else': 'その他',
@@ -855,6 +862,7 @@ export default {
   'Stale: {{count}}': '長く未使用: {{count}}',
   'Start without the banner.': 'バナーなしで起動します。',
   Status: '状態',
+  'Status line': 'ステータス行',
   Stay: '続ける',
   'Step {{n}}: Choose Background Color': 'ステップ {{n}}: 背景色を選択',
   'Step {{n}}: Choose Generation Method': 'ステップ {{n}}: 作成方法を選択',
@@ -906,6 +914,7 @@ export default {
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
+  'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent has to ask again before it works in {{folder}}.':
     'エージェントは {{folder}} で作業する前に再び確認が必要になります。',
   'The agent has written a skill for work like this. See /skills.':
@@ -959,6 +968,7 @@ export default {
   "The model's own": 'モデルの既定値',
   'The name could not be saved.': '名前を保存できませんでした。',
   'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
+  'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The rest of this conversation is not saved: {{message}}':
@@ -1180,6 +1190,7 @@ export default {
   'Write the heap to a file for developers': '開発者向けにヒープをファイルへ書き出す',
   'Write the prompt in your editor': '自分のエディターで入力を書く',
   'Write the tokens of a day or month to a table': '1 日または 1 か月のトークンを表に書き出す',
+  'Write them anew as Markdown': 'Markdown で書き直す',
   'Write this session to a file that others can read':
     'このセッションを他の人が読めるファイルに書き出す',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1303,6 +1314,7 @@ export default {
   'not loaded': '未読み込み',
   'not set': '未設定',
   'not signed in': 'サインインしていません',
+  nothing: 'なし',
   'npm is not available. Some features may not work.':
     'npm がありません。一部の機能が動かない可能性があります。',
   'npm version': 'npm のバージョン',
@@ -1349,6 +1361,7 @@ export default {
   'the whole answer': '回答全体',
   'the work goes on': '作業は続きます',
   'the work goes on, and a warning is shown': '警告を表示して作業を続けます',
+  ticks: '選択',
   today: '今日',
   tokens: 'トークン',
   'too many extension content changes are still pending': '拡張機能の変更が多すぎてまだ保留中です',

@@ -131,6 +131,7 @@ export default {
   'Asking the endpoint for its models…': 'Perguntando pelos modelos…',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
   'Asking where to sign in…': 'Preparando a entrada…',
+  'Asks again in a week': 'Pergunta de novo daqui a uma semana',
   'Asks you for': 'Pede a você',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
@@ -212,6 +213,7 @@ export default {
     'Escolhe o idioma da interface e das respostas',
   'Choose the model that answers, or one for side tasks':
     'Escolher o modelo que responde, ou um para tarefas auxiliares',
+  'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear input or cancel operation': 'Limpar a entrada ou cancelar a operação',
@@ -222,6 +224,7 @@ export default {
   Command: 'Comando',
   'Command cancelled.': 'Comando cancelado.',
   Commands: 'Comandos',
+  'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
   Completed: 'Concluído',
   'Compressing chat history': 'A comprimir o histórico',
   'Compression was not beneficial for this history size.':
@@ -586,6 +589,7 @@ export default {
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
   'Not installed': 'Não instalado',
+  'Not now': 'Agora não',
   'Not read: {{names}}': 'Não lido: {{names}}',
   'Not used': 'Não usado',
   'Note: Uninstall permanently removes this extension.':
@@ -600,6 +604,8 @@ export default {
   'Nothing to show.': 'Nada para mostrar.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Nada foi enviado, porque este comando não teve sucesso: {{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    'Agora é mostrado um comando seu. Guardar substitui-o.',
   'Now working in {{folder}}': 'Agora trabalhando em {{folder}}',
   OS: 'Sistema operacional',
   'Of this session': 'Desta sessão',
@@ -856,6 +862,7 @@ export default {
   'Skip what .tarnignore names.': 'Pular o que .tarnignore lista.',
   'Skip what git ignores.': 'Pular o que o git ignora.',
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignorado: {{reason}}',
+  'Some of your commands are in an older form.': 'Alguns dos seus comandos têm uma forma antiga.',
   'Some private details or long texts were left out; the file says so, too.':
     'Alguns detalhes privados ou textos longos foram omitidos; o arquivo também diz isso.',
   'Something else': 'Outra coisa',
@@ -867,6 +874,7 @@ export default {
   'Stale: {{count}}': 'Sem uso: {{count}}',
   'Start without the banner.': 'Iniciar sem o banner.',
   Status: 'Estado',
+  'Status line': 'Linha de estado',
   Stay: 'Ficar',
   'Step {{n}}: Choose Background Color': 'Etapa {{n}}: escolher a cor de fundo',
   'Step {{n}}: Choose Generation Method': 'Etapa {{n}}: escolher o método de criação',
@@ -918,6 +926,7 @@ export default {
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
+  'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
   'The agent has to ask again before it works in {{folder}}.':
     'O agente terá de perguntar de novo antes de trabalhar em {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
@@ -972,6 +981,7 @@ export default {
   "The model's own": 'O padrão do modelo',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
+  'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1197,6 +1207,7 @@ export default {
   'Write the heap to a file for developers': 'Grava o heap em um arquivo para desenvolvedores',
   'Write the prompt in your editor': 'Escrever a entrada no seu editor',
   'Write the tokens of a day or month to a table': 'Grava os tokens de um dia ou mês em uma tabela',
+  'Write them anew as Markdown': 'Reescrevê-los em Markdown',
   'Write this session to a file that others can read':
     'Gravar esta sessão em um arquivo que outros possam ler',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1323,6 +1334,7 @@ export default {
   'not loaded': 'não carregado',
   'not set': 'não definido',
   'not signed in': 'não conectado',
+  nothing: 'nada',
   'npm is not available. Some features may not work.':
     'O npm não está disponível. Alguns recursos podem não funcionar.',
   'npm version': 'Versão do npm',
@@ -1369,6 +1381,7 @@ export default {
   'the whole answer': 'toda a resposta',
   'the work goes on': 'o trabalho continua',
   'the work goes on, and a warning is shown': 'o trabalho continua, com um aviso',
+  ticks: 'marca',
   today: 'hoje',
   tokens: 'tokens',
   'too many extension content changes are still pending':

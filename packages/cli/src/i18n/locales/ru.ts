@@ -129,6 +129,7 @@ export default {
   'Asking the endpoint for its models…': 'Запрос списка моделей…',
   'Asking the server where to sign in…': 'Спрашиваю сервер, где войти…',
   'Asking where to sign in…': 'Подготовка входа…',
+  'Asks again in a week': 'Спросит снова через неделю',
   'Asks you for': 'Запрашивает у вас',
   Auth: 'Вход',
   Authenticate: 'Войти',
@@ -207,6 +208,7 @@ export default {
   'Choose the language of the interface and of the answers': 'Выбрать язык интерфейса и ответов',
   'Choose the model that answers, or one for side tasks':
     'Выбрать модель для ответов или для вспомогательных задач',
+  'Choose what the line below the prompt shows': 'Выбрать, что показывает строка под вводом',
   'Claude models': 'Модели Claude',
   'Clear Authentication': 'Удалить данные входа',
   'Clear input or cancel operation': 'Очистить ввод или отменить операцию',
@@ -217,6 +219,7 @@ export default {
   Command: 'Команда',
   'Command cancelled.': 'Команда отменена.',
   Commands: 'Команды',
+  'Commands written anew: {{count}}': 'Переписано команд: {{count}}',
   Completed: 'Завершено',
   'Compressing chat history': 'Сжатие истории',
   'Compression was not beneficial for this history size.':
@@ -578,6 +581,7 @@ export default {
   'Not available in sandbox': 'Недоступно в песочнице',
   'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
   'Not installed': 'Не установлен',
+  'Not now': 'Не сейчас',
   'Not read: {{names}}': 'Не прочитано: {{names}}',
   'Not used': 'Не используется',
   'Note: Uninstall permanently removes this extension.':
@@ -592,6 +596,8 @@ export default {
   'Nothing to show.': 'Нечего показать.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Ничего не отправлено, потому что эта команда не выполнена: {{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    'Сейчас показана ваша команда. Сохранение заменит её.',
   'Now working in {{folder}}': 'Рабочая папка теперь {{folder}}',
   OS: 'ОС',
   'Of this session': 'Этой сессии',
@@ -848,6 +854,7 @@ export default {
   'Skip what .tarnignore names.': 'Пропускать указанное в .tarnignore.',
   'Skip what git ignores.': 'Пропускать то, что игнорирует git.',
   'Skipped {{name}} of {{source}}: {{reason}}': 'Пропущен {{name}} из {{source}}: {{reason}}',
+  'Some of your commands are in an older form.': 'Некоторые ваши команды в старом формате.',
   'Some private details or long texts were left out; the file says so, too.':
     'Некоторые личные данные или длинные тексты опущены; в файле об этом сказано.',
   'Something else': 'Другое',
@@ -859,6 +866,7 @@ export default {
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   'Start without the banner.': 'Запускаться без заставки.',
   Status: 'Состояние',
+  'Status line': 'Строка состояния',
   Stay: 'Остаться',
   'Step {{n}}: Choose Background Color': 'Шаг {{n}}: выберите цвет фона',
   'Step {{n}}: Choose Generation Method': 'Шаг {{n}}: выберите способ создания',
@@ -911,6 +919,7 @@ export default {
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
+  'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent has to ask again before it works in {{folder}}.':
     'Агенту снова придётся спрашивать, прежде чем работать в {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
@@ -966,6 +975,7 @@ export default {
   "The model's own": 'Как задано моделью',
   'The name could not be saved.': 'Имя не удалось сохранить.',
   'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
+  'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The rest of this conversation is not saved: {{message}}':
@@ -1190,6 +1200,7 @@ export default {
   'Write the heap to a file for developers': 'Записать кучу в файл для разработчиков',
   'Write the prompt in your editor': 'Написать запрос в своём редакторе',
   'Write the tokens of a day or month to a table': 'Записать токены за день или месяц в таблицу',
+  'Write them anew as Markdown': 'Переписать их в Markdown',
   'Write this session to a file that others can read':
     'Записать этот сеанс в файл, который смогут прочесть другие',
   'Writing a heap snapshot. The program stands still until it is done.':
@@ -1314,6 +1325,7 @@ export default {
   'not loaded': 'не загружено',
   'not set': 'не задано',
   'not signed in': 'вход не выполнен',
+  nothing: 'ничего',
   'npm is not available. Some features may not work.':
     'npm недоступен. Некоторые возможности могут не работать.',
   'npm version': 'Версия npm',
@@ -1359,6 +1371,7 @@ export default {
   'the whole answer': 'весь ответ',
   'the work goes on': 'работа продолжается',
   'the work goes on, and a warning is shown': 'работа продолжается с предупреждением',
+  ticks: 'отмечает',
   today: 'сегодня',
   tokens: 'токенов',
   'too many extension content changes are still pending':

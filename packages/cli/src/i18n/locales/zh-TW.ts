@@ -123,6 +123,7 @@ export default {
   'Asking the endpoint for its models…': '正在查詢可用模型…',
   'Asking the server where to sign in…': '正在詢問伺服器登入位址…',
   'Asking where to sign in…': '正在準備登入…',
+  'Asks again in a week': '一週後再次詢問',
   'Asks you for': '需要您提供',
   Auth: '驗證',
   Authenticate: '驗證',
@@ -195,6 +196,7 @@ export default {
   'Choose the language of the interface': '選擇介面語言',
   'Choose the language of the interface and of the answers': '選擇介面和回答的語言',
   'Choose the model that answers, or one for side tasks': '選擇回答的模型，或用於輔助工作的模型',
+  'Choose what the line below the prompt shows': '選擇輸入框下方的列顯示什麼',
   'Claude models': 'Claude 模型',
   'Clear Authentication': '清除驗證',
   'Clear input or cancel operation': '清除輸入或取消操作',
@@ -205,6 +207,7 @@ export default {
   Command: '命令',
   'Command cancelled.': '命令已取消。',
   Commands: '命令',
+  'Commands written anew: {{count}}': '已改寫的命令：{{count}}',
   Completed: '已完成',
   'Compressing chat history': '正在壓縮聊天記錄',
   'Compression was not beneficial for this history size.': '對於這種長度的記錄，壓縮沒有益處。',
@@ -542,6 +545,7 @@ export default {
   'Not available in sandbox': '沙盒中無法使用',
   'Not enough conversation context for a recap yet.': '對話內容還不足以產生回顧。',
   'Not installed': '未安裝',
+  'Not now': '暫不',
   'Not read: {{names}}': '無法讀取：{{names}}',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.': '注意：解除安裝會永久移除此擴充功能。',
@@ -555,6 +559,8 @@ export default {
   'Nothing to show.': '沒有可顯示的內容。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     '由於此命令未成功，未傳送任何內容：{{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    '目前顯示的是您的命令。儲存後將被取代。',
   'Now working in {{folder}}': '目前的工作資料夾：{{folder}}',
   OS: '作業系統',
   'Of this session': '此工作階段',
@@ -796,6 +802,7 @@ export default {
   'Skip what .tarnignore names.': '略過 .tarnignore 列出的內容。',
   'Skip what git ignores.': '略過 git 忽略的內容。',
   'Skipped {{name}} of {{source}}: {{reason}}': '已略過 {{source}} 的 {{name}}:{{reason}}',
+  'Some of your commands are in an older form.': '您的部分命令是舊格式。',
   'Some private details or long texts were left out; the file says so, too.':
     '部分私密資訊或長文字已省略；檔案中也有說明。',
   'Something else': '其他',
@@ -807,6 +814,7 @@ export default {
   'Stale: {{count}}': '久未使用：{{count}}',
   'Start without the banner.': '啟動時不顯示橫幅。',
   Status: '狀態',
+  'Status line': '狀態列',
   Stay: '留下',
   'Step {{n}}: Choose Background Color': '步驟 {{n}}:選擇背景顏色',
   'Step {{n}}: Choose Generation Method': '步驟 {{n}}:選擇產生方式',
@@ -855,6 +863,7 @@ export default {
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '無法複製位址。',
   'The address is copied.': '位址已複製。',
+  'The administrator has fixed the status line.': '管理員已固定狀態列。',
   'The agent has to ask again before it works in {{folder}}.':
     '代理在 {{folder}} 中工作前需要重新詢問。',
   'The agent has written a skill for work like this. See /skills.':
@@ -904,6 +913,7 @@ export default {
   "The model's own": '模型預設',
   'The name could not be saved.': '無法儲存名稱。',
   'The new version of "{{name}}" brings more:': '「{{name}}」的新版本會帶來更多內容：',
+  'The old files are kept with the ending .bak': '舊檔案以 .bak 結尾保留',
   'The output is binary.': '輸出是二進位資料。',
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
   'The rest of this conversation is not saved: {{message}}':
@@ -1113,6 +1123,7 @@ export default {
   'Write the heap to a file for developers': '把堆積寫入檔案供開發者分析',
   'Write the prompt in your editor': '在你的編輯器中撰寫輸入',
   'Write the tokens of a day or month to a table': '把某天或某月的權杖寫入表格',
+  'Write them anew as Markdown': '改寫為 Markdown',
   'Write this session to a file that others can read': '將此工作階段寫入他人可以閱讀的檔案',
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在寫入堆積快照。完成之前程式會暫停。',
@@ -1234,6 +1245,7 @@ export default {
   'not loaded': '未載入',
   'not set': '未設定',
   'not signed in': '未登入',
+  nothing: '無',
   'npm is not available. Some features may not work.': 'npm 無法使用。某些功能可能無法使用。',
   'npm version': 'npm 版本',
   'off in this session': '此工作階段中已關閉',
@@ -1277,6 +1289,7 @@ export default {
   'the whole answer': '整個回答',
   'the work goes on': '工作繼續',
   'the work goes on, and a warning is shown': '工作繼續，並顯示警告',
+  ticks: '勾選',
   today: '今天',
   tokens: '權杖',
   'too many extension content changes are still pending': '仍有過多擴充功能變更待處理',

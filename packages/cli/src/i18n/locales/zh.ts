@@ -122,6 +122,7 @@ export default {
   'Asking the endpoint for its models…': '正在查询可用模型…',
   'Asking the server where to sign in…': '正在询问服务器登录地址…',
   'Asking where to sign in…': '正在准备登录…',
+  'Asks again in a week': '一周后再次询问',
   'Asks you for': '需要您提供',
   Auth: '认证',
   Authenticate: '认证',
@@ -193,6 +194,7 @@ export default {
   'Choose the language of the interface': '选择界面语言',
   'Choose the language of the interface and of the answers': '选择界面和回答的语言',
   'Choose the model that answers, or one for side tasks': '选择回答的模型，或用于辅助任务的模型',
+  'Choose what the line below the prompt shows': '选择输入框下方的行显示什么',
   'Claude models': 'Claude 模型',
   'Clear Authentication': '清除认证',
   'Clear input or cancel operation': '清除输入或取消操作',
@@ -203,6 +205,7 @@ export default {
   Command: '命令',
   'Command cancelled.': '命令已取消。',
   Commands: '命令',
+  'Commands written anew: {{count}}': '已改写的命令：{{count}}',
   Completed: '已完成',
   'Compressing chat history': '正在压缩聊天记录',
   'Compression was not beneficial for this history size.': '对于这种长度的记录，压缩没有益处。',
@@ -540,6 +543,7 @@ export default {
   'Not available in sandbox': '沙盒中不可用',
   'Not enough conversation context for a recap yet.': '对话内容还不足以生成回顾。',
   'Not installed': '未安装',
+  'Not now': '暂不',
   'Not read: {{names}}': '未能读取：{{names}}',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.': '注意：卸载会永久删除此扩展。',
@@ -553,6 +557,8 @@ export default {
   'Nothing to show.': '没有可显示的内容。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     '由于此命令未成功，未发送任何内容：{{command}}',
+  'Now a command of yours is shown. Saving takes its place.':
+    '当前显示的是您的命令。保存后将被替换。',
   'Now working in {{folder}}': '当前工作文件夹：{{folder}}',
   OS: '操作系统',
   'Of this session': '本次会话',
@@ -792,6 +798,7 @@ export default {
   'Skip what .tarnignore names.': '跳过 .tarnignore 列出的内容。',
   'Skip what git ignores.': '跳过 git 忽略的内容。',
   'Skipped {{name}} of {{source}}: {{reason}}': '已跳过 {{source}} 的 {{name}}:{{reason}}',
+  'Some of your commands are in an older form.': '您的部分命令是旧格式。',
   'Some private details or long texts were left out; the file says so, too.':
     '部分私密信息或长文本已省略；文件中也有说明。',
   'Something else': '其他',
@@ -803,6 +810,7 @@ export default {
   'Stale: {{count}}': '久未使用：{{count}}',
   'Start without the banner.': '启动时不显示横幅。',
   Status: '状态',
+  'Status line': '状态行',
   Stay: '留下',
   'Step {{n}}: Choose Background Color': '步骤 {{n}}:选择背景颜色',
   'Step {{n}}: Choose Generation Method': '步骤 {{n}}:选择生成方式',
@@ -851,6 +859,7 @@ export default {
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '无法复制地址。',
   'The address is copied.': '地址已复制。',
+  'The administrator has fixed the status line.': '管理员已固定状态行。',
   'The agent has to ask again before it works in {{folder}}.':
     '代理在 {{folder}} 中工作前需要重新询问。',
   'The agent has written a skill for work like this. See /skills.':
@@ -900,6 +909,7 @@ export default {
   "The model's own": '模型默认',
   'The name could not be saved.': '无法保存名称。',
   'The new version of "{{name}}" brings more:': '“{{name}}”的新版本会带来更多内容：',
+  'The old files are kept with the ending .bak': '旧文件以 .bak 结尾保留',
   'The output is binary.': '输出是二进制数据。',
   'The project does not name this server any more.': '项目中已不再有此服务器。',
   'The rest of this conversation is not saved: {{message}}':
@@ -1109,6 +1119,7 @@ export default {
   'Write the heap to a file for developers': '把堆写入文件供开发者分析',
   'Write the prompt in your editor': '在你的编辑器中撰写输入',
   'Write the tokens of a day or month to a table': '把某天或某月的令牌写入表格',
+  'Write them anew as Markdown': '改写为 Markdown',
   'Write this session to a file that others can read': '将此会话写入他人可以阅读的文件',
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在写入堆快照。完成之前程序会暂停。',
@@ -1230,6 +1241,7 @@ export default {
   'not loaded': '未加载',
   'not set': '未设置',
   'not signed in': '未登录',
+  nothing: '无',
   'npm is not available. Some features may not work.': 'npm 不可用。某些功能可能无法使用。',
   'npm version': 'npm 版本',
   'off in this session': '本次会话中已关闭',
@@ -1273,6 +1285,7 @@ export default {
   'the whole answer': '整个回答',
   'the work goes on': '工作继续',
   'the work goes on, and a warning is shown': '工作继续，并显示警告',
+  ticks: '勾选',
   today: '今天',
   tokens: '令牌',
   'too many extension content changes are still pending': '仍有过多扩展内容更改待处理',

@@ -37,6 +37,8 @@ export interface DialogParameters {
   'delete-sessions': undefined;
   mcp: undefined;
   stats: undefined;
+  statusline: undefined;
+  'command-migration': { tomlFiles: ReadonlyArray<{ scope: string; path: string }> };
   'welcome-back': { summary: FoundSummary };
   extensions: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */

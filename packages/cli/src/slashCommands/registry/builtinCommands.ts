@@ -563,6 +563,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     ],
   },
   {
+    name: 'statusline',
+    description: 'Choose what the line below the prompt shows',
+    supportedModes: ['interactive'],
+    canRunDuringStreaming: true,
+    load: async () => async () => ({ type: 'dialog', dialog: 'statusline' }),
+  },
+  {
     name: 'summary',
     description: 'Keep the state of the work in a file',
     argumentHint: '[file]',

@@ -60,7 +60,7 @@ export function followFooterFacts(session: InterfaceSession): {
   return { state, stop: () => releases.forEach(release => void release()) };
 }
 
-function readFacts(config: Config): FooterFacts {
+export function readFacts(config: Config): FooterFacts {
   const statuses = [...getAllMCPServerStatuses().values()];
   const known = new Set(Object.keys(config.getMcpServers()));
   return {

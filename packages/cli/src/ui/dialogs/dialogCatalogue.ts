@@ -42,6 +42,12 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   resume: async () => ({ default: (await import('./sessions/ResumeDialog.tsx')).ResumeDialog }),
   rewind: async () => ({ default: (await import('./rewind/RewindDialog.tsx')).RewindDialog }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),
+  'command-migration': async () => ({
+    default: (await import('./small/CommandMigrationDialog.tsx')).CommandMigrationDialog,
+  }),
+  statusline: async () => ({
+    default: (await import('./settings/StatusLineEditor.tsx')).StatusLineEditor,
+  }),
   stats: async () => ({ default: (await import('./stats/StatsDialog.tsx')).StatsDialog }),
   'welcome-back': async () => ({
     default: (await import('./welcomeBack/WelcomeBackDialog.tsx')).WelcomeBackDialog,

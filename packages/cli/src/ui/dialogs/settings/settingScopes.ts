@@ -6,6 +6,18 @@ export interface ScopeItem {
   value: SettingScope;
 }
 
+/** Whose status line counts. */
+export function getEffectiveStatusLineScope(
+  settings: Pick<LoadedSettings, 'isTrusted' | 'forScope'>,
+): SettingScope {
+  const holds = (scope: SettingScope) =>
+    settings.forScope(scope).settings.ui?.statusLine !== undefined;
+  if (holds(SettingScope.System)) return SettingScope.System;
+  return settings.isTrusted && holds(SettingScope.Workspace)
+    ? SettingScope.Workspace
+    : SettingScope.User;
+}
+
 /** Where a user may save a setting so that it counts. */
 export function getScopeItems(
   settings: Pick<LoadedSettings, 'isTrusted' | 'workspaceSettingsActive'>,

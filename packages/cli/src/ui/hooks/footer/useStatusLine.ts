@@ -11,13 +11,16 @@ import {
 import type { FooterFacts } from '../../conversation/footerFacts.ts';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 
-interface StatusLineOptions {
+interface StatusLineSources {
   session: InterfaceSession;
-  isReady: boolean;
   facts: FooterFacts;
   folder: string;
   branch: string | undefined;
   streamingState: string;
+}
+
+interface StatusLineOptions extends StatusLineSources {
+  isReady: boolean;
 }
 
 export interface StatusLine {
@@ -31,7 +34,7 @@ export function useStatusLine(options: StatusLineOptions): StatusLine {
   const { session, isReady } = options;
   const { settings } = session.starting;
   const config = getStatusLineConfig(settings.merged.ui?.statusLine);
-  const data = readData(options);
+  const data = getPreviewData(options);
   const [line, setLine] = useState<string>();
   const command = config?.type === 'command' && isReady ? config.command : undefined;
   const isColored = config?.type === 'command' && config.respectUserColors === true;
@@ -71,13 +74,14 @@ export function useStatusLine(options: StatusLineOptions): StatusLine {
   return { config, items: config ? showPresetItems(config.items, data) : [] };
 }
 
-function readData({
+/** What the presets can show of the running session. */
+export function getPreviewData({
   session,
   facts,
   folder,
   branch,
   streamingState,
-}: StatusLineOptions): StatusLineData {
+}: StatusLineSources): StatusLineData {
   const { config } = session.starting;
   const metrics = uiTelemetryService.getMetrics();
   const { reasoning } = config.getContentGeneratorConfig() ?? {};
