@@ -16,6 +16,7 @@ import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
+import { useUpdateNotices } from './hooks/app/useUpdateNotices.ts';
 import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
@@ -169,6 +170,20 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       follow().catch(error => logger.warn('Sign-ins are not shown:', error));
       return () => ended.abort();
     }, [isReady, session]),
+
+  housekeeping: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      const { config, settings } = session.starting;
+      const schedule = import('../housekeeping/housekeepingSchedule.ts').then(
+        ({ startHousekeeping }) => startHousekeeping(config, settings),
+      );
+      schedule.catch(error => logger.warn('Old files stay for now:', error));
+      return () => void schedule.then(stop => stop()).catch(() => {});
+    }, [isReady, session]),
+
+  updates: ({ isReady, session, streamingState }) =>
+    useUpdateNotices(session, isReady, streamingState === 'idle'),
 
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {

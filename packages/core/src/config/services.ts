@@ -77,7 +77,3 @@ export interface ArenaManager {
   cleanup(): Promise<void>;
   cleanupRuntime(): Promise<void>;
 }
-
-export interface TelemetryExporter {
-  shutdown(): Promise<void>;
-}

@@ -55,6 +55,8 @@ export default {
   'Are you sure you want to delete agent "{{name}}"?':
     "Segur que vols esborrar l'agent «{{name}}»?",
   'As answered': 'Tal com arriben',
+  'Ask again tomorrow.': 'Torna-ho a preguntar demà.',
+  'Ask again when there is a newer one.': "Torna-ho a preguntar quan n'hi hagi una de més nova.",
   'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
@@ -180,6 +182,7 @@ export default {
   'Keep it and leave': "Conserva'l i surt",
   Kelvo: 'Kelvo',
   Keys: 'Tecles',
+  Later: 'Més tard',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
@@ -225,6 +228,7 @@ export default {
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
+  'Not this version': 'Aquesta versió no',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
@@ -339,6 +343,8 @@ export default {
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} està disponible. Aquesta és la {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
@@ -348,6 +354,7 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
+  'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'The folder can only be changed when the agent is not working.':
     'La carpeta només es pot canviar quan l’agent no treballa.',
@@ -399,6 +406,7 @@ export default {
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
+  'Update now': 'Actualitza ara',
   Usage: 'Ús',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
@@ -480,6 +488,9 @@ export default {
   opens: 'obre',
   'plan mode': 'mode de planificació',
   refused: 'rebutjat',
+  'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
+  'registry error': 'error del registre',
+  'registry unreachable': 'no es pot accedir al registre',
   running: 'en execució',
   searches: 'cerca',
   'shows the change': 'mostra el canvi',

@@ -54,6 +54,8 @@ export default {
   Approve: 'Genehmigen',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
   'As answered': 'Wie geliefert',
+  'Ask again tomorrow.': 'Morgen wieder fragen.',
+  'Ask again when there is a newer one.': 'Erst wieder fragen, wenn es eine neuere gibt.',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
@@ -181,6 +183,7 @@ export default {
   'Keep it and leave': 'Behalten und gehen',
   Kelvo: 'Kelvo',
   Keys: 'Tasten',
+  Later: 'Später',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
@@ -225,6 +228,7 @@ export default {
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
+  'Not this version': 'Diese Version nicht',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -339,6 +343,8 @@ export default {
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} ist verfügbar. Dies ist {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
@@ -348,6 +354,7 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
+  'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
@@ -398,6 +405,7 @@ export default {
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
+  'Update now': 'Jetzt aktualisieren',
   Usage: 'Aufruf',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
@@ -479,6 +487,10 @@ export default {
   opens: 'öffnet',
   'plan mode': 'Planmodus',
   refused: 'abgelehnt',
+  'registry did not respond within {{seconds}}s':
+    'die Registry hat nicht innerhalb von {{seconds}} s geantwortet',
+  'registry error': 'Fehler der Registry',
+  'registry unreachable': 'Registry nicht erreichbar',
   running: 'läuft',
   searches: 'sucht',
   'shows the change': 'zeigt die Änderung',

@@ -53,6 +53,8 @@ export default {
   'Are you sure you want to delete agent "{{name}}"?':
     'Are you sure you want to delete agent "{{name}}"?',
   'As answered': 'As answered',
+  'Ask again tomorrow.': 'Ask again tomorrow.',
+  'Ask again when there is a newer one.': 'Ask again when there is a newer one.',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
@@ -177,6 +179,7 @@ export default {
   'Keep it and leave': 'Keep it and leave',
   Kelvo: 'Kelvo',
   Keys: 'Keys',
+  Later: 'Later',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
@@ -220,6 +223,7 @@ export default {
   'No, and say what to do instead (esc)': 'No, and say what to do instead (esc)',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
+  'Not this version': 'Not this version',
   'Nothing fits the search.': 'Nothing fits the search.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing runs in the background.': 'Nothing runs in the background.',
@@ -332,6 +336,8 @@ export default {
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} is available. This is {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
@@ -341,6 +347,7 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
+  'The conversation goes on in the new version.': 'The conversation goes on in the new version.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
   'The folder can only be changed when the agent is not working.':
     'The folder can only be changed when the agent is not working.',
@@ -390,6 +397,7 @@ export default {
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Update now': 'Update now',
   Usage: 'Usage',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
@@ -467,6 +475,9 @@ export default {
   opens: 'opens',
   'plan mode': 'plan mode',
   refused: 'refused',
+  'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',
+  'registry error': 'registry error',
+  'registry unreachable': 'registry unreachable',
   running: 'running',
   searches: 'searches',
   'shows the change': 'shows the change',

@@ -56,6 +56,9 @@ export default {
   'Are you sure you want to delete agent "{{name}}"?':
     "Voulez-vous vraiment supprimer l'agent « {{name}} » ?",
   'As answered': "Dans l'ordre reçu",
+  'Ask again tomorrow.': 'Demander à nouveau demain.',
+  'Ask again when there is a newer one.':
+    "Demander à nouveau lorsqu'il y en aura une plus récente.",
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
@@ -182,6 +185,7 @@ export default {
   'Keep it and leave': 'Le garder et quitter',
   Kelvo: 'Kelvo',
   Keys: 'Touches',
+  Later: 'Plus tard',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
@@ -226,6 +230,7 @@ export default {
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
+  'Not this version': 'Pas cette version',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -339,6 +344,8 @@ export default {
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} est disponible. Version actuelle : {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
@@ -348,6 +355,8 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
+  'The conversation goes on in the new version.':
+    'La conversation se poursuit dans la nouvelle version.',
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The folder can only be changed when the agent is not working.':
     'Le dossier ne peut être changé que lorsque l’agent ne travaille pas.',
@@ -399,6 +408,7 @@ export default {
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
+  'Update now': 'Mettre à jour maintenant',
   Usage: 'Utilisation',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
@@ -480,6 +490,9 @@ export default {
   opens: 'ouvre',
   'plan mode': 'mode plan',
   refused: 'refusé',
+  'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",
+  'registry error': 'erreur du registre',
+  'registry unreachable': 'registre injoignable',
   running: 'en cours',
   searches: 'recherche',
   'shows the change': 'montre la modification',

@@ -53,6 +53,8 @@ export default {
   Approve: '承認',
   'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
   'As answered': '応答の順',
+  'Ask again tomorrow.': '明日もう一度確認します。',
+  'Ask again when there is a newer one.': 'さらに新しいバージョンが出たら確認します。',
   'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
   'Asking the server where to sign in…': 'サインイン先をサーバーに問い合わせています…',
@@ -177,6 +179,7 @@ export default {
   'Keep it and leave': '残して終了',
   Kelvo: 'Kelvo',
   Keys: 'キー',
+  Later: '後で',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -219,6 +222,7 @@ export default {
   'No tool servers are configured.': 'ツールサーバーは設定されていません。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
+  'Not this version': 'このバージョンは不要',
   'Nothing fits the search.': '検索に一致するものがありません。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
@@ -331,6 +335,8 @@ export default {
     'Claude Code と Claude Desktop のツールサーバーを取り込む',
   'Take something out of the memory': 'メモリから項目を取り除く',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} が利用できます。現在は {{current}} です。',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
@@ -340,6 +346,7 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
+  'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'The folder can only be changed when the agent is not working.':
     'フォルダーはエージェントの作業中には変更できません。',
@@ -389,6 +396,7 @@ export default {
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
+  'Update now': '今すぐ更新',
   Usage: '使い方',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
   'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
@@ -468,6 +476,10 @@ export default {
   opens: '開く',
   'plan mode': '計画モード',
   refused: '却下',
+  'registry did not respond within {{seconds}}s':
+    'レジストリが {{seconds}} 秒以内に応答しませんでした',
+  'registry error': 'レジストリのエラー',
+  'registry unreachable': 'レジストリに接続できません',
   running: '実行中',
   searches: '検索',
   'shows the change': '変更を表示',

@@ -54,6 +54,8 @@ export default {
   Approve: 'Aprovar',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
   'As answered': 'Na ordem recebida',
+  'Ask again tomorrow.': 'Perguntar novamente amanhã.',
+  'Ask again when there is a newer one.': 'Perguntar novamente quando houver uma mais recente.',
   'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
@@ -180,6 +182,7 @@ export default {
   'Keep it and leave': 'Manter e sair',
   Kelvo: 'Kelvo',
   Keys: 'Teclas',
+  Later: 'Mais tarde',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
@@ -224,6 +227,7 @@ export default {
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
+  'Not this version': 'Não esta versão',
   'Nothing fits the search.': 'Nada corresponde à busca.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
@@ -337,6 +341,8 @@ export default {
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
   'Tarn Code': 'Tarn Code',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'O Tarn Code {{latest}} está disponível. Esta é a versão {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
@@ -346,6 +352,7 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
+  'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'The folder can only be changed when the agent is not working.':
     'A pasta só pode ser trocada quando o agente não está trabalhando.',
@@ -396,6 +403,7 @@ export default {
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
+  'Update now': 'Atualizar agora',
   Usage: 'Uso',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
@@ -476,6 +484,9 @@ export default {
   opens: 'abre',
   'plan mode': 'modo de planejamento',
   refused: 'recusado',
+  'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
+  'registry error': 'erro do registro',
+  'registry unreachable': 'registro inacessível',
   running: 'em execução',
   searches: 'busca',
   'shows the change': 'mostra a alteração',

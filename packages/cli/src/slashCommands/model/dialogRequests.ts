@@ -18,6 +18,8 @@ export interface DialogParameters {
   mcp: undefined;
   /** Servers of the project about which the user has not decided, as its files describe them. */
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
+  /** Opens by itself when there is a newer version. */
+  update: { current: string; latest: string };
 }
 
 export type DialogName = keyof DialogParameters;

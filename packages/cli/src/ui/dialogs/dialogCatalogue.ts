@@ -22,4 +22,5 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   projectServers: async () => ({
     default: (await import('./mcp/ProjectServersDialog.tsx')).ProjectServersDialog,
   }),
+  update: async () => ({ default: (await import('./update/UpdateDialog.tsx')).UpdateDialog }),
 };

@@ -1,4 +1,5 @@
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
+import { getTraceEnvironment } from '../../runtime/childTraceContext.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
 import { readSessionModel } from '../../runtime/sessionModels.ts';
 import { openRegularFileSync } from '../../utils/files/regularFile.ts';
@@ -22,6 +23,7 @@ export function buildShellEnvironment(
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,
     }),
+    ...getTraceEnvironment(),
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
 }
