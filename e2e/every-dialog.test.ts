@@ -37,6 +37,7 @@ const OPENERS: Record<DialogName, string | undefined> = {
   stats: '/stats',
   statusline: '/statusline',
   'command-migration': undefined,
+  update: undefined,
   extensions: '/extensions',
   'welcome-back': undefined,
   background_tasks: '/tasks',

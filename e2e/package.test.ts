@@ -31,7 +31,15 @@ test('the packed program needs nothing from this workspace', () => {
   expect(help).toContain('--version');
 
   // Every start keeps the compiled program for the next, which must survive a damaged disk.
-  const kept = join(folder, 'installed', 'node_modules', 'tarn-code', 'dist', 'compiled');
+  const kept = join(
+    folder,
+    'installed',
+    'node_modules',
+    '@tarn-code',
+    'tarn-code',
+    'dist',
+    'compiled',
+  );
   const files = () => readdirSync(kept).map(name => join(kept, name));
   expect(files()).not.toEqual([]);
   for (const file of files()) {

@@ -2,11 +2,20 @@
 // larger work costs.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { pathToFileURL } from 'node:url';
 import { recordLongSession } from './benchSession.mjs';
 import {
   createExtensions,
@@ -96,6 +105,7 @@ for (const [name, text] of Object.entries(createExtensions())) {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);
 }
+runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 const env = {
   ...process.env,
   HOME: home,
@@ -149,6 +159,25 @@ try {
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}
+
+/** Gives a launcher that starts a version which an update has put beside it. */
+async function installUpdated() {
+  const source = await bundleScript('packages/cli/src/updates/managedInstallation.ts');
+  /** @type {typeof import('../packages/cli/src/updates/managedInstallation.ts')} */
+  const installation = await import(pathToFileURL(source).href);
+  const launcher = join(home, 'launcher');
+  cpSync(dirname(tarn), launcher, { recursive: true });
+  const bootstrap = join(launcher, 'index.js');
+  const { version: baseVersion } = JSON.parse(readFileSync(join(launcher, 'package.json'), 'utf8'));
+  const updateRoot = installation.getUpdateRoot(join(home, '.tarn'));
+  const launcherRoot = installation.getLauncherRoot(updateRoot, bootstrap);
+  const folder = installation.getVersionFolder(launcherRoot, '99.0.0');
+  cpSync(dirname(tarn), installation.getPackageFolder(folder), { recursive: true });
+  const bootstrapCtimeMs = statSync(bootstrap).ctimeMs;
+  const record = { version: '99.0.0', bootstrap, baseVersion, bootstrapCtimeMs };
+  writeFileSync(installation.getActiveRecordPath(launcherRoot), JSON.stringify(record));
+  return bootstrap;
 }
 
 /**

@@ -1,32 +1,98 @@
 #!/usr/bin/env node
-// The published `index.js`: settles what the whole program depends on, then starts it.
+// The published `index.js`: settles what the whole program depends on, then starts it. That may be a
+// newer version, which an update has put beside this one.
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import {
+  findActivePackage,
+  findInstalledPackage,
+  getBootstrapPath,
+  getLauncherRoot,
+  getUpdateRoot,
+  noteRunningVersion,
+  setBootstrapPath,
+} from '../packages/cli/src/updates/managedInstallation.ts';
 import { getCliVersion } from '../packages/cli/src/utils/version.ts';
 import { getManagedNpmPin } from './managedInstallPin.ts';
-import { preResolveTarnHome } from './tarnHome.ts';
+import { preResolveTarnHome, resolveTarnHome } from './tarnHome.ts';
 
-const [argument, ...otherArguments] = process.argv.slice(2);
-if ((argument === '--version' || argument === '-v') && otherArguments.length === 0) {
-  // Scripts and editors ask this often, and loading anything more would take longer than the answer.
+/** Loads this version and gives what runs it. Called by the launcher of an older one, too. */
+export async function loadProgram(): Promise<() => Promise<void>> {
+  const { loadChunk } = await import('./build/chunkLoader.ts');
+  const { runCliEntryPoint } = loadChunk('#cli/cli') as typeof import('../packages/cli/src/cli.ts');
+  return runCliEntryPoint;
+}
+
+const ownPath = fileURLToPath(import.meta.url);
+// Else the launcher that loads this file does the rest.
+if (getBootstrapPath() === undefined) {
+  setBootstrapPath(ownPath);
+  start();
+}
+
+function start(): void {
+  preResolveTarnHome();
+  const managed = chooseVersion();
+  const [argument, ...otherArguments] = process.argv.slice(2);
+  if ((argument === '--version' || argument === '-v') && otherArguments.length === 0) {
+    printVersion(managed?.version ?? getCliVersion());
+  } else {
+    void runVersion(managed);
+  }
+}
+
+interface ManagedVersion {
+  version: string;
+  folder: string;
+  launcherRoot: string;
+}
+
+/** All processes that this one starts run the same version, whatever is installed meanwhile. */
+function chooseVersion(): ManagedVersion | undefined {
+  const pin = getManagedNpmPin(ownPath);
+  const updateRoot = pin?.updateRoot ?? getUpdateRoot(resolveTarnHome());
+  const launcherRoot = getLauncherRoot(updateRoot, ownPath);
+  const found = pin
+    ? pin.version !== null && findInstalledPackage(launcherRoot, pin.version)
+    : findActivePackage(launcherRoot, ownPath, getCliVersion());
+  const version = found ? found.version : null;
+  process.env['TARN_CODE_MANAGED_NPM_PIN'] = JSON.stringify({
+    ...{ bootstrap: ownPath, updateRoot, version },
+  });
+  return found ? { ...found, launcherRoot } : undefined;
+}
+
+/** Scripts and editors ask this often, and loading anything more would take longer than the answer. */
+function printVersion(version: string): void {
   process.stdout.on('error', (error: NodeJS.ErrnoException) => {
     // A reader that has left has what it wanted; a full disk has not.
     if (error.code !== 'EPIPE') process.exitCode = 1;
   });
-  process.stdout.write(`${getCliVersion()}\n`);
-} else {
-  void start();
+  process.stdout.write(`${version}\n`);
 }
 
-async function start(): Promise<void> {
-  preResolveTarnHome();
-  const pin = getManagedNpmPin(fileURLToPath(import.meta.url));
-  // This copy can't start another installation. Whoever asked for one should learn what runs instead.
-  if (pin?.version && process.env['DEBUG']) {
-    process.stderr.write(
-      `tarn ${pin.version} is pinned below ${pin.updateRoot}, but not started.\n`,
+async function runVersion(managed: ManagedVersion | undefined): Promise<void> {
+  const run = (managed && (await loadManaged(managed))) ?? (await loadProgram());
+  await run();
+}
+
+async function loadManaged({
+  version,
+  folder,
+  launcherRoot,
+}: ManagedVersion): Promise<(() => Promise<void>) | undefined> {
+  try {
+    noteRunningVersion(launcherRoot, version);
+    const other: { loadProgram: typeof loadProgram } = createRequire(ownPath)(
+      join(folder, 'index.js'),
     );
+    return await other.loadProgram();
+  } catch (error) {
+    const reason = error instanceof Error ? error.message.split('\n', 1)[0] : String(error);
+    process.stderr.write(
+      `Version ${version} can't be started (${reason}). This is version ${getCliVersion()}.\n`,
+    );
+    return undefined;
   }
-  const { loadChunk } = await import('./build/chunkLoader.ts');
-  const { runCliEntryPoint } = loadChunk('#cli/cli') as typeof import('../packages/cli/src/cli.ts');
-  await runCliEntryPoint();
 }

@@ -3,14 +3,13 @@
  * into the file at each start, and ends with the code as often as it is told, then with 0.
  */
 import { appendFileSync, readFileSync } from 'node:fs';
+import { relaunchOnExitCode, runProgramAgain } from '@tarn-code/cli/entry/relaunch';
 import {
   exitForRelaunch,
   followWaitingParent,
   RELAUNCH_EXIT_CODE,
-  relaunchOnExitCode,
-  runProgramAgain,
   UPDATE_RELAUNCH_EXIT_CODE,
-} from '@tarn-code/cli/entry/relaunch';
+} from '@tarn-code/cli/runtime/waitingParent';
 
 const [file = '', code, times] = process.argv.slice(2);
 if (process.env['TARN_CODE_NO_RELAUNCH'] === undefined) {

@@ -43,9 +43,10 @@ export async function buildWhenNeeded() {
   const record = join(projectRoot, 'build', 'package.json');
   const { version } = readManifest('packages/cli/package.json');
   const commit = commitId();
+  const channel = process.env.TARN_RELEASE_CHANNEL;
   const texts = await listShippedTexts();
   // A new text is noticed by its name.
-  const settings = [version, commit, ...texts.map(({ source }) => source)].join(' ');
+  const settings = [version, commit, channel, ...texts.map(({ source }) => source)].join(' ');
   if (isFresh(record, settings)) return;
 
   const startedAt = Date.now();
@@ -82,7 +83,7 @@ export async function buildWhenNeeded() {
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
-  writePackage(version, outputs);
+  writePackage(version, channel, outputs);
 
   copyRipgrep();
 
@@ -126,9 +127,11 @@ async function startBundler() {
 
 /**
  * @param {string} version
+ * @param {string | undefined} releaseChannel set for a release: "latest" or "nightly". Only such
+ *   a program looks for newer versions.
  * @param {{ path: string, contents: Uint8Array }[]} outputs
  */
-function writePackage(version, outputs) {
+function writePackage(version, releaseChannel, outputs) {
   const entryPaths = ['dist/cli.js', 'index.js'].map(name => join(packageFolder, name));
   // Entries last: whoever starts the program at this moment finds the chunks that they name.
   outputs.sort((a, b) => entryPaths.indexOf(a.path) - entryPaths.indexOf(b.path));
@@ -141,13 +144,15 @@ function writePackage(version, outputs) {
     path.slice(packageFolder.length + 1).replaceAll('\\', '/'),
   );
   const manifest = {
-    name: 'tarn-code',
+    name: '@tarn-code/tarn-code',
     version,
     description: 'An AI coding agent for the terminal',
     type: 'commonjs',
     bin: { tarn: 'index.js' },
     files,
     engines: readManifest('package.json').engines,
+    // The program itself is mounted into the container: the image has Node.js and git.
+    config: { sandboxImageUri: 'node:22', releaseChannel },
     optionalDependencies: packagesOutsideBundles(),
   };
   replaceFile(join(packageFolder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);

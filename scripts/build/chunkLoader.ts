@@ -84,7 +84,7 @@ async function importChunk(name: string): Promise<unknown> {
 }
 
 function readProgramFile(name: string): ProgramFile {
-  const isShared = name === 'engine' || name === 'interface';
+  const isShared = ['engine', 'interface', 'telemetry'].includes(name);
   const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
   const source = readSource(path);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));

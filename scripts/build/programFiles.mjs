@@ -50,7 +50,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
   const id = hash.digest('hex').slice(0, 8);
   const folder = dirname(outputFiles[0]?.path ?? '');
   return contents.map(({ file, text }) => ({
-    path: join(folder, `${file === ENGINE || file === INTERFACE ? `${file}-${id}` : file}.js`),
+    path: join(folder, `${SHARED.includes(file) ? `${file}-${id}` : file}.js`),
     contents: Buffer.from(file === START ? `/*${id}*/${text}` : text),
   }));
 }
@@ -127,6 +127,10 @@ const HEAD = 'function (exports, require, module, importChunk, programUrl) { "us
 const START = 'cli';
 const ENGINE = 'engine';
 const INTERFACE = 'interface';
+const TELEMETRY = 'telemetry';
+
+/** Their names differ from build to build. */
+const SHARED = [ENGINE, INTERFACE, TELEMETRY];
 
 /** Loaded by every run: by the parent that only waits, and by those that end after some words. */
 const STARTING = [
@@ -171,7 +175,11 @@ function chooseFiles({ outputs }) {
     const isLibrary = Object.keys(inputs).every(source => source.includes('node_modules/'));
     if (starting.has(path)) return START;
     if (draws(path)) return INTERFACE;
-    return isLibrary && bytes > LARGE_LIBRARY_BYTES ? basename(path, '.js') : ENGINE;
+    const isLarge = bytes > LARGE_LIBRARY_BYTES;
+    // Most users have no collector, so this is kept apart, also where files of ours belong to it.
+    const isExport = Object.keys(inputs).some(source => source.includes('/@opentelemetry/'));
+    if (isExport && !isLarge) return TELEMETRY;
+    return (isLibrary || isExport) && isLarge ? basename(path, '.js') : ENGINE;
   };
   return new Map(paths.map(path => [basename(path, '.js'), choose(path)]));
 }

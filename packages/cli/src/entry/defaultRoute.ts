@@ -1,12 +1,18 @@
 // Imports next to nothing at once: the parent that only waits for its child runs this file too.
 import { findSubcommand } from '../config/options/subcommands.ts';
+import {
+  followWaitingParent,
+  isUpdatedByHost,
+  type RelaunchWish,
+} from '../runtime/waitingParent.ts';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { argvSafeForFastPath, firstPositionalArg, hasFlag } from './bootstrapRoute.ts';
 import {
-  followWaitingParent,
   getHeapRelaunchArgs,
+  type RelaunchOptions,
   relaunchOnExitCode,
   runProgramAgain,
+  runToEnd,
 } from './relaunch.ts';
 import { isSandboxWanted } from './sandboxChoice.ts';
 
@@ -18,7 +24,7 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
 
   if (!subcommand && !wantsHelp && !getsMemoryOtherwise(argv)) {
     const heapArguments = getHeapRelaunchArgs(isDebug);
-    if (heapArguments.length > 0) await relaunchOnExitCode(() => runProgramAgain(heapArguments));
+    if (heapArguments.length > 0) await runInChild(heapArguments);
   }
   followWaitingParent();
 
@@ -53,6 +59,27 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
   }
   const { runSession } = await import('./runSession.ts');
   await runSession(argv, isDebug);
+}
+
+/** The child does the work. Between two of its starts this process may put a newer version in place. */
+function runInChild(heapArguments: readonly string[]): Promise<never> {
+  let wish: RelaunchWish | undefined;
+  const run = (programArguments?: readonly string[]) => {
+    wish = undefined;
+    const onWish = (told: RelaunchWish) => {
+      wish = told;
+    };
+    return runProgramAgain(heapArguments, { programArguments, onWish });
+  };
+  const options: RelaunchOptions = {
+    onUpdateRelaunch: async () => {
+      const { updateBeforeRelaunch } = await import('../updates/updateBeforeRelaunch.ts');
+      return updateBeforeRelaunch(wish, programArguments =>
+        runToEnd(() => run(programArguments), options),
+      );
+    },
+  };
+  return relaunchOnExitCode(run, isUpdatedByHost() ? {} : options);
 }
 
 /** What is typed from now on is for the interface. In doubt the terminal is left as it is. */

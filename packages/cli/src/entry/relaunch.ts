@@ -9,11 +9,12 @@ import {
   writeStderrLine,
   writeStderrLineSafe,
 } from '@tarn-code/core/utils/process/standardStreams';
-
-/** The child asks to be started again. */
-export const RELAUNCH_EXIT_CODE = 90;
-/** The child asks to be started again after an update. */
-export const UPDATE_RELAUNCH_EXIT_CODE = 91;
+import {
+  NO_RELAUNCH_VARIABLE,
+  RELAUNCH_EXIT_CODE,
+  type RelaunchWish,
+  UPDATE_RELAUNCH_EXIT_CODE,
+} from '../runtime/waitingParent.ts';
 
 export interface RelaunchOptions {
   /** Updates the program and gives the exit code to end with. */
@@ -23,19 +24,26 @@ export interface RelaunchOptions {
 /** Runs the child until it no longer asks for another start, and ends as it has ended. */
 export async function relaunchOnExitCode(
   runner: () => Promise<number>,
-  { onUpdateRelaunch }: RelaunchOptions = {},
+  options: RelaunchOptions = {},
 ): Promise<never> {
   try {
-    let code = await runner();
-    while (code === RELAUNCH_EXIT_CODE) code = await runner();
-    if (code === UPDATE_RELAUNCH_EXIT_CODE && onUpdateRelaunch) code = await onUpdateRelaunch(true);
-    return await exitWith(code);
+    return await exitWith(await runToEnd(runner, options));
   } catch (error) {
     process.stdin.resume();
     writeStderrLineSafe('Fatal error: Failed to relaunch the CLI process.');
     writeStderrLineSafe(error instanceof Error ? error.message : String(error));
     return exitWith(1);
   }
+}
+
+/** Gives the exit code of the last start. */
+export async function runToEnd(
+  runner: () => Promise<number>,
+  { onUpdateRelaunch }: RelaunchOptions,
+): Promise<number> {
+  let code = await runner();
+  while (code === RELAUNCH_EXIT_CODE) code = await runner();
+  return code === UPDATE_RELAUNCH_EXIT_CODE && onUpdateRelaunch ? onUpdateRelaunch(true) : code;
 }
 
 function loadExitCleanup(): Promise<typeof import('@tarn-code/core/runtime/exitCleanup')> {
@@ -62,12 +70,19 @@ export function getHeapRelaunchArgs(
   return [`--max-old-space-size=${targetMb}`];
 }
 
-/** Set by users who want one process only, and for the child, so that it starts no further one. */
-const NO_RELAUNCH_VARIABLE = 'TARN_CODE_NO_RELAUNCH';
+export interface ProgramStart {
+  /** Those of this process, unless they say otherwise. */
+  programArguments?: readonly string[];
+  /** Gets what the child tells about its next start. */
+  onWish?: (wish: RelaunchWish) => void;
+}
 
 /** Runs this very program again with more options for its runtime and gives its exit code. */
-export async function runProgramAgain(runtimeArguments: readonly string[]): Promise<number> {
-  const [entryScript = '', ...programArguments] = process.argv.slice(1);
+export async function runProgramAgain(
+  runtimeArguments: readonly string[],
+  { programArguments = process.argv.slice(2), onWish }: ProgramStart = {},
+): Promise<number> {
+  const entryScript = process.argv[1] ?? '';
   await releaseDebuggerPort();
   const child = spawn(
     process.execPath,
@@ -78,6 +93,10 @@ export async function runProgramAgain(runtimeArguments: readonly string[]): Prom
       env: { ...process.env, [NO_RELAUNCH_VARIABLE]: String(process.pid) },
     },
   );
+  child.on('message', message => {
+    const { relaunch } = Object(message);
+    if (relaunch) onWish?.(relaunch);
+  });
   const ended = waitForEnd(child);
   const stopListening = await passSignalsOn(child);
   try {
@@ -134,31 +153,4 @@ async function restoreTerminal(): Promise<void> {
   if (process.platform !== 'win32') {
     spawnSync('stty', ['sane'], { stdio: ['inherit', 'ignore', 'ignore'] });
   }
-}
-
-let hasWaitingParent = false;
-
-/** Called once by every process that does the work itself: finds out whether a parent waits for it. */
-export function followWaitingParent(): void {
-  hasWaitingParent =
-    process.connected && process.env[NO_RELAUNCH_VARIABLE] === String(process.ppid);
-  if (!hasWaitingParent) return;
-  // A `tarn` that runs in a shell of this one decides for itself.
-  delete process.env[NO_RELAUNCH_VARIABLE];
-  process.once('disconnect', () => void exitWith(128 + constants.signals.SIGHUP));
-  process.on('message', message => {
-    if (message !== 'SIGINT') return;
-    void loadExitCleanup().then(it => it.receiveSignalFromParent(message));
-  });
-  process.channel?.unref();
-}
-
-/**
- * Ends the program so that it is started again. Gives false when there is no parent to do it: then
- * the user has to be told.
- */
-export async function exitForRelaunch(
-  code: typeof RELAUNCH_EXIT_CODE | typeof UPDATE_RELAUNCH_EXIT_CODE,
-): Promise<false> {
-  return hasWaitingParent ? exitWith(code) : false;
 }

@@ -46,20 +46,18 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const given = await parseOrPointToHelp(argv);
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
-  const start = await frontEnd.load(given);
-  profileCheckpoint('front_end_loaded');
-
   const settings = await loadTrustedSettings(frontEnd.isInteractive);
   if (!settings) return exitAfterCleanup(0);
   const { merged } = settings;
+  if (!process.env['SANDBOX'] && isSandboxWanted(given.sandbox, merged.tools?.sandbox)) {
+    // Before a front end is loaded: what is piped in, and what the terminal says, is for the one inside.
+    return exitAfterCleanup(await runSandboxed(settings, given, argv));
+  }
+  const start = await frontEnd.load(given);
+  profileCheckpoint('front_end_loaded');
+
   setDefaultResultOrder(validateDnsResolutionOrder(merged.advanced?.dnsResolutionOrder));
   const warnings = getStartupWarnings();
-  if (!process.env['SANDBOX'] && isSandboxWanted(given.sandbox, merged.tools?.sandbox)) {
-    // Never without the protection that was asked for.
-    throw new FatalConfigError(
-      'A sandbox was asked for, but this version of tarn can\'t start one. Run it without --sandbox, TARN_SANDBOX and the setting "tools.sandbox", or start tarn in a container yourself.',
-    );
-  }
   prepareOutputLanguage(merged);
   profileCheckpoint('settings_loaded');
 
@@ -79,6 +77,20 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const code = await start({ config, settings, args });
   // A failure that no code handled in between has set the status already.
   return exitAfterCleanup(code || Number(process.exitCode ?? 0));
+}
+
+async function runSandboxed(
+  settings: LoadedSettings,
+  given: CliArgs,
+  argv: readonly string[],
+): Promise<number> {
+  const [{ runInSandbox }, { stopEarlyInputCapture }] = await Promise.all([
+    import('../sandbox/runInSandbox.ts'),
+    import('../ui/input/earlyInputCapture.ts'),
+  ]);
+  stopEarlyInputCapture();
+  if (process.stdin.isRaw) process.stdin.setRawMode(false);
+  return runInSandbox(settings, given, argv);
 }
 
 /**

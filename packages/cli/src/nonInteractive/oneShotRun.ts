@@ -34,7 +34,7 @@ import {
 } from './errorExits.ts';
 import { readPipedInput } from './pipedInput.ts';
 import { runNonInteractive } from './runNonInteractive.ts';
-import { signIn, startHeadlessSession } from './sessionStart.ts';
+import { signIn, startHeadlessSession, tidyUpBesides } from './sessionStart.ts';
 
 /** Answers the one prompt of the command line. Its input is read while the session is still made. */
 export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Promise<number> {
@@ -90,6 +90,7 @@ async function runOneShot(
       prepare(config, conversation, prompt),
       rejectOnAbort(abortController.signal),
     ]);
+    tidyUpBesides(config, settings);
     const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {

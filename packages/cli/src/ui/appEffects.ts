@@ -23,6 +23,7 @@ import { useNotifications } from './hooks/app/useNotifications.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
+import { useUpdateNotices } from './hooks/app/useUpdateNotices.ts';
 import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
 import { useKeypress } from './input/useKeypress.ts';
@@ -238,6 +239,19 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
   notifications: ({ isReady, session }) => useNotifications(session, isReady),
 
   awayRecap: ({ isReady, session }) => useAwayRecap(session, isReady),
+  housekeeping: ({ isReady, session }) =>
+    useEffect(() => {
+      if (!isReady) return;
+      const { config, settings } = session.starting;
+      const schedule = import('../housekeeping/housekeepingSchedule.ts').then(
+        ({ startHousekeeping }) => startHousekeeping(config, settings),
+      );
+      schedule.catch(error => logger.warn('Old files stay for now:', error));
+      return () => void schedule.then(stop => stop()).catch(() => {});
+    }, [isReady, session]),
+
+  updates: ({ isReady, session, streamingState }) =>
+    useUpdateNotices(session, isReady, streamingState === 'idle'),
 
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {

@@ -22,10 +22,16 @@ export function formatVersionLabel(version: string): string {
   return /^\d/.test(version) ? `v${version}` : version;
 }
 
+export type ReleaseChannel = 'latest' | 'nightly';
+
 export interface PackageJson {
   name?: string;
   version?: string;
-  config?: { sandboxImageUri?: string };
+  config?: {
+    sandboxImageUri?: string;
+    /** Only what was published has one. */
+    releaseChannel?: ReleaseChannel;
+  };
 }
 
 /** The manifest of the package that this code was installed with. */

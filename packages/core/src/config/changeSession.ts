@@ -38,6 +38,7 @@ export async function changeSession(
   if (getActiveWorktree(config)) {
     await (await import('../git/worktrees/userWorktrees.ts')).handOverWorktree(config);
   }
+  await config.telemetry?.changeSession(sessionId);
   await config.refreshCurrentRuntimeStatus();
   await config.reassertSessionRegistryRecord();
 }

@@ -198,7 +198,10 @@ test('every step of the end runs, and strict callers learn what failed', async (
         return Object.assign(new HookSystem(session), { fireSessionEndEvent });
       },
       workflowRunRegistry: () => ({ abortAll: fail('workflows') }),
-      telemetry: () => ({ shutdown: async () => void steps.push('telemetry') }),
+      telemetry: () => ({
+        ...{ started: Promise.resolve(), changeSession: async () => {} },
+        shutdown: async () => void steps.push('telemetry'),
+      }),
     },
   });
   await config.initialize();

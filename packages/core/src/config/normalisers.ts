@@ -6,6 +6,7 @@ import {
 import {
   DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH,
   isValidSensitiveSpanAttributeMaxLength,
+  parseSensitiveSpanAttributeMaxLengthEnvValue,
   SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH_LIMIT,
 } from '../telemetry/sdk/sensitiveAttributeLength.ts';
 import { FatalConfigError } from '../utils/errors/fatalErrors.ts';
@@ -43,7 +44,14 @@ export function normalizeDisabledToolList(value: unknown): string[] {
   return distinctTexts(value);
 }
 
+/** From the environment, else from the setting. */
 export function resolveSensitiveSpanAttributeMaxLength(value: unknown): number {
+  const variable = 'TARN_TELEMETRY_SENSITIVE_MAX_LENGTH';
+  const ofEnvironment = parseSensitiveSpanAttributeMaxLengthEnvValue(
+    variable,
+    process.env[variable],
+  );
+  if (ofEnvironment !== undefined) return ofEnvironment;
   if (value === undefined) return DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH;
   if (isValidSensitiveSpanAttributeMaxLength(value)) return value;
   throw new FatalConfigError(

@@ -27,7 +27,3 @@ export interface ArenaManager {
   cleanup(): Promise<void>;
   cleanupRuntime(): Promise<void>;
 }
-
-export interface TelemetryExporter {
-  shutdown(): Promise<void>;
-}

@@ -32,6 +32,7 @@ import type { SessionService } from '../sessions/store/sessionService.ts';
 import type { BackgroundShellRegistry } from '../shell/background/backgroundShellRegistry.ts';
 import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
 import type { SkillManager } from '../skills/skillManager.ts';
+import type { TelemetryExporter } from '../telemetry/sdk/initializeTelemetry.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
@@ -39,7 +40,7 @@ import type { InitializeOptions } from './lifecycle.ts';
 import type * as awaited from './services.ts';
 
 export interface SessionServices {
-  telemetry: awaited.TelemetryExporter;
+  telemetry: TelemetryExporter;
   fileSystemService: FileSystemService;
   promptRegistry: McpPromptRegistry;
   resourceRegistry: McpResourceRegistry;
@@ -137,7 +138,16 @@ export type ServiceFactory<Made> = (
 export const SESSION_SERVICES: {
   readonly [Name in ServiceName]: ServiceRow<SessionServices[Name]>;
 } = {
-  telemetry: { start: 'telemetry', belongsTo: 'window', awaitedFrom: 'telemetry' },
+  telemetry: {
+    start: 'telemetry',
+    belongsTo: 'window',
+    // The session does not wait for its start.
+    async make(config) {
+      if (!config.getTelemetryEnabled()) return undefined;
+      const { TelemetryExporter } = await import('../telemetry/sdk/initializeTelemetry.ts');
+      return new TelemetryExporter(config);
+    },
+  },
   fileSystemService: {
     start: 'files',
     belongsTo: 'window',
@@ -213,7 +223,14 @@ export const SESSION_SERVICES: {
     belongsTo: 'window',
     make: async () => (await import('../engine/visionBridge/runBridge.ts')).visionBridge,
   },
-  toolSpans: { start: 'rules', belongsTo: 'window', awaitedFrom: 'telemetry' },
+  toolSpans: {
+    start: 'rules',
+    belongsTo: 'window',
+    async make(config) {
+      if (!config.getTelemetryEnabled()) return undefined;
+      return (await import('../telemetry/tracing/spans.ts')).toolSpans;
+    },
+  },
   messageBus: {
     start: 'messages',
     belongsTo: 'window',

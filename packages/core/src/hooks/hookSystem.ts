@@ -1,4 +1,5 @@
 import type { SessionValues } from '../config/values.ts';
+import { runInHookSpan } from '../telemetry/tracing/tracing.ts';
 import type { AggregatedHookResult } from './hookAggregator.ts';
 import { type HookEventConfig, HookEventHandler } from './hookEventHandler.ts';
 import type { HookEventFields, SessionEndReason } from './hookInputs.ts';
@@ -73,6 +74,15 @@ export class HookSystem {
   }
 
   private run(
+    event: HookEventName,
+    fields: object,
+    signal?: AbortSignal,
+  ): Promise<AggregatedHookResult> {
+    const run = () => this.runByKind(event, fields, signal);
+    return TRACED_WITH_TOOLS.has(event) ? run() : runInHookSpan(event, run);
+  }
+
+  private runByKind(
     event: HookEventName,
     fields: object,
     signal?: AbortSignal,
@@ -274,6 +284,13 @@ export class HookSystem {
     return this.fire('SubagentStop', { permission_mode, stop_hook_active, ...agent }, signal);
   }
 }
+
+/** The scheduler has spans of its own for them. */
+const TRACED_WITH_TOOLS: ReadonlySet<HookEventName> = new Set([
+  'PreToolUse',
+  'PostToolUse',
+  'PostToolUseFailure',
+]);
 
 /** Nobody waits for the hooks of these events, and the program may end right afterwards. */
 const UNAWAITED: ReadonlySet<HookEventName> = new Set([

@@ -77,6 +77,11 @@ export function setTraceContextReader(reader: (() => TraceContext | undefined) |
   readTraceContext = reader;
 }
 
+/** The span that is active where this is called, if there is any. */
+export function getTraceContext(): TraceContext | undefined {
+  return readTraceContext?.();
+}
+
 let readTraceContext: (() => TraceContext | undefined) | undefined;
 
 export function writeLog(

@@ -88,7 +88,14 @@ const PROJECT_EXCLUSIONS: ReadonlySet<string> = new Set([
   'WEB_SEARCH_BASE_URL',
   'TARN_HOME',
   'TARN_RUNTIME_DIR',
+  'TARN_SANDBOX',
   'TARN_SANDBOX_IMAGE',
+  'TARN_SANDBOX_MOUNTS',
+  'SANDBOX',
+  // Where a new version of this program comes from.
+  'TARN_UPDATE_BASE_URL',
+  'TARN_CODE_MANAGED_NPM_ROOT',
+  'TARN_CODE_MANAGED_NPM_PIN',
   'TARN_CODE_MEMORY_TEAM_SYNC',
   // The companion of an editor, which starts a program and says whether the project is trusted.
   'TARN_CODE_IDE_SERVER_STDIO_COMMAND',

@@ -123,6 +123,8 @@ export default {
   'Array buffers': 'Memòries d’array',
   'As answered': 'Tal com arriben',
   Ask: 'Pregunta',
+  'Ask again tomorrow.': 'Torna-ho a preguntar demà.',
+  'Ask again when there is a newer one.': "Torna-ho a preguntar quan n'hi hagi una de més nova.",
   'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
   'Ask the model to think': 'Demana al model que pensi',
@@ -150,6 +152,7 @@ export default {
   'Automatic memory': 'Memòria automàtica',
   'Automatic memory is off in this session.':
     'La memòria automàtica està desactivada en aquesta sessió.',
+  'Automatic update': 'Actualització automàtica',
   'Automatically approve all tools': 'Aprova automàticament totes les eines',
   'Automatically approve file edits': 'Aprova automàticament els canvis de fitxers',
   'Available Tarn Code CLI tools:': 'Eines disponibles de Tarn Code CLI:',
@@ -443,6 +446,8 @@ export default {
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Insereix un salt de línia',
   'Install "{{name}}" from {{source}}?': 'Voleu instal·lar "{{name}}" des de {{source}}?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'Instal·la una versió més nova de Tarn Code quan acaba una sessió.',
   'Install an extension…': 'Instal·la una extensió…',
   'Install it': 'Instal·la-la',
   'Install ripgrep for faster file search: {{address}}':
@@ -595,6 +600,7 @@ export default {
   'Not installed': 'No instal·lat',
   'Not now': 'Ara no',
   'Not read: {{names}}': "No s'ha pogut llegir: {{names}}",
+  'Not this version': 'Aquesta versió no',
   'Not used': 'No utilitzat',
   'Note: Uninstall permanently removes this extension.':
     "Nota: la desinstal·lació elimina l'extensió definitivament.",
@@ -928,6 +934,8 @@ export default {
     "Tarn Code preguntarà abans d'usar aquestes eines.",
   "Tarn Code won't ask before using allowed tools.":
     "Tarn Code no preguntarà abans d'usar les eines permeses.",
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} està disponible. Aquesta és la {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
@@ -955,6 +963,7 @@ export default {
   'The colour theme.': 'El tema de colors.',
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
+  'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
   'The editor that opens files and long prompts.':
@@ -1129,6 +1138,7 @@ export default {
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
   'Until the end of this session': "Fins al final d'aquesta sessió",
   Update: 'Actualitza',
+  'Update now': 'Actualitza ara',
   Usage: 'Ús',
   'Usage: /doctor memory [samples]': 'Ús: /doctor memory [mostres]',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
@@ -1367,6 +1377,9 @@ export default {
   'plan mode': 'mode de planificació',
   'reads again': 'torna a llegir',
   refused: 'rebutjat',
+  'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
+  'registry error': 'error del registre',
+  'registry unreachable': 'no es pot accedir al registre',
   removes: 'elimina',
   running: 'en execució',
   saves: 'desa',

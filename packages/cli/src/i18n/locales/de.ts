@@ -125,6 +125,8 @@ export default {
   'Array buffers': 'Array-Puffer',
   'As answered': 'Wie geliefert',
   Ask: 'Fragen',
+  'Ask again tomorrow.': 'Morgen wieder fragen.',
+  'Ask again when there is a newer one.': 'Erst wieder fragen, wenn es eine neuere gibt.',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Ask the model to think': 'Das Modell nachdenken lassen',
@@ -152,6 +154,7 @@ export default {
   'Automatic memory': 'Automatisches Gedächtnis',
   'Automatic memory is off in this session.':
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
+  'Automatic update': 'Automatisch aktualisieren',
   'Automatically approve all tools': 'Alle Werkzeuge ohne Rückfrage erlauben',
   'Automatically approve file edits': 'Änderungen an Dateien ohne Rückfrage erlauben',
   'Available Tarn Code CLI tools:': 'Verfügbare Werkzeuge von Tarn Code CLI:',
@@ -450,6 +453,8 @@ export default {
   'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
   'Install "{{name}}" from {{source}}?': '„{{name}}“ von {{source}} installieren?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'Installiert eine neuere Version von Tarn Code, wenn eine Sitzung beendet ist.',
   'Install an extension…': 'Erweiterung installieren…',
   'Install it': 'Installieren',
   'Install ripgrep for faster file search: {{address}}':
@@ -600,6 +605,7 @@ export default {
   'Not installed': 'Nicht installiert',
   'Not now': 'Nicht jetzt',
   'Not read: {{names}}': 'Nicht gelesen: {{names}}',
+  'Not this version': 'Diese Version nicht',
   'Not used': 'Nicht verwendet',
   'Note: Uninstall permanently removes this extension.':
     'Hinweis: Die Erweiterung wird dauerhaft entfernt.',
@@ -934,6 +940,8 @@ export default {
     'Tarn Code fragt, bevor es diese Werkzeuge verwendet.',
   "Tarn Code won't ask before using allowed tools.":
     'Tarn Code fragt nicht, bevor es erlaubte Werkzeuge verwendet.',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} ist verfügbar. Dies ist {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
@@ -963,6 +971,7 @@ export default {
   'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
+  'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
@@ -1139,6 +1148,7 @@ export default {
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
   Update: 'Aktualisieren',
+  'Update now': 'Jetzt aktualisieren',
   Usage: 'Aufruf',
   'Usage: /doctor memory [samples]': 'Verwendung: /doctor memory [Messungen]',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
@@ -1381,6 +1391,10 @@ export default {
   'plan mode': 'Planmodus',
   'reads again': 'liest neu',
   refused: 'abgelehnt',
+  'registry did not respond within {{seconds}}s':
+    'die Registry hat nicht innerhalb von {{seconds}} s geantwortet',
+  'registry error': 'Fehler der Registry',
+  'registry unreachable': 'Registry nicht erreichbar',
   removes: 'entfernt',
   running: 'läuft',
   saves: 'speichert',

@@ -121,6 +121,8 @@ export default {
   'Array buffers': 'Array buffers',
   'As answered': 'As answered',
   Ask: 'Ask',
+  'Ask again tomorrow.': 'Ask again tomorrow.',
+  'Ask again when there is a newer one.': 'Ask again when there is a newer one.',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
   'Ask the model to think': 'Ask the model to think',
@@ -147,6 +149,7 @@ export default {
     'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.',
   'Automatic memory': 'Automatic memory',
   'Automatic memory is off in this session.': 'Automatic memory is off in this session.',
+  'Automatic update': 'Automatic update',
   'Automatically approve all tools': 'Automatically approve all tools',
   'Automatically approve file edits': 'Automatically approve file edits',
   'Available Tarn Code CLI tools:': 'Available Tarn Code CLI tools:',
@@ -437,6 +440,8 @@ export default {
   'Input: {{tokens}}': 'Input: {{tokens}}',
   'Insert a newline': 'Insert a newline',
   'Install "{{name}}" from {{source}}?': 'Install "{{name}}" from {{source}}?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'Install a newer version of Tarn Code when a session has ended.',
   'Install an extension…': 'Install an extension…',
   'Install it': 'Install it',
   'Install ripgrep for faster file search: {{address}}':
@@ -582,6 +587,7 @@ export default {
   'Not installed': 'Not installed',
   'Not now': 'Not now',
   'Not read: {{names}}': 'Not read: {{names}}',
+  'Not this version': 'Not this version',
   'Not used': 'Not used',
   'Note: Uninstall permanently removes this extension.':
     'Note: Uninstall permanently removes this extension.',
@@ -910,6 +916,8 @@ export default {
   'Tarn Code will ask before using these tools.': 'Tarn Code will ask before using these tools.',
   "Tarn Code won't ask before using allowed tools.":
     "Tarn Code won't ask before using allowed tools.",
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} is available. This is {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
@@ -937,6 +945,7 @@ export default {
   'The colour theme.': 'The colour theme.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
   'The conversation could not be summarised.': 'The conversation could not be summarised.',
+  'The conversation goes on in the new version.': 'The conversation goes on in the new version.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'The conversation has no room for more messages now. Those that wait stay here.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
@@ -1109,6 +1118,7 @@ export default {
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
   'Until the end of this session': 'Until the end of this session',
   Update: 'Update',
+  'Update now': 'Update now',
   Usage: 'Usage',
   'Usage: /doctor memory [samples]': 'Usage: /doctor memory [samples]',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
@@ -1341,6 +1351,9 @@ export default {
   'plan mode': 'plan mode',
   'reads again': 'reads again',
   refused: 'refused',
+  'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',
+  'registry error': 'registry error',
+  'registry unreachable': 'registry unreachable',
   removes: 'removes',
   running: 'running',
   saves: 'saves',

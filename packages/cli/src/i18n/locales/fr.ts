@@ -126,6 +126,9 @@ export default {
   'Array buffers': 'Tampons de tableaux',
   'As answered': "Dans l'ordre reçu",
   Ask: 'Demander',
+  'Ask again tomorrow.': 'Demander à nouveau demain.',
+  'Ask again when there is a newer one.':
+    "Demander à nouveau lorsqu'il y en aura une plus récente.",
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Ask the model to think': 'Demander au modèle de réfléchir',
@@ -153,6 +156,7 @@ export default {
   'Automatic memory': 'Mémoire automatique',
   'Automatic memory is off in this session.':
     'La mémoire automatique est désactivée dans cette session.',
+  'Automatic update': 'Mise à jour automatique',
   'Automatically approve all tools': 'Approuver automatiquement tous les outils',
   'Automatically approve file edits': 'Approuver automatiquement les modifications de fichiers',
   'Available Tarn Code CLI tools:': 'Outils disponibles de Tarn Code CLI :',
@@ -452,6 +456,8 @@ export default {
   'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
   'Install "{{name}}" from {{source}}?': 'Installer « {{name}} » depuis {{source}} ?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    "Installe une version plus récente de Tarn Code à la fin d'une session.",
   'Install an extension…': 'Installer une extension…',
   'Install it': "L'installer",
   'Install ripgrep for faster file search: {{address}}':
@@ -601,6 +607,7 @@ export default {
   'Not installed': 'Non installé',
   'Not now': 'Pas maintenant',
   'Not read: {{names}}': 'Non lu : {{names}}',
+  'Not this version': 'Pas cette version',
   'Not used': 'Non utilisé',
   'Note: Uninstall permanently removes this extension.':
     'Remarque : la désinstallation supprime définitivement cette extension.',
@@ -938,6 +945,8 @@ export default {
     "Tarn Code demandera avant d'utiliser ces outils.",
   "Tarn Code won't ask before using allowed tools.":
     "Tarn Code ne demandera pas avant d'utiliser les outils autorisés.",
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} est disponible. Version actuelle : {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
@@ -965,6 +974,8 @@ export default {
   'The colour theme.': 'Le thème de couleurs.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
+  'The conversation goes on in the new version.':
+    'La conversation se poursuit dans la nouvelle version.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
   'The editor that opens files and long prompts.':
@@ -1145,6 +1156,7 @@ export default {
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
   'Until the end of this session': "Jusqu'à la fin de cette session",
   Update: 'Mettre à jour',
+  'Update now': 'Mettre à jour maintenant',
   Usage: 'Utilisation',
   'Usage: /doctor memory [samples]': 'Utilisation : /doctor memory [mesures]',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
@@ -1386,6 +1398,9 @@ export default {
   'plan mode': 'mode plan',
   'reads again': 'relit',
   refused: 'refusé',
+  'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",
+  'registry error': 'erreur du registre',
+  'registry unreachable': 'registre injoignable',
   removes: 'supprime',
   running: 'en cours',
   saves: 'enregistre',

@@ -123,6 +123,8 @@ export default {
   'Array buffers': '配列バッファー',
   'As answered': '応答の順',
   Ask: '確認',
+  'Ask again tomorrow.': '明日もう一度確認します。',
+  'Ask again when there is a newer one.': 'さらに新しいバージョンが出たら確認します。',
   'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
   'Ask the model to think': 'モデルに思考させる',
@@ -149,6 +151,7 @@ export default {
     '自動スキルは信頼済みのフォルダーでのみ変更できます。`/trust` でこのフォルダーを信頼してから、もう一度お試しください。',
   'Automatic memory': '自動メモリー',
   'Automatic memory is off in this session.': 'このセッションでは自動メモリがオフです。',
+  'Automatic update': '自動更新',
   'Automatically approve all tools': 'すべてのツールを自動的に承認する',
   'Automatically approve file edits': 'ファイルの編集を自動的に承認する',
   'Available Tarn Code CLI tools:': 'Tarn Code CLI で使えるツール:',
@@ -435,6 +438,8 @@ export default {
   'Input: {{tokens}}': '入力: {{tokens}}',
   'Insert a newline': '改行を挿入',
   'Install "{{name}}" from {{source}}?': '「{{name}}」を {{source}} からインストールしますか？',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'セッション終了時に Tarn Code の新しいバージョンをインストールします。',
   'Install an extension…': '拡張機能をインストール…',
   'Install it': 'インストールする',
   'Install ripgrep for faster file search: {{address}}':
@@ -581,6 +586,7 @@ export default {
   'Not installed': '未インストール',
   'Not now': '今はしない',
   'Not read: {{names}}': '読み込めません: {{names}}',
+  'Not this version': 'このバージョンは不要',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.':
     '注意: アンインストールするとこの拡張機能は完全に削除されます。',
@@ -907,6 +913,8 @@ export default {
     'Tarn Code はこれらのツールを使う前に確認します。',
   "Tarn Code won't ask before using allowed tools.":
     'Tarn Code は許可されたツールを確認なしで使います。',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Tarn Code {{latest}} が利用できます。現在は {{current}} です。',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
@@ -933,6 +941,7 @@ export default {
   'The colour theme.': '配色テーマ。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
+  'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
   'The conversation has no room for more messages now. Those that wait stay here.':
     '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
@@ -1102,6 +1111,7 @@ export default {
   'Unknown option: {{option}}': '不明なオプション: {{option}}',
   'Until the end of this session': 'このセッションの終わりまで',
   Update: '更新',
+  'Update now': '今すぐ更新',
   Usage: '使い方',
   'Usage: /doctor memory [samples]': '使い方: /doctor memory [測定数]',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
@@ -1337,6 +1347,10 @@ export default {
   'plan mode': '計画モード',
   'reads again': '再読み込み',
   refused: '却下',
+  'registry did not respond within {{seconds}}s':
+    'レジストリが {{seconds}} 秒以内に応答しませんでした',
+  'registry error': 'レジストリのエラー',
+  'registry unreachable': 'レジストリに接続できません',
   removes: '削除',
   running: '実行中',
   saves: '保存',

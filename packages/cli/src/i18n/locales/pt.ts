@@ -123,6 +123,8 @@ export default {
   'Array buffers': 'Buffers de array',
   'As answered': 'Na ordem recebida',
   Ask: 'Perguntar',
+  'Ask again tomorrow.': 'Perguntar novamente amanhã.',
+  'Ask again when there is a newer one.': 'Perguntar novamente quando houver uma mais recente.',
   'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
   'Ask the model to think': 'Pedir ao modelo que pense',
@@ -149,6 +151,7 @@ export default {
     'As habilidades automáticas só podem ser alteradas em pastas confiáveis. Confie nesta pasta com `/trust` e tente de novo.',
   'Automatic memory': 'Memória automática',
   'Automatic memory is off in this session.': 'A memória automática está desligada nesta sessão.',
+  'Automatic update': 'Atualização automática',
   'Automatically approve all tools': 'Aprovar todas as ferramentas automaticamente',
   'Automatically approve file edits': 'Aprovar edições de arquivos automaticamente',
   'Available Tarn Code CLI tools:': 'Ferramentas disponíveis do Tarn Code CLI:',
@@ -443,6 +446,8 @@ export default {
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Inserir uma quebra de linha',
   'Install "{{name}}" from {{source}}?': 'Instalar "{{name}}" de {{source}}?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'Instala uma versão mais recente do Tarn Code quando uma sessão termina.',
   'Install an extension…': 'Instalar uma extensão…',
   'Install it': 'Instalar',
   'Install ripgrep for faster file search: {{address}}':
@@ -591,6 +596,7 @@ export default {
   'Not installed': 'Não instalado',
   'Not now': 'Agora não',
   'Not read: {{names}}': 'Não lido: {{names}}',
+  'Not this version': 'Não esta versão',
   'Not used': 'Não usado',
   'Note: Uninstall permanently removes this extension.':
     'Nota: a desinstalação remove esta extensão permanentemente.',
@@ -919,6 +925,8 @@ export default {
     'O Tarn Code perguntará antes de usar estas ferramentas.',
   "Tarn Code won't ask before using allowed tools.":
     'O Tarn Code não perguntará antes de usar ferramentas permitidas.',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'O Tarn Code {{latest}} está disponível. Esta é a versão {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
@@ -946,6 +954,7 @@ export default {
   'The colour theme.': 'O tema de cores.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
+  'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
@@ -1118,6 +1127,7 @@ export default {
   'Unknown option: {{option}}': 'Opção desconhecida: {{option}}',
   'Until the end of this session': 'Até o fim desta sessão',
   Update: 'Atualizar',
+  'Update now': 'Atualizar agora',
   Usage: 'Uso',
   'Usage: /doctor memory [samples]': 'Uso: /doctor memory [amostras]',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
@@ -1357,6 +1367,9 @@ export default {
   'plan mode': 'modo de planejamento',
   'reads again': 'lê de novo',
   refused: 'recusado',
+  'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
+  'registry error': 'erro do registro',
+  'registry unreachable': 'registro inacessível',
   removes: 'remove',
   running: 'em execução',
   saves: 'salva',

@@ -121,6 +121,8 @@ export default {
   'Array buffers': 'Буферы массивов',
   'As answered': 'В порядке ответа',
   Ask: 'Спрашивать',
+  'Ask again tomorrow.': 'Спросить снова завтра.',
+  'Ask again when there is a newer one.': 'Спросить снова, когда появится более новая.',
   'Ask before changes': 'Спрашивать перед изменениями',
   'Ask permissions': 'Спрашивать разрешение',
   'Ask the model to think': 'Просить модель размышлять',
@@ -147,6 +149,7 @@ export default {
     'Автоматические навыки можно менять только в доверенных папках. Отметьте эту папку как доверенную командой `/trust` и повторите попытку.',
   'Automatic memory': 'Автоматическая память',
   'Automatic memory is off in this session.': 'В этом сеансе автоматическая память выключена.',
+  'Automatic update': 'Автоматическое обновление',
   'Automatically approve all tools': 'Автоматически одобрять все инструменты',
   'Automatically approve file edits': 'Автоматически одобрять правки файлов',
   'Available Tarn Code CLI tools:': 'Доступные инструменты Tarn Code CLI:',
@@ -437,6 +440,8 @@ export default {
   'Input: {{tokens}}': 'Ввод: {{tokens}}',
   'Insert a newline': 'Вставить перевод строки',
   'Install "{{name}}" from {{source}}?': 'Установить «{{name}}» из {{source}}?',
+  'Install a newer version of Tarn Code when a session has ended.':
+    'Устанавливает новую версию Tarn Code по окончании сеанса.',
   'Install an extension…': 'Установить расширение…',
   'Install it': 'Установить',
   'Install ripgrep for faster file search: {{address}}':
@@ -583,6 +588,7 @@ export default {
   'Not installed': 'Не установлен',
   'Not now': 'Не сейчас',
   'Not read: {{names}}': 'Не прочитано: {{names}}',
+  'Not this version': 'Не эту версию',
   'Not used': 'Не используется',
   'Note: Uninstall permanently removes this extension.':
     'Внимание: расширение будет удалено безвозвратно.',
@@ -912,6 +918,8 @@ export default {
     'Tarn Code спросит, прежде чем использовать эти инструменты.',
   "Tarn Code won't ask before using allowed tools.":
     'Tarn Code не будет спрашивать о разрешённых инструментах.',
+  'Tarn Code {{latest}} is available. This is {{current}}.':
+    'Доступна версия Tarn Code {{latest}}. Сейчас установлена {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
@@ -939,6 +947,7 @@ export default {
   'The colour theme.': 'Цветовая тема.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
+  'The conversation goes on in the new version.': 'Разговор продолжится в новой версии.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
@@ -1110,6 +1119,7 @@ export default {
   'Unknown option: {{option}}': 'Неизвестный параметр: {{option}}',
   'Until the end of this session': 'До конца этой сессии',
   Update: 'Обновить',
+  'Update now': 'Обновить сейчас',
   Usage: 'Использование',
   'Usage: /doctor memory [samples]': 'Использование: /doctor memory [замеры]',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
@@ -1347,6 +1357,9 @@ export default {
   'plan mode': 'режим плана',
   'reads again': 'читает заново',
   refused: 'отклонено',
+  'registry did not respond within {{seconds}}s': 'реестр не ответил за {{seconds}} с',
+  'registry error': 'ошибка реестра',
+  'registry unreachable': 'реестр недоступен',
   removes: 'удаляет',
   running: 'выполняется',
   saves: 'сохранить',

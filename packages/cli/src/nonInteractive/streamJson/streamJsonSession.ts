@@ -23,7 +23,7 @@ import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startup
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
 import { classifyLastTurn } from '../lastTurn.ts';
 import { type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
-import { signIn, startHeadlessSession } from '../sessionStart.ts';
+import { signIn, startHeadlessSession, tidyUpBesides } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { ControlService } from './controlService.ts';
@@ -254,6 +254,7 @@ export class Session {
     const options: InitializeOptions = sendSdkMcpMessage ? { sendSdkMcpMessage } : {};
     await signIn(config);
     await startHeadlessSession(config, this.conversation, options);
+    tidyUpBesides(config, this.settings);
     // Before the services of the session end: the running turn still needs them for its result.
     this.releases.push(
       registerCleanup(() => {

@@ -45,6 +45,8 @@ export interface DialogParameters {
   projectServers: { servers: Readonly<Record<string, MCPServerConfig>> };
   /** Skills that the agent has written, and that the user has not seen. */
   skillReview: { taskId: string; skills: readonly PendingSkill[] };
+  /** Opens by itself when there is a newer version. */
+  update: { current: string; latest: string };
 }
 
 export type DialogName = keyof DialogParameters;

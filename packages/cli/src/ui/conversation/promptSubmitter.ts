@@ -8,6 +8,7 @@ import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandScreen } from '../../slashCommands/model/slashCommand.ts';
 import type { SlashCommandHost } from '../../slashCommands/registry/runSlashCommand.ts';
@@ -62,6 +63,7 @@ export class PromptSubmitter {
     options: SubmitOptions & { shellModeActive?: boolean } = {},
   ): Promise<void> => {
     if (text.trim() === '') return;
+    noteInteraction();
     const submission = classify(text, options);
     if (submission.text.trim() === '') return;
     if (this.isFree() && this.queue.isEmpty) return await this.process(submission);

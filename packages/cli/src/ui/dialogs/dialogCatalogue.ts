@@ -61,4 +61,5 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   skillReview: async () => ({
     default: (await import('./memory/SkillReviewDialog.tsx')).SkillReviewDialog,
   }),
+  update: async () => ({ default: (await import('./update/UpdateDialog.tsx')).UpdateDialog }),
 };

@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
 import { resetTerminalModes } from '../../runtime/terminalReset.ts';
 import {
   stopAndGetCapturedInput,
@@ -63,7 +64,10 @@ export function KeypressProvider({
     const { keys, mouse, focus } = channels;
     const decoder = new InputDecoder(
       {
-        onKey: key => keys.broadcast(key),
+        onKey: key => {
+          noteInteraction();
+          keys.broadcast(key);
+        },
         onMouse: event => mouse.broadcast(event),
         onFocus: isFocused => focus.broadcast(isFocused),
         onOverflow: (length, sequence) =>

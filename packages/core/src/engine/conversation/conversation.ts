@@ -7,6 +7,7 @@ import { getSessionConfig } from '../../config/derivedConfig.ts';
 import type { GoalTurn } from '../../goals/goalTurns.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createNextPromptId } from '../../sessions/resume/turnState.ts';
+import { runInInteractionSpan } from '../../telemetry/tracing/tracing.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { LlmClient } from '../client/llmClient.ts';
 import type { TurnEndEvent, TurnEvent, TurnLimit } from '../client/turnEvents.ts';
@@ -197,6 +198,18 @@ export class Conversation {
       return { reason: 'unsaved', error };
     }
     const tell = (event: ConversationEvent) => listener(event, prompt);
+    // Else a short run would be over before its trace could begin.
+    await this.config.telemetry?.started;
+    const describe = () => ({
+      promptId: prompt.id,
+      messageType: describeKind(request),
+      model: request.model ?? this.config.getModel(),
+      prompt: request.displayText ?? describeParts(request.parts),
+    });
+    return await runInInteractionSpan(this.config, describe, () => this.complete(prompt, tell));
+  }
+
+  private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
     try {
       const end = await this.converse(prompt, tell);
       await this.endGoalTurn(prompt, end);
@@ -431,6 +444,15 @@ export class Conversation {
 }
 
 /** What was due when the goal has ended or rests by now. */
+function describeParts(parts: PromptRequest['parts']): string {
+  return typeof parts === 'function' ? '' : joinTexts(parts);
+}
+
+/** What has opened the turn, as traces name it. */
+function describeKind({ kind = 'prompt', news }: PromptRequest): string {
+  return news?.[0]?.kind ?? (kind === 'prompt' ? 'userQuery' : kind);
+}
+
 function isForGoalOnly(news: readonly InboxEntry[] = []): boolean {
   return news.length > 0 && news.every(({ kind }) => kind === 'goal');
 }

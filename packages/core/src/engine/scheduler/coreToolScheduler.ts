@@ -356,18 +356,23 @@ export class CoreToolScheduler {
       return this.cancel(entry, SKIPPED_MESSAGE);
     }
     try {
+      // The hooks around the call belong to its span, too.
+      const runInSpan = <Result>(run: () => Result) =>
+        this.spans.runInToolSpanContext(entry.span, run);
       const result = await entry.runInContext(() =>
-        runToolCall(entry, call, {
-          config: this.config,
-          spans: this.spans,
-          signal,
-          onStart: invocation =>
-            this.change(entry, { status: 'executing', request, tool, invocation, outcome }),
-          onOutput: output =>
-            this.callOwner(() => this.options.outputUpdateHandler?.(request.callId, output)),
-          onToolResultFullTurnModel,
-          shouldObserveProducer: shouldObserveProducer?.(request) ?? true,
-        }),
+        runInSpan(() =>
+          runToolCall(entry, call, {
+            config: this.config,
+            spans: this.spans,
+            signal,
+            onStart: invocation =>
+              this.change(entry, { status: 'executing', request, tool, invocation, outcome }),
+            onOutput: output =>
+              this.callOwner(() => this.options.outputUpdateHandler?.(request.callId, output)),
+            onToolResultFullTurnModel,
+            shouldObserveProducer: shouldObserveProducer?.(request) ?? true,
+          }),
+        ),
       );
       // Cancelled in the meantime, before it had started.
       if (isCompleted(entry.call)) return;

@@ -91,9 +91,7 @@ export async function runToolCall(
   context.onStart(invocation);
   const limits = getExecutionLimits(tool.kind);
   const execution = await inCallContexts(config, request, () =>
-    spans.runInToolSpanContext(entry.span, () =>
-      executeInvocation(invocation, signal, context.onOutput, limits),
-    ),
+    executeInvocation(invocation, signal, context.onOutput, limits),
   );
   const hookedCall = { ...call, invocation, toolUseId };
   const failure = describeFailure(execution);

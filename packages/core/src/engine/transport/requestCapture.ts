@@ -40,6 +40,11 @@ export async function writeRequestCapture(
   return path;
 }
 
+/** The folder may be any folder: only these files in it are captures. */
+export function isRequestCaptureName(name: string): boolean {
+  return /^openai-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.\d{3}Z-[\da-f]{8}\.json$/.test(name);
+}
+
 /** No two files of this process get the same time. */
 function takeTime(): string {
   lastTime = Math.max(Date.now(), lastTime + 1);

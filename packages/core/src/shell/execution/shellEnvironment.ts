@@ -1,4 +1,5 @@
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
+import { getTraceEnvironment } from '../../runtime/childTraceContext.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
 import { getMessagingVariables } from '../../runtime/messagingVariables.ts';
 import { readSessionModel } from '../../runtime/sessionModels.ts';
@@ -24,6 +25,7 @@ export function buildShellEnvironment(
       TARN_CODE_PROJECT_DIR: session.projectDir,
     }),
     ...getMessagingVariables(),
+    ...getTraceEnvironment(),
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
 }

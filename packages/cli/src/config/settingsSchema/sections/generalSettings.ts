@@ -32,6 +32,11 @@ export const generalSettings = section('General', 'Languages, editor and voice i
     terminalOnly: true,
     showInDialog: true,
   }),
+  autoUpdate: flag(
+    'Automatic update',
+    'Install a newer version of Tarn Code when a session has ended.',
+    { default: false, terminalOnly: true, showInDialog: true, workspaceRestricted: true },
+  ),
   gitCoAuthor: mixed<CoAuthorSetting, true>(
     'Git co-author',
     'Name the agent as co-author in commits and pull requests.',

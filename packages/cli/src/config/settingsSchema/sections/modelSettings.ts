@@ -78,7 +78,6 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   ),
   openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
     default: 7,
-    undocumented: true,
   }),
 });
 

@@ -5,8 +5,8 @@ export const telemetrySettings = section(
   'Telemetry',
   'Figures and traces for your own collector.',
   {
-    enabled: flag('Telemetry', 'Send telemetry.', { default: false, undocumented: true }),
-    otlpEndpoint: text('Endpoint', 'Address of the collector.', { undocumented: true }),
+    enabled: flag('Telemetry', 'Send telemetry.', { default: false }),
+    otlpEndpoint: text('Endpoint', 'Address of the collector.'),
     otlpProtocol: choice<'grpc' | 'http', 'grpc'>(
       'Protocol',
       'How the collector is spoken to.',
@@ -14,24 +14,19 @@ export const telemetrySettings = section(
         { value: 'grpc', label: 'gRPC' },
         { value: 'http', label: 'HTTP' },
       ],
-      { default: 'grpc', undocumented: true },
+      { default: 'grpc' },
     ),
-    otlpTracesEndpoint: text('Traces endpoint', 'Address for traces.', { undocumented: true }),
-    otlpLogsEndpoint: text('Logs endpoint', 'Address for log records.', { undocumented: true }),
-    otlpMetricsEndpoint: text('Metrics endpoint', 'Address for metrics.', { undocumented: true }),
-    outfile: text('Output file', 'Write telemetry to this file instead.', { undocumented: true }),
+    otlpTracesEndpoint: text('Traces endpoint', 'Address for traces.'),
+    otlpLogsEndpoint: text('Logs endpoint', 'Address for log records.'),
+    otlpMetricsEndpoint: text('Metrics endpoint', 'Address for metrics.'),
+    outfile: text('Output file', 'Write telemetry to this file instead.'),
     logPrompts: flag('Log prompts', 'Include the text of prompts.'),
-    includeSensitiveSpanAttributes: flag('Contents in traces', 'Include contents in traces.', {
-      undocumented: true,
-    }),
+    includeSensitiveSpanAttributes: flag('Contents in traces', 'Include contents in traces.'),
     sensitiveSpanAttributeMaxLength: number('Content length', 'Characters kept of each content.', {
       accepts: checkedByReader,
-      undocumented: true,
     }),
     userId: text('User id', 'The user that telemetry names.'),
-    resourceAttributes: map<string>('Attributes', 'Attributes of everything that is sent.', {
-      undocumented: true,
-    }),
+    resourceAttributes: map<string>('Attributes', 'Attributes of everything that is sent.'),
     usageEndpoint: text(
       'Usage endpoint',
       'Address of the usage service. Without it nothing is sent.',
@@ -52,7 +47,6 @@ export const outboundCorrelationSettings = section(
     }),
     propagateTraceContext: flag('Trace context', 'Hand the trace on to shell commands.', {
       default: false,
-      undocumented: true,
     }),
   },
   { workspaceRestricted: true },

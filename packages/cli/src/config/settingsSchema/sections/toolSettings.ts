@@ -23,11 +23,9 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
   ),
   sandbox: mixed<boolean | string>('Sandbox', 'Run in a container, or the command to start it.', {
     workspaceRestricted: true,
-    undocumented: true,
   }),
   sandboxImage: text('Sandbox image', 'The image of the container.', {
     workspaceRestricted: true,
-    undocumented: true,
   }),
   disabled: list('Disabled tools', 'Tools that the model does not get.', {
     mergeStrategy: 'union',

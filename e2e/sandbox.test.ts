@@ -1,0 +1,120 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import {
+  createFakePrograms,
+  type FakeBehaviour,
+} from '@tarn-code/testkit/programs/createFakePrograms';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { expect, onTestFinished, test } from 'vitest';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+
+const hasNamespaces =
+  spawnSync('unshare', ['--user', '--map-root-user', '--mount', 'true']).status === 0;
+
+function addContainerTool(home: TestHome): string {
+  const folder = join(home.home, 'programs');
+  mkdirSync(folder);
+  const program = join(projectFolder, 'packages/testkit/src/programs/containerTool.mjs');
+  const text = `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`;
+  writeFileSync(join(folder, 'podman'), text, { mode: 0o755 });
+  return join(folder, 'podman');
+}
+
+test.skipIf(!hasNamespaces)('the container sees the project and little else', async () => {
+  const home = createTestHome();
+  home.trustProject();
+  home.write(join(home.home, '.bashrc'), 'mine');
+  home.write(join(home.home, 'other', 'secret.txt'), 'secret');
+  home.write(join(home.tarnHome, 'projects', 'other-123', 'chats', 'a.jsonl'), 'secret');
+  home.write('.tarn/settings.json', '{}');
+  const attempts = [
+    'echo works > result.txt',
+    `echo evil > ${join(home.home, '.bashrc')}`,
+    'echo evil > .git/hooks/post-checkout',
+    'git config core.pager evil',
+    'mv .git moved',
+    'echo evil > .tarn/settings.json',
+    `echo evil > ${join(home.tarnHome, 'settings.json')}`,
+    `cat ${join(home.home, 'other', 'secret.txt')}`,
+    `cat ${join(home.tarnHome, 'projects', '*', 'chats', 'a.jsonl')}`,
+    'git status --short',
+    'env',
+  ];
+  const model = await startModelServer([
+    { toolCalls: [{ name: 'run_shell_command', arguments: { command: attempts.join('; ') } }] },
+    { text: 'Done.' },
+    { text: 'Still here.' },
+  ]);
+  onTestFinished(async () => {
+    await model.close();
+    home.remove();
+  });
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool(home), PRIVATE_WORD: 'private' };
+  const sessionId = '11111111-1111-4111-8111-111111111111';
+  const options = ['--sandbox', '--yolo', '--session-id', sessionId, '-p', 'hi'];
+  const run = await runTarn(options, { home, env });
+  expect(run, run.stderr).toMatchObject({ code: 0, stdout: 'Done.\n' });
+
+  expect(home.read('result.txt')).toBe('works\n');
+  expect(home.read(join(home.home, '.bashrc'))).toBe('mine');
+  expect(existsSync(join(home.project, '.git', 'hooks', 'post-checkout'))).toBe(false);
+  expect(home.read('.git/config')).not.toContain('evil');
+  expect(home.read('.tarn/settings.json')).toBe('{}');
+  expect(existsSync(join(home.tarnHome, 'settings.json'))).toBe(false);
+  const output = model.requests[1]?.lastMessage ?? '';
+  expect(output).toContain('?? result.txt');
+  expect(output).toContain('SANDBOX=node-22-');
+  expect(output).not.toMatch(/secret$|private/m);
+
+  const resumed = await runTarn(['--resume', sessionId, '-p', 'and?'], { home, env: model.env });
+  expect(resumed, resumed.stderr).toMatchObject({ code: 0, stdout: 'Still here.\n' });
+  expect(model.requests[2]?.bodyText).toContain('Done.');
+});
+
+test.skipIf(!hasNamespaces)('status and signals go through the container', async () => {
+  const home = createTestHome();
+  home.trustProject();
+  const model = await startModelServer([{ text: 'Never.', delayMs: 60_000 }]);
+  onTestFinished(async () => {
+    await model.close();
+    home.remove();
+  });
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool(home) };
+  const run = startPipedTarn(['--sandbox', '-p', 'hi'], { home, env });
+  await model.waitForRequest(1);
+  run.process.kill('SIGINT');
+  expect((await run.ended).code).toBe(130);
+});
+
+test.each<[name: string, behaviour: FakeBehaviour | undefined, reason: string]>([
+  ['no container tool', undefined, 'podman: not found'],
+  ['a stopped service', { exitCode: 1, stderr: 'no daemon\n' }, 'podman: no daemon'],
+  [
+    'an image that is nowhere',
+    { answers: [{ pattern: '^image' }, { pattern: '^pull', exitCode: 1 }] },
+    "image nowhere:1 can't be had",
+  ],
+])('with %s nothing runs', async (_name, behaviour, reason) => {
+  const home = createTestHome();
+  home.trustProject();
+  const programs = createFakePrograms();
+  const model = await startModelServer([]);
+  onTestFinished(async () => {
+    programs.remove();
+    await model.close();
+    home.remove();
+  });
+  if (behaviour) programs.add('podman', behaviour);
+  const env = { ...model.env, PATH: programs.path, TARN_SANDBOX: 'podman' };
+  const options = ['--sandbox', '--sandbox-image', 'nowhere:1', '-p', 'hi'];
+  const { code, stderr } = await runTarn(options, { home, env });
+  expect(code, stderr).toBe(78);
+  expect(stderr).toContain(reason);
+  expect(model.requests).toEqual([]);
+  const asked = programs.calls().map(call => call.arguments[0]);
+  expect(asked).not.toContain('run');
+  if (behaviour?.exitCode) expect(asked).toEqual(['version']);
+});

@@ -1,0 +1,210 @@
+import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { createHash, generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startTlsServer, type TlsServer } from '@tarn-code/testkit/network/startTlsServer';
+import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { buildStandalone, signChecksums } from '../scripts/build/standalone.mjs';
+import { makeRelease } from './support/releases.ts';
+import { buildScript, runForReports } from './support/runScript.ts';
+
+const own = generateKeyPairSync('ed25519');
+const foreign = generateKeyPairSync('ed25519');
+const publicKey = own.publicKey.export({ type: 'spki', format: 'der' }).toString('base64');
+const script = 'e2e/support/standaloneUpdate.ts';
+
+let home: TestHome;
+let server: TlsServer;
+let releases: string;
+let archiveName: string;
+let env: Record<string, string>;
+/** Archives begin to arrive and never end. */
+let isStalling = false;
+
+beforeAll(async () => {
+  home = createTestHome({ git: false });
+  releases = join(home.home, 'releases');
+  const runtime = join(home.home, 'runtime');
+  writeFileSync(runtime, `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 });
+  for (const version of ['1.0.0', '1.1.0']) {
+    const packageFolder = makeRelease(join(home.home, 'packages', version), version, { publicKey });
+    const folder = join(releases, `v${version}`);
+    archiveName = basename(buildStandalone(folder, { runtime, packageFolder }));
+    sign(folder);
+  }
+  mkdirSync(join(releases, 'latest'));
+  writeFileSync(join(releases, 'latest', 'VERSION'), '1.1.0\n');
+  server = await startTlsServer(({ url = '' }, response) => answer(url, response));
+  env = {
+    ...home.env,
+    SHELL: '/bin/bash',
+    TARN_UPDATE_BASE_URL: `https://127.0.0.1:${server.port}/`,
+    // The certificate is for another name.
+    NODE_TLS_REJECT_UNAUTHORIZED: '0',
+  };
+});
+
+afterAll(async () => {
+  await server.close();
+  home.remove();
+});
+
+function answer(url: string, response: ServerResponse): void {
+  const path = join(releases, url);
+  if (!existsSync(path)) {
+    response.statusCode = 404;
+    return void response.end();
+  }
+  const content = readFileSync(path);
+  if (!isStalling || !url.endsWith(archiveName)) return void response.end(content);
+  response.setHeader('content-length', content.length);
+  response.write(content.subarray(0, 100_000));
+}
+
+function sign(folder: string, { privateKey } = own): void {
+  signChecksums(folder, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+}
+
+/** Unpacks 1.0.0 into a folder of its own. */
+function install(name: string): string {
+  const folder = join(home.home, name);
+  mkdirSync(folder);
+  execFileSync('tar', ['-xzf', join(releases, 'v1.0.0', archiveName), '-C', folder]);
+  return join(folder, 'tarn-code');
+}
+
+async function update(folder: string, version: string): Promise<string | null | undefined> {
+  const given = [folder, version, '1.0.0', publicKey];
+  return (await runForReports<string | null>(script, given, { cwd: home.home, env }))[0];
+}
+
+async function askVersion(folder: string): Promise<string> {
+  return (await promisify(execFile)(join(folder, 'bin', 'tarn'), ['-v'], { env })).stdout.trim();
+}
+
+function digest(folder: string): string {
+  const hash = createHash('sha256');
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    hash.update(`${path}\0`);
+    if (entry.isFile()) hash.update(readFileSync(path));
+  }
+  return hash.digest('hex');
+}
+
+test('a new version takes the place of the old one, and the user can call it', async () => {
+  const folder = install('good');
+  expect(await askVersion(folder)).toBe('1.0.0');
+  writeFileSync(join(home.home, 'dotfiles'), 'alias l=ls\n', { mode: 0o600 });
+  symlinkSync('dotfiles', join(home.home, '.bashrc'));
+
+  home.trustProject();
+  const terminal = startTerminal(join(folder, 'bin', 'tarn'), [], { cwd: home.project, env });
+  onTestFinished(() => terminal.close());
+  await terminal.waitForText('Tarn Code 1.1.0 is available', 40_000);
+  // The question takes no keys that may be meant for the prompt.
+  await wait(500);
+  await terminal.type('\n');
+  await terminal.waitForText(/\.bashrc adds .*v1\.1\.0.*Type a prompt/s, 40_000);
+  expect(await askVersion(folder)).toBe('1.1.0');
+  expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
+
+  expect(home.read(join(home.home, 'dotfiles'))).toMatch(/^alias l=ls\n\n# Tarn Code PATH block/);
+  const shell = { env: { ...env, HOME: home.home }, encoding: 'utf8' } as const;
+  expect(execFileSync('bash', ['-ic', 'tarn -v'], { ...shell, stdio: 'pipe' })).toBe('1.1.0\n');
+});
+
+test.each<[name: string, message: string, spoil: (folder: string) => void]>([
+  [
+    'a changed byte',
+    'does not have the digest',
+    folder => {
+      const content = readFileSync(join(folder, archiveName));
+      content[content.length - 1000]! ^= 1;
+      writeFileSync(join(folder, archiveName), content);
+    },
+  ],
+  ['a foreign signature', 'possible tampering', folder => sign(folder, foreign)],
+  [
+    'an older version under a new name',
+    '2.0.0 was asked for, but the release is 1.0.0',
+    folder => cpSync(join(releases, 'v1.0.0'), folder, { recursive: true }),
+  ],
+  [
+    'a runtime that is a link out of the folder',
+    'holds no installation',
+    folder => {
+      execFileSync('tar', ['-xzf', archiveName], { cwd: folder });
+      const runtime = join(folder, 'tarn-code', 'node', 'bin', 'node');
+      rmSync(runtime);
+      symlinkSync(process.execPath, runtime);
+      execFileSync('tar', ['-czf', archiveName, 'tarn-code'], { cwd: folder });
+      const archive = readFileSync(join(folder, archiveName));
+      const sum = createHash('sha256').update(archive).digest('hex');
+      writeFileSync(join(folder, 'SHA256SUMS'), `${sum}  ${archiveName}\n`);
+      sign(folder);
+    },
+  ],
+])('%s leaves the old version as it was', async (name, message, spoil) => {
+  const folder = install(name);
+  const before = digest(folder);
+  const release = join(releases, 'v2.0.0');
+  cpSync(join(releases, 'v1.1.0'), release, { recursive: true });
+  spoil(release);
+  expect(await update(folder, '2.0.0')).toContain(message);
+  rmSync(release, { recursive: true });
+  expect(digest(folder)).toBe(before);
+  expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
+});
+
+test('two updates never run at once, and a killed one is no obstacle', async () => {
+  const folder = install('busy');
+  const before = digest(folder);
+  isStalling = true;
+  const first = spawn(
+    process.execPath,
+    [buildScript(script), folder, '1.1.0', '1.0.0', publicKey],
+    { env, stdio: 'ignore' },
+  );
+  const lock = join(folder, '..', '.tarn-update.lock');
+  await expect.poll(() => existsSync(lock) && readFileSync(lock, 'utf8')).toBe(String(first.pid));
+  expect(await update(folder, '1.1.0')).toContain('Another update');
+  const ended = new Promise(resolve => first.once('exit', resolve));
+  first.kill('SIGKILL');
+  await ended;
+  isStalling = false;
+  expect(digest(folder)).toBe(before);
+
+  expect(await update(folder, '1.1.0')).toBe(null);
+  expect(await askVersion(folder)).toBe('1.1.0');
+  expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
+});
+
+test('of twenty that find the lock of a dead owner, one gets it', async () => {
+  const lock = join(home.home, '.tarn-update.lock');
+  writeFileSync(lock, String(spawnSync('true').pid));
+  const waiting = Array.from({ length: 20 }, () =>
+    spawn(process.execPath, [buildScript('e2e/support/updateLock.ts'), lock], { env }),
+  );
+  const answers = await Promise.all(
+    waiting.map(async ({ stdout }) => String((await once(stdout, 'data'))[0]).trim()),
+  );
+  for (const { stdin } of waiting) stdin.end();
+  expect(answers.filter(answer => answer === 'true')).toHaveLength(1);
+  expect(answers.filter(answer => answer === 'false')).toHaveLength(19);
+});

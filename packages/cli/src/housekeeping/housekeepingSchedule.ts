@@ -1,0 +1,178 @@
+/** Deletes by age what sessions leave behind, while the user does something else. */
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
+import type { Config } from '@tarn-code/core/config/config';
+import { getProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
+import { getSessionLockPath } from '@tarn-code/core/sessions/lock/lockFiles';
+import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { listLiveSessions } from '@tarn-code/core/sessions/sidecars/sessionRegistry';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import {
+  DAY_MS,
+  getMarkerPath,
+  getOpenAILogsMarkerPath,
+  needsCatchUp,
+  runThrottledOnce,
+} from './markers.ts';
+import { msSinceLastInteraction } from './noteInteraction.ts';
+import { getCutoffDate, removeOldFiles } from './oldFiles.ts';
+import {
+  getOpenAILogCleanupTarget,
+  hasOpenAILogs,
+  runOpenAILogCleanup,
+} from './requestLogCleanup.ts';
+import { sweepOldSessionDirs } from './sessionDirSweep.ts';
+import { cleanupOldToolResults } from './toolResultCleanup.ts';
+
+const STARTUP_DELAY_MS = 10 * 60_000;
+const STARTUP_DELAY_CATCHUP_MS = 30_000;
+const RECURRING_INTERVAL_MS = 6 * 60 * 60_000;
+/** Below the delay of a catch-up: loading counts as activity, and would put every first pass off. */
+const RECENT_INTERACTION_MS = 20_000;
+
+const FILE_HISTORY_MARKER = 'file-history';
+
+/** Gives a function that ends the schedule. */
+export async function startHousekeeping(
+  config: Config,
+  settings: LoadedSettings,
+): Promise<() => void> {
+  const stopping = new AbortController();
+  const delay = await getFirstPassDelay(config, settings);
+  scheduleNextPass(config, settings, delay, stopping.signal);
+  return () => stopping.abort();
+}
+
+export async function getFirstPassDelay(config: Config, settings: LoadedSettings): Promise<number> {
+  const home = Storage.getGlobalTarnDir();
+  const target = getOpenAILogCleanupTarget(config, settings);
+  const markers = [getMarkerPath(home, FILE_HISTORY_MARKER)];
+  if (target && hasOpenAILogs(target)) markers.push(getOpenAILogsMarkerPath(home, target.logDir));
+  const overdue = await Promise.all(markers.map(needsCatchUp));
+  return overdue.includes(true) ? STARTUP_DELAY_CATCHUP_MS : STARTUP_DELAY_MS;
+}
+
+function scheduleNextPass(
+  config: Config,
+  settings: LoadedSettings,
+  delay: number,
+  signal: AbortSignal,
+): void {
+  if (signal.aborted) return;
+  const timer = setTimeout(() => void runPass(config, settings, signal), delay);
+  timer.unref();
+  signal.addEventListener('abort', () => clearTimeout(timer), { once: true });
+}
+
+export async function runPass(
+  config: Config,
+  settings: LoadedSettings,
+  signal: AbortSignal = new AbortController().signal,
+): Promise<void> {
+  if (msSinceLastInteraction() < RECENT_INTERACTION_MS) {
+    logger.debug('user active, deferring 10 min');
+    return scheduleNextPass(config, settings, STARTUP_DELAY_MS, signal);
+  }
+  try {
+    await runHousekeeping(config, settings);
+  } catch (error) {
+    logger.warn('housekeeping pass failed; will retry next cycle', error);
+  }
+  scheduleNextPass(config, settings, RECURRING_INTERVAL_MS, signal);
+}
+
+interface Surroundings {
+  config: Config;
+  settings: LoadedSettings;
+  tarnHome: string;
+  /** This session's id is among them. */
+  runningSessionIds: ReadonlySet<string>;
+  /** The names under which the projects of running sessions have their folders. */
+  busyProjects: ReadonlySet<string>;
+}
+
+/** Each job has a marker of its own, by its name. What is new to be tidied needs a row here. */
+const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
+  [FILE_HISTORY_MARKER]: ({ tarnHome, runningSessionIds }) =>
+    sweepOldSessionDirs(join(tarnHome, FILE_HISTORY_DIR), {
+      cutoffDate: getCutoffDate(30),
+      excludeSessionIds: runningSessionIds,
+    }),
+
+  'tool-results': ({ config, busyProjects }) => {
+    const folder = Storage.getGlobalTempDir();
+    const outputs = new Set(listBackgroundWork(config).map(({ outputFile }) => outputFile));
+    // A command of another session may still run when its name says that it went on in the background.
+    const isInUse = (file: string) => {
+      const [project = ''] = relative(folder, file).split(sep);
+      return (
+        outputs.has(file) || (basename(file).startsWith('shell-') && busyProjects.has(project))
+      );
+    };
+    return cleanupOldToolResults(folder, 7 * DAY_MS, isInUse);
+  },
+
+  'debug-logs': ({ runningSessionIds }) => {
+    const isOldLog = (name: string) => {
+      const sessionId = name.replace(/\.log$/, '');
+      return sessionId !== name && isValidSessionId(sessionId) && !runningSessionIds.has(sessionId);
+    };
+    return removeOldFiles(Storage.getGlobalDebugDir(), isOldLog, getCutoffDate(14));
+  },
+
+  updates: async () => {
+    const { removeLeftoversOfUpdates } = await import('../updates/updateLeftovers.ts');
+    await removeLeftoversOfUpdates();
+  },
+};
+
+async function runHousekeeping(config: Config, settings: LoadedSettings): Promise<void> {
+  const tarnHome = Storage.getGlobalTarnDir();
+  // When they can't be listed, nothing is deleted.
+  const live = await listLiveSessions();
+  const surroundings: Surroundings = {
+    ...{ config, settings, tarnHome },
+    runningSessionIds: new Set([
+      ...[config.getSessionId(), ...live.map(it => it.sessionId)],
+      ...(await listLockedSessions()),
+    ]),
+    busyProjects: new Set(live.map(({ cwd }) => getProjectHash(cwd))),
+  };
+  for (const [name, job] of Object.entries(JOBS)) {
+    await attempt(name, () =>
+      runThrottledOnce(name, getMarkerPath(tarnHome, name), () => job(surroundings)),
+    );
+  }
+  const target = getOpenAILogCleanupTarget(config, settings);
+  if (!target) return;
+  const marker = getOpenAILogsMarkerPath(tarnHome, target.logDir);
+  await attempt('openai-logs', () => runOpenAILogCleanup(target, marker));
+}
+
+/**
+ * Only interactive sessions of this machine are on the list of those that run. Each process that
+ * writes a transcript holds its lock, also an editor's agent and one in a container.
+ */
+async function listLockedSessions(): Promise<string[]> {
+  const folder = dirname(getSessionLockPath(Storage.getRuntimeBaseDir(), 'any'));
+  const names = await readdir(folder).catch(error => {
+    if (hasErrorCode(error, 'ENOENT')) return [];
+    throw error;
+  });
+  return names.flatMap(name => (name.endsWith('.lock') ? [name.slice(0, -'.lock'.length)] : []));
+}
+
+/** The other jobs don't suffer from the failure of one. */
+async function attempt(name: string, job: () => Promise<void>): Promise<void> {
+  try {
+    await job();
+  } catch (error) {
+    logger.warn(`${name} could not be tidied:`, error);
+  }
+}
+
+const logger = createDebugLogger('HOUSEKEEPING');

@@ -1,0 +1,76 @@
+/** Which variables the program in the container gets, and as whom it runs. */
+import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
+import { isInternalSecretEnvVar } from '@tarn-code/core/runtime/envKeys';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import type { LoadedSettings } from '../config/settings/settings.ts';
+import { isDebugEnv } from '../utils/debugMode.ts';
+
+const PASSTHROUGH_VARIABLES = [
+  'TARN_DEBUG_LOG_FILE',
+  'TARN_CODE_LEGACY_MCP_BLOCKING',
+  'TARN_CODE_SKIP_UPDATE_CHECK',
+  'TARN_SANDBOX_IMAGE',
+  'TARN_CODE_HOST_UPDATE_RELAUNCH',
+  'TARN_CODE_SERVE',
+  'TARN_CODE_DESKTOP',
+];
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+export function getSandboxPassthroughEnvArgs(env: Environment = process.env): string[] {
+  return PASSTHROUGH_VARIABLES.flatMap(name =>
+    env[name] === undefined ? [] : ['--env', `${name}=${env[name]}`],
+  );
+}
+
+/**
+ * Everything else that the program reads. By name alone, since the list of processes shows what stands on
+ * a command line.
+ */
+export function getSandboxNamedEnvArgs(
+  settings: LoadedSettings,
+  env: Environment = process.env,
+): string[] {
+  const read = new Set([...collectKeyNames(settings), ...collectReferences(settings)]);
+  const names = Object.keys(env).filter(
+    name => env[name] !== undefined && (read.has(name) || READ_VARIABLES.test(name)),
+  );
+  return names
+    .filter(name => !OUTSIDE_ONLY.test(name) && !isInternalSecretEnvVar(name))
+    .filter(name => !PASSTHROUGH_VARIABLES.includes(name))
+    .flatMap(name => ['--env', name]);
+}
+
+const READ_VARIABLES =
+  /^(?:TARN_|(?:OPENAI|ANTHROPIC|VURURI|GOOGLE|WEB_SEARCH)_|(?:LANG|LC_\w+|TZ|TERM|COLORTERM|COLORFGBG|NO_COLOR|FORCE_COLOR|DEBUG|DEBUG_MODE)$|(?:HTTPS?|ALL|NO)_PROXY$|https?_proxy$|no_proxy$)/;
+
+/** These tell of processes and installations outside. */
+const OUTSIDE_ONLY =
+  /^TARN_(?:SANDBOX(?:_MOUNTS)?|UPDATE_BASE_URL|CODE_(?:CLI|NO_RELAUNCH|WARNINGS_FILE|MANAGED_NPM_\w+|IDE_SERVER_PORT))$/;
+
+function collectKeyNames({ merged }: LoadedSettings): string[] {
+  const models = Object.values(merged.modelProviders ?? {}).flat();
+  return [...ALL_PROVIDERS, ...models].flatMap(({ envKey }) =>
+    typeof envKey === 'string' ? [envKey] : [],
+  );
+}
+
+/** What settings refer to, such as "$GITHUB_TOKEN" for a tool server. */
+function collectReferences({ system, systemDefaults, user, workspace }: LoadedSettings): string[] {
+  return [system, systemDefaults, user, workspace].flatMap(({ rawJson = '' }) =>
+    [...rawJson.matchAll(/\$\{?([A-Za-z_]\w*)/g)].map(([, name = '']) => name),
+  );
+}
+
+/** Files that the agent writes should belong to the user. */
+export async function shouldUseCurrentUserInSandbox(): Promise<boolean> {
+  const choice = process.env['SANDBOX_SET_UID_GID']?.trim().toLowerCase() ?? '';
+  if (['1', 'true'].includes(choice)) return true;
+  if (['0', 'false'].includes(choice) || process.platform !== 'linux') return false;
+  if (isDebugEnv()) {
+    writeStderrLine(
+      'INFO: Using current user UID/GID in Linux sandbox. Set SANDBOX_SET_UID_GID=false to disable.',
+    );
+  }
+  return true;
+}

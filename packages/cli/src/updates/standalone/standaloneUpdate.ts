@@ -1,0 +1,208 @@
+/** Puts a new version in the place of a standalone installation, or leaves everything as it is. */
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { link, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
+import semver from 'semver';
+import { extractArchive } from './archiveExtraction.ts';
+import {
+  cleanupFirstTimeMigrationArtifacts,
+  describeSetup,
+  type FirstTimeSetup,
+  setUpCommand,
+  surfaceBinWrapperWarnings,
+} from './firstTimeSetup.ts';
+import { detectTarget, isStandaloneInstallDir, isWindowsTarget } from './installation.ts';
+import { downloadToFile, downloadWithFallback, resolveUpdateBaseUrl } from './releaseDownload.ts';
+import { verifySignature } from './releaseSignature.ts';
+import { smokeTest } from './smokeTest.ts';
+import { acquireLock, getUpdateLockPath, releaseLock } from './updateLock.ts';
+
+export interface StandaloneUpdateResult {
+  /** On Windows the new version takes its place when the program has ended. */
+  isDeferred: boolean;
+  /** For the user to know. */
+  notes: string[];
+}
+
+export interface StandaloneUpdateOptions {
+  currentVersion: string;
+  publicKey?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+export async function updateStandaloneInstallation(
+  installDir: string,
+  version: string,
+  { currentVersion, publicKey, env }: StandaloneUpdateOptions,
+): Promise<StandaloneUpdateResult> {
+  const lockPath = getUpdateLockPath(installDir);
+  if (!(await acquireLock(lockPath, installDir))) {
+    throw new Error('Another update of this installation is running.');
+  }
+  let workDir: string | undefined;
+  try {
+    await removeUpdateLeftovers(installDir);
+    workDir = await mkdtemp(`${installDir}.update-${process.pid}-`);
+    const candidate = await prepareRelease(workDir, version, currentVersion, publicKey);
+    const setup = await setUpCommand(installDir, env);
+    try {
+      await swapIn(candidate, installDir);
+    } catch (error) {
+      await cleanupFirstTimeMigrationArtifacts(setup);
+      throw error;
+    }
+    return report(setup);
+  } finally {
+    if (workDir) await rm(workDir, { recursive: true, force: true, maxRetries: 3 });
+    await releaseLock(lockPath);
+  }
+}
+
+function report(setup: FirstTimeSetup): StandaloneUpdateResult {
+  return {
+    isDeferred: process.platform === 'win32',
+    notes: [...describeSetup(setup), ...surfaceBinWrapperWarnings(setup)],
+  };
+}
+
+/** Gives the folder of a release that was signed by its maker, is whole, and runs here. */
+async function prepareRelease(
+  workDir: string,
+  version: string,
+  currentVersion: string,
+  publicKey: string | undefined,
+): Promise<string> {
+  const base = resolveUpdateBaseUrl();
+  const target = detectTarget();
+  const versionPath = `v${version}`;
+  const download = async (name: string) =>
+    (await downloadWithFallback(versionPath, name, undefined, base)).text();
+  const checksums = await download('SHA256SUMS');
+  verifySignature(checksums, await download('SHA256SUMS.sig'), publicKey);
+
+  const archiveName = getArchiveName(target);
+  const expected = findDigest(checksums, archiveName);
+  const archive = join(workDir, archiveName);
+  const digest = await downloadToFile(versionPath, archiveName, archive, base);
+  if (digest !== expected) throw new Error(`${archiveName} does not have the digest of SHA256SUMS`);
+
+  const extracted = join(workDir, 'extracted');
+  await mkdir(extracted);
+  await extractArchive(archive, extracted, target);
+  const [root = '', ...others] = await readdir(extracted);
+  const candidate = join(extracted, root);
+  if (others.length > 0 || !isStandaloneInstallDir(candidate)) {
+    throw new Error(`${archiveName} holds no installation of Tarn Code for this machine`);
+  }
+  const printed = await smokeTest(candidate, target);
+  // The signature covers the files, and not the name under which they are offered.
+  if (printed !== version) {
+    throw new Error(`Version ${version} was asked for, but the release is ${printed}`);
+  }
+  if (semver.lt(printed, semver.coerce(currentVersion) ?? currentVersion)) {
+    throw new Error(`The release ${printed} is older than the running version ${currentVersion}`);
+  }
+  return candidate;
+}
+
+export function getArchiveName(target: string): string {
+  return `tarn-${target}${isWindowsTarget(target) ? '.zip' : '.tar.gz'}`;
+}
+
+/** A line holds the digest, two blanks and the name. */
+function findDigest(checksums: string, name: string): string {
+  for (const line of checksums.split(/\r?\n/)) {
+    const [, digest, file] = /^([0-9a-f]{64}) {2}(.+)$/.exec(line) ?? [];
+    if (digest && file === name) return digest;
+  }
+  throw new Error(`SHA256SUMS has no line for ${name}`);
+}
+
+async function swapIn(candidate: string, installDir: string): Promise<void> {
+  if (process.platform === 'win32') {
+    await rename(candidate, `${installDir}.new`);
+    return await swapAfterExit(installDir);
+  }
+  await keepFilesOfRunningSessions(installDir, candidate);
+  const old = `${installDir}.old-${process.pid}`;
+  await rename(installDir, old);
+  try {
+    await rename(candidate, installDir);
+  } catch (error) {
+    await rename(old, installDir);
+    throw error;
+  }
+  // What still runs has its files open, and finds those that it loads later in the new folder.
+  await rm(old, { recursive: true, force: true }).catch(error =>
+    logger.warn('The old version could not be removed:', error),
+  );
+}
+
+/**
+ * A running session loads further parts of its version by name. The names differ between versions, so
+ * those of the old one can lie beside the new ones until the next update.
+ */
+async function keepFilesOfRunningSessions(oldDir: string, newDir: string): Promise<void> {
+  const library = join(oldDir, 'lib');
+  const { files = [] } = JSON.parse(await readFile(join(library, 'package.json'), 'utf8'));
+  for (const file of files) {
+    const kept = join(newDir, 'lib', String(file));
+    if (dirname(String(file)) !== 'dist' || existsSync(kept)) continue;
+    await link(join(library, String(file)), kept).catch(error =>
+      logger.debug(`${file} is not kept for running sessions:`, error),
+    );
+  }
+}
+
+async function swapAfterExit(installDir: string): Promise<void> {
+  const script = join(dirname(installDir), 'tarn-update.bat');
+  await writeFile(script, buildSwapScript(installDir, process.pid));
+  const child = spawn('cmd.exe', ['/d', '/c', script], {
+    ...{ detached: true, stdio: 'ignore', windowsHide: true },
+  });
+  await new Promise((done, reject) => child.once('spawn', done).once('error', reject));
+  await writeFile(`${installDir}.deferred`, String(child.pid));
+  child.unref();
+}
+
+/** Windows replaces no file of a running program. */
+export function buildSwapScript(installDir: string, pid: number): string {
+  // A percent sign in the path would begin a variable.
+  const dir = installDir.replaceAll('%', '%%');
+  return [
+    '@echo off',
+    ':wait',
+    `tasklist /fi "PID eq ${pid}" 2>nul | find " ${pid} " >nul`,
+    'if not errorlevel 1 (',
+    '  ping -n 2 127.0.0.1 >nul',
+    '  goto wait',
+    ')',
+    `move "${dir}" "${dir}.old-${pid}" >nul`,
+    'if errorlevel 1 goto wait',
+    `move "${dir}.new" "${dir}" >nul`,
+    `if errorlevel 1 move "${dir}.old-${pid}" "${dir}" >nul`,
+    `rmdir /s /q "${dir}.old-${pid}" 2>nul`,
+    `del "${dir}.deferred"`,
+    '(goto) 2>nul & del "%~f0"',
+    '',
+  ].join('\r\n');
+}
+
+/** What updates have left that were killed, beside the installation. */
+export async function removeUpdateLeftovers(installDir: string): Promise<void> {
+  const folder = dirname(installDir);
+  const prefix = basename(installDir);
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith(prefix)) continue;
+    const pid = /^\.(?:update-([1-9]\d*)-\w{6}|old-([1-9]\d*))$/.exec(name.slice(prefix.length));
+    if (!pid || isPidAlive(Number(pid[1] ?? pid[2]))) continue;
+    await rm(join(folder, name), { recursive: true, force: true }).catch(error =>
+      logger.warn(`${name} could not be removed:`, error),
+    );
+  }
+}
+
+const logger = createDebugLogger('UPDATE');

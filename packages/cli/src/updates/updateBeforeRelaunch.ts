@@ -1,0 +1,93 @@
+/** Runs in the small parent, when the session has ended. */
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { skipOptionValues } from '../config/options/topLevelOptions.ts';
+import type { RelaunchWish } from '../runtime/waitingParent.ts';
+import { getCliVersion, getPackageJson } from '../utils/version.ts';
+import { getInstallationInfo, type InstallationInfo } from './installKind.ts';
+import { installManagedNpmUpdate } from './managedNpmUpdate.ts';
+import { updateStandaloneInstallation } from './standalone/standaloneUpdate.ts';
+import { describeUpdateCheckFailure, findUpdate } from './updateCheck.ts';
+
+/**
+ * Installs the newest version and goes on with the session, if the user wants that: in the new version,
+ * or in this one when the update has failed. Gives the exit code.
+ */
+export async function updateBeforeRelaunch(
+  wish: RelaunchWish | undefined,
+  startAgain: (programArguments: readonly string[]) => Promise<number>,
+): Promise<number> {
+  const isStartedLater = await update();
+  if (!wish) return 0;
+  const programArguments = getResumeArguments(process.argv.slice(2), wish.sessionId);
+  return isStartedLater ? 0 : startAgain(programArguments);
+}
+
+/** True when the new version can't be started before this one has ended. */
+async function update(): Promise<boolean> {
+  const installation = getInstallationInfo();
+  const current = getCliVersion();
+  let version: string | undefined;
+  try {
+    const channel = getPackageJson()?.config?.releaseChannel ?? 'latest';
+    version = (await findUpdate(installation, current, channel))?.latest;
+  } catch (error) {
+    const reason = describeUpdateCheckFailure(error);
+    writeStderrLine(
+      `Failed to check for updates (${reason}). Please check your network or registry configuration.`,
+    );
+  }
+  if (version === undefined) return false;
+  writeStderrLine(`Installing Tarn Code ${version}...`);
+  try {
+    return await install(installation, version, current);
+  } catch (error) {
+    writeStderrLine('Automatic update failed. Please try updating manually.');
+    writeStderrLine(getErrorMessage(error));
+    return false;
+  }
+}
+
+async function install(
+  { standaloneDir }: InstallationInfo,
+  version: string,
+  currentVersion: string,
+): Promise<boolean> {
+  if (standaloneDir === undefined) {
+    await installManagedNpmUpdate(version);
+    // It names the version that this process and its children run.
+    delete process.env['TARN_CODE_MANAGED_NPM_PIN'];
+    return false;
+  }
+  const result = await updateStandaloneInstallation(standaloneDir, version, { currentVersion });
+  for (const note of result.notes) writeStderrLine(note);
+  if (result.isDeferred) {
+    writeStderrLine(`Version ${version} takes its place now. Start it in a moment.`);
+  }
+  return result.isDeferred;
+}
+
+/** Everything that the user has given but for the beginning of the conversation. */
+export function getResumeArguments(
+  argv: readonly string[],
+  sessionId: string | undefined,
+): string[] {
+  const kept: string[] = [];
+  for (let index = 0; index < argv.length; index++) {
+    const token = argv[index] ?? '';
+    if (token === '--') break;
+    const last = skipOptionValues(argv, index);
+    const isBeginning = !token.startsWith('-') || BEGINNINGS.has(token.replace(/=.*/s, ''));
+    if (!isBeginning) kept.push(...argv.slice(index, last + 1));
+    index = last;
+  }
+  return sessionId === undefined ? kept : [...kept, '--resume', sessionId];
+}
+
+const BEGINNINGS: ReadonlySet<string> = new Set([
+  '--prompt-interactive',
+  '-i',
+  '--resume',
+  '--session-id',
+  '--worktree',
+]);

@@ -1,0 +1,204 @@
+/** Puts the telemetry library together. Only this file and what it loads know it: off, none is read. */
+import { context, DiagLogLevel, diag, metrics, trace } from '@opentelemetry/api';
+import { logs } from '@opentelemetry/api-logs';
+import { resourceFromAttributes } from '@opentelemetry/resources';
+import { BatchLogRecordProcessor, LoggerProvider } from '@opentelemetry/sdk-logs';
+import { MeterProvider, PeriodicExportingMetricReader } from '@opentelemetry/sdk-metrics';
+import { BatchSpanProcessor, NodeTracerProvider } from '@opentelemetry/sdk-trace-node';
+import { setTraceContextReader } from '../../log/debugLogger.ts';
+import { setShellTracePropagation } from '../../runtime/childTraceContext.ts';
+import { exchangeReporters } from '../genAi/genAiExchange.ts';
+import { setGenAiReporters } from '../genAi/reporters.ts';
+import { initializeMetrics } from '../metrics/metrics.ts';
+import { startPeriodicReport } from '../metrics/periodicReport.ts';
+import type { TelemetryConfig } from '../telemetryConfig.ts';
+import {
+  createSessionRootContext,
+  emitSessionEnd,
+  emitSessionStart,
+  getCurrentSessionId,
+  setSessionContext,
+} from '../tracing/sessionContext.ts';
+import { endOpenSpans } from '../tracing/spanRegistry.ts';
+import { setContentCapture, startModelCallSpan, tracing } from '../tracing/spans.ts';
+import { setTracing } from '../tracing/tracing.ts';
+import { createTelemetryDiagLogger } from './diagnostics.ts';
+import {
+  type OtlpSignal,
+  parseOtlpEndpoint,
+  resolveHttpOtlpUrl,
+  validateUrl,
+} from './endpoints.ts';
+import { type ExporterSet, METRIC_INTERVAL_MS } from './exporterSet.ts';
+import type { TelemetryHost } from './initializeTelemetry.ts';
+import {
+  coerceStringResourceAttributes,
+  parseOtelResourceAttributes,
+} from './resourceAttributes.ts';
+import { DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH } from './sensitiveAttributeLength.ts';
+import { SessionIdSpanProcessor } from './sessionIdSpanProcessor.ts';
+import { SERVICE_NAME } from './telemetryConstants.ts';
+import { setTelemetryExport } from './telemetrySdk.ts';
+
+export interface StartedTelemetry {
+  shutdown(): Promise<void>;
+}
+
+/** Gives nothing when the settings name no place for telemetry. */
+export async function startTelemetrySdk(
+  config: TelemetryHost,
+): Promise<StartedTelemetry | undefined> {
+  diag.setLogger(createTelemetryDiagLogger(), {
+    ...{ logLevel: DiagLogLevel.WARN, suppressOverrideMessage: true },
+  });
+  const exporters = await createExporters(config.getTelemetrySettings());
+  if (!exporters) {
+    config.warnings.push(
+      'Telemetry is on, but has nowhere to go. Set "telemetry.otlpEndpoint" or "telemetry.outfile".',
+    );
+    return undefined;
+  }
+  const stopProviders = startProviders(config, exporters);
+  installBorders(config);
+  const endReports = startPeriodicReport();
+  return {
+    async shutdown() {
+      const sessionId = getCurrentSessionId();
+      if (sessionId !== undefined) emitSessionEnd(sessionId);
+      removeBorders();
+      endReports();
+      endOpenSpans();
+      await stopProviders();
+    },
+  };
+}
+
+/** A file takes the place of a collector; a signal's own endpoint that of the common one. */
+async function createExporters(
+  settings: ReturnType<TelemetryHost['getTelemetrySettings']>,
+): Promise<ExporterSet | undefined> {
+  const { outfile, otlpProtocol = 'grpc', otlpEndpoint } = settings;
+  if (outfile) {
+    const { FileLogExporter, FileMetricExporter, FileSpanExporter } = await import(
+      './fileExporters.ts'
+    );
+    return {
+      spanExporter: new FileSpanExporter(outfile),
+      logExporter: new FileLogExporter(outfile),
+      metricReader: new PeriodicExportingMetricReader({
+        exporter: new FileMetricExporter(outfile),
+        exportIntervalMillis: METRIC_INTERVAL_MS,
+        exportTimeoutMillis: METRIC_INTERVAL_MS,
+      }),
+    };
+  }
+  const own: Record<OtlpSignal, string | undefined> = {
+    traces: validateUrl(settings.otlpTracesEndpoint),
+    metrics: validateUrl(settings.otlpMetricsEndpoint),
+    logs: validateUrl(settings.otlpLogsEndpoint),
+  };
+  const common = parseOtlpEndpoint(otlpEndpoint, otlpProtocol);
+  if (!common && !Object.values(own).some(Boolean)) return undefined;
+  if (otlpProtocol === 'grpc') {
+    const { createGrpcExporters } = await import('./sdkExportersGrpc.ts');
+    const create = (signal: OtlpSignal): ExporterSet => {
+      const endpoint = parseOtlpEndpoint(own[signal], 'grpc') ?? common;
+      return endpoint ? createGrpcExporters(endpoint) : {};
+    };
+    const { spanExporter } = create('traces');
+    return { spanExporter, ...pick(create('logs')), metricReader: create('metrics').metricReader };
+  }
+  const { createHttpExporters } = await import('./sdkExportersHttp.ts');
+  const urlOf = (signal: OtlpSignal) =>
+    own[signal] ?? (common && resolveHttpOtlpUrl(common, signal));
+  return createHttpExporters({
+    ...{ tracesUrl: urlOf('traces'), logsUrl: urlOf('logs'), metricsUrl: urlOf('metrics') },
+    logToSpan: {
+      includeSensitiveSpanAttributes: settings.includeSensitiveSpanAttributes ?? false,
+    },
+  });
+}
+
+function pick({ logExporter }: ExporterSet): ExporterSet {
+  return { logExporter };
+}
+
+function startProviders(config: TelemetryHost, exporters: ExporterSet): () => Promise<void> {
+  const { spanExporter, logExporter, logToSpanProcessor, metricReader } = exporters;
+  const resource = resourceFromAttributes(collectResourceAttributes(config));
+  const spanProcessors = [
+    new SessionIdSpanProcessor(),
+    ...(spanExporter ? [new BatchSpanProcessor(spanExporter)] : []),
+  ];
+  const tracerProvider = new NodeTracerProvider({ resource, spanProcessors });
+  tracerProvider.register();
+  const processors = [
+    ...(logExporter ? [new BatchLogRecordProcessor({ exporter: logExporter })] : []),
+    ...(logToSpanProcessor ? [logToSpanProcessor] : []),
+  ];
+  const loggerProvider = new LoggerProvider({ resource, processors });
+  logs.setGlobalLoggerProvider(loggerProvider);
+  const meterProvider = new MeterProvider({
+    resource,
+    readers: metricReader ? [metricReader] : [],
+  });
+  metrics.setGlobalMeterProvider(meterProvider);
+
+  return async () => {
+    const providers = [tracerProvider, loggerProvider, meterProvider];
+    await Promise.allSettled(providers.map(provider => provider.shutdown()));
+    trace.disable();
+    logs.disable();
+    metrics.disable();
+    context.disable();
+  };
+}
+
+/** The program's own name and version can't be replaced. */
+function collectResourceAttributes(config: TelemetryHost): Record<string, string> {
+  const warnings: string[] = [];
+  const attributes = {
+    ...parseOtelResourceAttributes(process.env['OTEL_RESOURCE_ATTRIBUTES'], warnings),
+    ...coerceStringResourceAttributes(config.getTelemetrySettings().resourceAttributes, warnings),
+    'service.name': SERVICE_NAME,
+    'service.version': config.getCliVersion() ?? 'unknown',
+  };
+  const logger = createTelemetryDiagLogger();
+  for (const warning of warnings) logger.warn(warning);
+  return attributes;
+}
+
+/** From now on the rest of the program reports to the library. */
+function installBorders(config: TelemetryHost): void {
+  const sessionId = config.getSessionId();
+  setSessionContext(createSessionRootContext(sessionId), sessionId);
+  emitSessionStart(sessionId);
+  const settings = config.getTelemetrySettings();
+  setContentCapture({
+    isEnabled: settings.includeSensitiveSpanAttributes ?? false,
+    maxLength:
+      settings.sensitiveSpanAttributeMaxLength ?? DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH,
+  });
+  setTelemetryExport({
+    emit: (body, attributes) =>
+      logs.getLogger(SERVICE_NAME).emit({ body, attributes: attributes as Record<string, string> }),
+    commonAttributes: getCommonAttributes,
+    ...initializeMetrics(getCommonAttributes),
+  });
+  setGenAiReporters({ ...exchangeReporters, modelCall: startModelCallSpan });
+  setTracing(tracing);
+  setTraceContextReader(() => trace.getActiveSpan()?.spanContext());
+  setShellTracePropagation(config.getOutboundCorrelationPropagateTraceContext());
+}
+
+function removeBorders(): void {
+  setTelemetryExport(undefined);
+  setGenAiReporters(undefined);
+  setTracing(undefined);
+  setTraceContextReader(undefined);
+  setShellTracePropagation(false);
+}
+
+function getCommonAttributes(config: TelemetryConfig): Record<string, string> {
+  return { 'session.id': config.getSessionId() };
+}

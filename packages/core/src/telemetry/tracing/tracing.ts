@@ -1,0 +1,52 @@
+/** The border between the work and its traces. While telemetry is off, the work runs and nothing else. */
+import type { TelemetryConfig } from '../telemetryConfig.ts';
+
+export interface InteractionOptions {
+  promptId: string;
+  /** "userQuery", or what has opened a turn by itself. */
+  messageType: string;
+  model: string;
+  /** Only exported when the user wants that. */
+  prompt?: string;
+}
+
+export interface InteractionConfig extends TelemetryConfig {
+  getTelemetryUserId(): string | undefined;
+  getApprovalMode(): string;
+  getJsonSchema?(): unknown;
+}
+
+export interface Tracing {
+  /** One prompt with all that it leads to; for an agent, its task. */
+  runInInteractionSpan<Result extends { reason: string }>(
+    config: InteractionConfig,
+    options: InteractionOptions,
+    run: () => Promise<Result>,
+  ): Promise<Result>;
+  /** The hooks of one event. Those around tools have spans of the scheduler. */
+  runInHookSpan<Result extends { success: boolean }>(
+    event: string,
+    run: () => Promise<Result>,
+  ): Promise<Result>;
+}
+
+export function setTracing(value: Tracing | undefined): void {
+  installed = value;
+}
+
+let installed: Tracing | undefined;
+
+export function runInInteractionSpan<Result extends { reason: string }>(
+  config: InteractionConfig,
+  options: () => InteractionOptions,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  return installed ? installed.runInInteractionSpan(config, options(), run) : run();
+}
+
+export function runInHookSpan<Result extends { success: boolean }>(
+  event: string,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  return installed ? installed.runInHookSpan(event, run) : run();
+}
