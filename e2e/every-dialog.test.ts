@@ -36,6 +36,8 @@ const OPENERS: Record<DialogName, string | undefined> = {
   skillReview: undefined,
   background_tasks: '/tasks',
   agents: '/agents',
+  arena: '/arena',
+  'open-agents': undefined,
   mcp: '/mcp',
   projectServers: undefined,
 };

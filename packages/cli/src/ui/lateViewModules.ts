@@ -1,5 +1,6 @@
+import { AgentLine } from './components/agents/AgentLine.tsx';
 import { Conversation } from './components/history/Conversation.tsx';
 import { ToolApprovalBox } from './dialogs/approval/ToolApprovalBox.tsx';
 import { DialogHost } from './dialogs/DialogHost.tsx';
 
-export const lateViews = { Conversation, DialogHost, ToolApprovalBox };
+export const lateViews = { AgentLine, Conversation, DialogHost, ToolApprovalBox };

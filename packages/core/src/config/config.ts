@@ -1,3 +1,4 @@
+import type { ArenaManager } from '../agents/arena/arenaManager.ts';
 import { cleanupArenaRuntime } from '../agents/arena/cleanupArena.ts';
 import { CommitAttributionService } from '../attribution/commitAttribution.ts';
 import * as signIn from '../engine/contentGenerator/signIn.ts';
@@ -526,7 +527,7 @@ export class Config extends ConfigWithModels {
     return lsp.reinitializeLsp(this);
   }
 
-  setArenaManager(manager: services.ArenaManager | undefined): void {
+  setArenaManager(manager: ArenaManager | undefined): void {
     this.arenaManager = manager;
   }
 

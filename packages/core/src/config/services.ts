@@ -57,12 +57,6 @@ export interface ExtensionRecord {
   installMetadata?: { type?: string; source?: string };
 }
 
-export interface ArenaManager {
-  getArenaSessionDir?(): string;
-  cleanup(): Promise<void>;
-  cleanupRuntime(): Promise<void>;
-}
-
 export interface TelemetryExporter {
   shutdown(): Promise<void>;
 }

@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ o Tab per canviar)',
   '(←/→ to switch, ↓ to return)': '(←/→ canvia, ↓ torna)',
   '(↑ to switch tabs)': '(↑ canvia de pestanya)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tasca>"',
   '--scope is either user or project.': '--scope és user o project.',
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
@@ -68,6 +69,11 @@ export default {
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
   'Always allow {{what}} in this project': 'Permet sempre {{what}} en aquest projecte',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Hi ha una arena oberta. Adopta un resultat amb /arena select o acaba-la amb /arena stop.',
+  'An arena is still open': 'Encara hi ha una arena oberta',
+  'An arena needs a screen on which its results can be compared.':
+    'Una arena necessita una pantalla on comparar els resultats.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Una entrada del tipus {{type}}, que aquesta versió no pot mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -152,6 +158,8 @@ export default {
     "Tria l'editor que obre fitxers i peticions llargues",
   'Choose the model that answers, or one for side tasks':
     'Tria el model que respon, o un per a tasques secundàries',
+  'Choose two models at least, with the space bar.':
+    'Tria almenys dos models amb la barra espaiadora.',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear input or cancel operation': "Esborra l'entrada o cancel·la l'operació",
@@ -162,6 +170,9 @@ export default {
   Command: 'Ordre',
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
   Commands: 'Ordres',
+  'Compare the results': 'Compara els resultats',
+  'Compare the results and take one over': "Compara els resultats i adopta'n un",
+  'Comparing the results…': "S'estan comparant els resultats…",
   Completed: 'Completat',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
@@ -234,6 +245,7 @@ export default {
   'Edit {{name}}': 'Edita {{name}}',
   'Edited {{count}} files': '{{count}} fitxers modificats',
   Enable: 'Activa',
+  'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
   Endpoint: "Punt d'accés",
@@ -340,9 +352,12 @@ export default {
   Language: 'Llengua',
   'Last run: {{time}}': 'Última execució: {{time}}',
   Later: 'Més tard',
+  'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let several models solve the same task, and take one result over':
+    'Fes que diversos models resolguin la mateixa tasca i adopta un resultat',
   'Let the model repeat itself.': 'Deixa que el model es repeteixi.',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
@@ -585,9 +600,13 @@ export default {
   'Show and change what the agent may do without asking':
     "Mostra i canvia què pot fer l'agent sense preguntar",
   'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
+  'Show how far it is': 'Mostra com va',
+  'Show how far they are': 'Mostra com van',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
+  'Show the agents that work beside you, and write to them':
+    'Mostra els agents que treballen al teu costat i escriu-los',
   'Show the arguments of each tool call.': 'Mostra els arguments de cada crida.',
   'Show the skills, and switch them on and off':
     'Mostra les habilitats, i activa-les o desactiva-les',
@@ -623,6 +642,7 @@ export default {
   Space: 'Espai',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
+  'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   Status: 'Estat',
   Stay: "Queda't",
@@ -679,6 +699,9 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
     "La resposta no té aquesta part, així que no s'ha copiat res.",
+  'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",
+  'The arena has finished. /arena select takes a result over.':
+    "L'arena ha acabat. /arena select adopta un resultat.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
@@ -711,6 +734,9 @@ export default {
   'The model writes it': "L'escriu el model",
   'The model writes the agent...': "El model escriu l'agent...",
   "The model's own": 'El propi del model',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    "Els models encara treballen. Espera'ls o atura'ls amb Esc.",
+  'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
@@ -731,9 +757,12 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     "L'habilitat «{{name}}» continua desactivada: {{reason}}",
   'The subscription for teams': 'La subscripció per a equips',
+  'The task for {{models}}': 'La tasca per a {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
+  'The worktrees are removed.': "Els arbres de treball s'eliminen.",
+  'The worktrees stay.': 'Els arbres de treball es queden.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
     'No s\'ha trobat el tema "{{themeName}}" en l\'àmbit triat.',
@@ -846,6 +875,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Esperant una primera resposta… (Esc cancel·la)',
   'Waiting. Up on an empty input takes it back.':
     'En espera. Amunt en una entrada buida ho recupera.',
+  'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
+  'Waits for work': 'Espera feina',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -863,9 +894,11 @@ export default {
   'When the model adds a todo item.': 'Quan el model afegeix una tasca.',
   'When the model completes a todo item.': 'Quan el model completa una tasca.',
   'When the model has finished its answer.': 'Quan el model ha acabat la resposta.',
+  'Which models compete?': 'Quins models competeixen?',
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
+  'Whose result do you take over?': 'De qui adoptes el resultat?',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
   'Work in another folder': 'Treballar en una altra carpeta',
@@ -885,6 +918,7 @@ export default {
   'Write the prompt in your editor': "Escriu l'entrada al teu editor",
   'Write this session to a file that others can read':
     'Escriu aquesta sessió en un fitxer que altres puguin llegir',
+  'Write to {{name}}': 'Escriu a {{name}}',
   YOLO: 'YOLO',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
@@ -935,7 +969,9 @@ export default {
   'back to the prompt': 'torna a l’entrada',
   changes: 'canvia',
   chooses: 'tria',
+  'chooses a model': 'tria un model',
   closes: 'tanca',
+  'compares the results': 'compara els resultats',
   'connected, {{count}} tools': 'connectat, {{count}} eines',
   connecting: 'connectant',
   d: 'd',
@@ -981,13 +1017,18 @@ export default {
   searches: 'cerca',
   'shows more': "mostra'n més",
   'shows the change': 'mostra el canvi',
+  'shows the changes': 'mostra els canvis',
+  'shows the next one': 'mostra el següent',
+  'starts the arena': "inicia l'arena",
   'stops it': 'ho atura',
+  'stops its turn': 'atura el seu torn',
   'subcommands:': 'subordres:',
   'switched off': 'desactivada',
   'switched off in the settings of this computer':
     "desactivada en la configuració d'aquest ordinador",
   'switched off in your own settings': 'desactivada en la vostra configuració',
   'switches on or off': 'activa o desactiva',
+  'takes it over': "l'adopta",
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
   text: 'text',
@@ -1013,6 +1054,8 @@ export default {
     "Han canviat {{count}} fitxers, però la diferència és massa gran per llistar-los (+{{added}} / -{{removed}}). Feu servir `git diff` per veure'n els detalls.",
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fitxers modificats, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -1025,6 +1068,7 @@ export default {
     "No s'ha trobat la variable d'entorn {{envKeyHint}}. Definiu-la al fitxer .env o a les variables d'entorn.",
   '{{folder}} is not in the workspace.': "{{folder}} no és a l'espai de treball.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{key}} shows them': '{{key}} els mostra',
   '{{model}} always thinks.': '{{model}} pensa sempre.',
   '{{model}}, signed in with {{authType}}': '{{model}}, amb {{authType}}',
   '{{name}} asks:': '{{name}} pregunta:',

@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ oder Tab wechselt)',
   '(←/→ to switch, ↓ to return)': '(←/→ wechselt, ↓ zurück)',
   '(↑ to switch tabs)': '(↑ zu den Reitern)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<Aufgabe>"',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
@@ -68,6 +69,11 @@ export default {
   'Always allow in this project': 'In diesem Projekt immer erlauben',
   'Always allow {{what}} for this user': '{{what}} für diesen Benutzer immer erlauben',
   'Always allow {{what}} in this project': '{{what}} in diesem Projekt immer erlauben',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Eine Arena ist offen. Übernimm ein Ergebnis mit /arena select, oder beende sie mit /arena stop.',
+  'An arena is still open': 'Eine Arena ist noch offen',
+  'An arena needs a screen on which its results can be compared.':
+    'Eine Arena braucht einen Bildschirm, auf dem man ihre Ergebnisse vergleichen kann.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   'Analyze only, do not modify files or execute commands':
@@ -152,6 +158,8 @@ export default {
     'Den Editor für Dateien und lange Eingaben wählen',
   'Choose the model that answers, or one for side tasks':
     'Das Modell wählen, das antwortet, oder eines für Nebenaufgaben',
+  'Choose two models at least, with the space bar.':
+    'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear input or cancel operation': 'Eingabe leeren oder Vorgang abbrechen',
@@ -162,6 +170,9 @@ export default {
   Command: 'Befehl',
   'Command cancelled.': 'Befehl abgebrochen.',
   Commands: 'Befehle',
+  'Compare the results': 'Die Ergebnisse vergleichen',
+  'Compare the results and take one over': 'Die Ergebnisse vergleichen und eines übernehmen',
+  'Comparing the results…': 'Die Ergebnisse werden verglichen…',
   Completed: 'Fertig',
   'Compressing chat history': 'Verlauf wird verdichtet',
   'Compression was not beneficial for this history size.':
@@ -234,6 +245,7 @@ export default {
   'Edit {{name}}': '{{name}} ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
   Enable: 'Einschalten',
+  'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
   Endpoint: 'Endpunkt',
@@ -342,10 +354,13 @@ export default {
   Language: 'Sprache',
   'Last run: {{time}}': 'Letzter Lauf: {{time}}',
   Later: 'Später',
+  'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let several models solve the same task, and take one result over':
+    'Mehrere Modelle dieselbe Aufgabe lösen lassen und ein Ergebnis übernehmen',
   'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
@@ -585,9 +600,13 @@ export default {
   'Show and change what the agent may do without asking':
     'Zeigen und ändern, was der Agent ohne Nachfrage darf',
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
+  'Show how far it is': 'Zeigen, wie weit sie ist',
+  'Show how far they are': 'Zeigen, wie weit sie sind',
   'Show no tips.': 'Keine Tipps zeigen.',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the agents that work beside you, and write to them':
+    'Die Agenten zeigen, die neben dir arbeiten, und ihnen schreiben',
   'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show tool arguments': 'Argumente zeigen',
@@ -622,6 +641,7 @@ export default {
   Space: 'Leertaste',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
+  'Start the models': 'Die Modelle starten',
   'Start without the banner.': 'Ohne Kopf starten.',
   Status: 'Status',
   Stay: 'Bleiben',
@@ -679,6 +699,9 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
+  'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',
+  'The arena has finished. /arena select takes a result over.':
+    'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
@@ -713,6 +736,9 @@ export default {
   'The model writes it': 'Das Modell schreibt ihn',
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Die Modelle arbeiten noch. Warte auf sie, oder halte sie mit Escape an.',
+  'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
@@ -733,9 +759,12 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'Der Skill „{{name}}“ bleibt ausgeschaltet: {{reason}}',
   'The subscription for teams': 'Das Abo für Teams',
+  'The task for {{models}}': 'Die Aufgabe für {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
+  'The worktrees are removed.': 'Die Arbeitsbäume werden entfernt.',
+  'The worktrees stay.': 'Die Arbeitsbäume bleiben.',
   Theme: 'Farbschema',
   'Theme "{{themeName}}" not found in selected scope.':
     'Das Farbschema "{{themeName}}" gibt es hier nicht.',
@@ -850,6 +879,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Warten auf eine erste Antwort… (Esc bricht ab)',
   'Waiting. Up on an empty input takes it back.':
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
+  'Waits for the end of the turn: {{text}}': 'Wartet auf das Ende des Zuges: {{text}}',
+  'Waits for work': 'Wartet auf Arbeit',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -867,9 +898,11 @@ export default {
   'When the model adds a todo item.': 'Wenn das Modell eine Aufgabe hinzufügt.',
   'When the model completes a todo item.': 'Wenn das Modell eine Aufgabe abschließt.',
   'When the model has finished its answer.': 'Wenn das Modell seine Antwort beendet hat.',
+  'Which models compete?': 'Welche Modelle treten an?',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'Whose result do you take over?': 'Wessen Ergebnis übernimmst du?',
   Without: 'Ohne',
   'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
@@ -889,6 +922,7 @@ export default {
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
+  'Write to {{name}}': 'An {{name}} schreiben',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
@@ -940,7 +974,9 @@ export default {
   'back to the prompt': 'zurück zur Eingabe',
   changes: 'ändert',
   chooses: 'wählt',
+  'chooses a model': 'wählt ein Modell',
   closes: 'schließt',
+  'compares the results': 'vergleicht die Ergebnisse',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
   d: 'd',
@@ -987,13 +1023,18 @@ export default {
   searches: 'sucht',
   'shows more': 'zeigt mehr',
   'shows the change': 'zeigt die Änderung',
+  'shows the changes': 'zeigt die Änderungen',
+  'shows the next one': 'zeigt den nächsten',
+  'starts the arena': 'startet die Arena',
   'stops it': 'beendet es',
+  'stops its turn': 'beendet seinen Zug',
   'subcommands:': 'Unterbefehle:',
   'switched off': 'ausgeschaltet',
   'switched off in the settings of this computer':
     'in den Einstellungen dieses Computers ausgeschaltet',
   'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
   'switches on or off': 'schaltet ein oder aus',
+  'takes it over': 'übernimmt es',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   text: 'Text',
@@ -1018,6 +1059,8 @@ export default {
     '{{count}} Dateien wurden geändert, zu viele für eine Liste (+{{added}} / -{{removed}}). `git diff` zeigt mehr.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} Dateien geändert, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} Modelle arbeiten. /arena status zeigt sie, Escape hält sie an.',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
@@ -1030,6 +1073,7 @@ export default {
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{key}} shows them': '{{key}} zeigt sie',
   '{{model}} always thinks.': '{{model}} denkt immer nach.',
   '{{model}}, signed in with {{authType}}': '{{model}}, angemeldet mit {{authType}}',
   '{{name}} asks:': '{{name}} fragt:',

@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ or tab to cycle)',
   '(←/→ to switch, ↓ to return)': '(←/→ to switch, ↓ to return)',
   '(↑ to switch tabs)': '(↑ to switch tabs)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<task>"',
   '--scope is either user or project.': '--scope is either user or project.',
   '... and {{count}} more.': '... and {{count}} more.',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
@@ -66,6 +67,11 @@ export default {
     'Already covered by existing directory: {{dir}}',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'An arena is open. Take a result over with /arena select, or end it with /arena stop.',
+  'An arena is still open': 'An arena is still open',
+  'An arena needs a screen on which its results can be compared.':
+    'An arena needs a screen on which its results can be compared.',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
   'Analyze only, do not modify files or execute commands':
@@ -149,6 +155,8 @@ export default {
     'Choose the editor that opens files and long prompts',
   'Choose the model that answers, or one for side tasks':
     'Choose the model that answers, or one for side tasks',
+  'Choose two models at least, with the space bar.':
+    'Choose two models at least, with the space bar.',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
   'Clear input or cancel operation': 'Clear input or cancel operation',
@@ -159,6 +167,9 @@ export default {
   Command: 'Command',
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
+  'Compare the results': 'Compare the results',
+  'Compare the results and take one over': 'Compare the results and take one over',
+  'Comparing the results…': 'Comparing the results…',
   Completed: 'Completed',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
@@ -231,6 +242,7 @@ export default {
   'Edit {{name}}': 'Edit {{name}}',
   'Edited {{count}} files': 'Edited {{count}} files',
   Enable: 'Enable',
+  'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
   Endpoint: 'Endpoint',
@@ -333,9 +345,12 @@ export default {
   Language: 'Language',
   'Last run: {{time}}': 'Last run: {{time}}',
   Later: 'Later',
+  'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let several models solve the same task, and take one result over':
+    'Let several models solve the same task, and take one result over',
   'Let the model repeat itself.': 'Let the model repeat itself.',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
@@ -571,8 +586,12 @@ export default {
   'Show and change what the agent may do without asking':
     'Show and change what the agent may do without asking',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
+  'Show how far it is': 'Show how far it is',
+  'Show how far they are': 'Show how far they are',
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
+  'Show the agents that work beside you, and write to them':
+    'Show the agents that work beside you, and write to them',
   'Show the arguments of each tool call.': 'Show the arguments of each tool call.',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show tool arguments': 'Show tool arguments',
@@ -607,6 +626,7 @@ export default {
   Space: 'Space',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
+  'Start the models': 'Start the models',
   'Start without the banner.': 'Start without the banner.',
   Status: 'Status',
   Stay: 'Stay',
@@ -662,6 +682,9 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
     'The answer has no such part, so nothing was copied.',
+  'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',
+  'The arena has finished. /arena select takes a result over.':
+    'The arena has finished. /arena select takes a result over.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
@@ -695,6 +718,9 @@ export default {
   'The model writes it': 'The model writes it',
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'The models are still at work. Wait for them, or stop them with Escape.',
+  'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
@@ -714,9 +740,12 @@ export default {
   'The skill "{{name}}" is switched on.': 'The skill "{{name}}" is switched on.',
   'The skill "{{name}}" stays off: {{reason}}': 'The skill "{{name}}" stays off: {{reason}}',
   'The subscription for teams': 'The subscription for teams',
+  'The task for {{models}}': 'The task for {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
+  'The worktrees are removed.': 'The worktrees are removed.',
+  'The worktrees stay.': 'The worktrees stay.',
   Theme: 'Theme',
   'Theme "{{themeName}}" not found in selected scope.':
     'Theme "{{themeName}}" not found in selected scope.',
@@ -826,6 +855,8 @@ export default {
   'Vururi-compatible': 'Vururi-compatible',
   'Waiting for a first answer… (Esc cancels)': 'Waiting for a first answer… (Esc cancels)',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
+  'Waits for the end of the turn: {{text}}': 'Waits for the end of the turn: {{text}}',
+  'Waits for work': 'Waits for work',
   'What the agent may do without asking.': 'What the agent may do without asking.',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -842,9 +873,11 @@ export default {
   'When the model adds a todo item.': 'When the model adds a todo item.',
   'When the model completes a todo item.': 'When the model completes a todo item.',
   'When the model has finished its answer.': 'When the model has finished its answer.',
+  'Which models compete?': 'Which models compete?',
   'While an answer is shown.': 'While an answer is shown.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
+  'Whose result do you take over?': 'Whose result do you take over?',
   Without: 'Without',
   'Without a key, in your browser': 'Without a key, in your browser',
   'Work in another folder': 'Work in another folder',
@@ -863,6 +896,7 @@ export default {
   'Write the prompt in your editor': 'Write the prompt in your editor',
   'Write this session to a file that others can read':
     'Write this session to a file that others can read',
+  'Write to {{name}}': 'Write to {{name}}',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO mode',
   'Yes, allow once': 'Yes, allow once',
@@ -910,7 +944,9 @@ export default {
   'auto-accept edits': 'auto-accept edits',
   changes: 'changes',
   chooses: 'chooses',
+  'chooses a model': 'chooses a model',
   closes: 'closes',
+  'compares the results': 'compares the results',
   'connected, {{count}} tools': 'connected, {{count}} tools',
   connecting: 'connecting',
   d: 'd',
@@ -956,12 +992,17 @@ export default {
   searches: 'searches',
   'shows more': 'shows more',
   'shows the change': 'shows the change',
+  'shows the changes': 'shows the changes',
+  'shows the next one': 'shows the next one',
+  'starts the arena': 'starts the arena',
   'stops it': 'stops it',
+  'stops its turn': 'stops its turn',
   'subcommands:': 'subcommands:',
   'switched off': 'switched off',
   'switched off in the settings of this computer': 'switched off in the settings of this computer',
   'switched off in your own settings': 'switched off in your own settings',
   'switches on or off': 'switches on or off',
+  'takes it over': 'takes it over',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   text: 'text',
@@ -986,6 +1027,8 @@ export default {
     '{{count}} files changed but the diff is too large to list per-file (+{{added}} / -{{removed}}). Use `git diff` for details.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} files changed, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} models are at work. /arena status shows them, Escape stops them.',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
@@ -998,6 +1041,7 @@ export default {
     '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.',
   '{{folder}} is not in the workspace.': '{{folder}} is not in the workspace.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{key}} shows them': '{{key}} shows them',
   '{{model}} always thinks.': '{{model}} always thinks.',
   '{{model}}, signed in with {{authType}}': '{{model}}, signed in with {{authType}}',
   '{{name}} asks:': '{{name}} asks:',

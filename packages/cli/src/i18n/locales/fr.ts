@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ ou Tab pour changer)',
   '(←/→ to switch, ↓ to return)': '(←/→ change, ↓ revient)',
   '(↑ to switch tabs)': '(↑ vers les onglets)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tâche>"',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
@@ -69,6 +70,11 @@ export default {
   'Always allow in this project': 'Toujours autoriser dans ce projet',
   'Always allow {{what}} for this user': 'Toujours autoriser {{what}} pour cet utilisateur',
   'Always allow {{what}} in this project': 'Toujours autoriser {{what}} dans ce projet',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Une arène est ouverte. Reprenez un résultat avec /arena select, ou terminez-la avec /arena stop.',
+  'An arena is still open': 'Une arène est encore ouverte',
+  'An arena needs a screen on which its results can be compared.':
+    "Une arène a besoin d'un écran pour comparer ses résultats.",
   'An entry of the kind {{type}}, which this version can not show.':
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   'Analyze only, do not modify files or execute commands':
@@ -154,6 +160,8 @@ export default {
     "Choisir l'éditeur des fichiers et des longues demandes",
   'Choose the model that answers, or one for side tasks':
     'Choisir le modèle qui répond, ou un pour les tâches annexes',
+  'Choose two models at least, with the space bar.':
+    "Choisissez au moins deux modèles avec la barre d'espace.",
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear input or cancel operation': "Effacer la saisie ou annuler l'opération",
@@ -164,6 +172,9 @@ export default {
   Command: 'Commande',
   'Command cancelled.': 'Commande annulée.',
   Commands: 'Commandes',
+  'Compare the results': 'Comparer les résultats',
+  'Compare the results and take one over': 'Comparer les résultats et en reprendre un',
+  'Comparing the results…': 'Comparaison des résultats…',
   Completed: 'Terminé',
   'Compressing chat history': "Compression de l'historique",
   'Compression was not beneficial for this history size.':
@@ -236,6 +247,7 @@ export default {
   'Edit {{name}}': 'Modifier {{name}}',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
   Enable: 'Activer',
+  'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
   Endpoint: "Point d'accès",
@@ -345,9 +357,12 @@ export default {
   Language: 'Langue',
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
   Later: 'Plus tard',
+  'Leave and take nothing over': 'Quitter sans rien reprendre',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let several models solve the same task, and take one result over':
+    'Faire résoudre la même tâche par plusieurs modèles et reprendre un résultat',
   'Let the model repeat itself.': 'Laisser le modèle se répéter.',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
@@ -586,9 +601,13 @@ export default {
   'Show and change what the agent may do without asking':
     "Afficher et modifier ce que l'agent peut faire sans demander",
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Show how far it is': 'Montrer où elle en est',
+  'Show how far they are': 'Montrer où ils en sont',
   'Show no tips.': "N'afficher aucune astuce.",
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the agents that work beside you, and write to them':
+    'Afficher les agents qui travaillent à côté de vous et leur écrire',
   'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
   'Show the skills, and switch them on and off':
     'Afficher les compétences, les activer et les désactiver',
@@ -625,6 +644,7 @@ export default {
   Space: 'Espace',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
+  'Start the models': 'Lancer les modèles',
   'Start without the banner.': 'Démarrer sans la bannière.',
   Status: 'État',
   Stay: 'Rester',
@@ -682,6 +702,9 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
+  'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",
+  'The arena has finished. /arena select takes a result over.':
+    "L'arène a fini. /arena select reprend un résultat.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
@@ -716,6 +739,9 @@ export default {
   'The model writes it': "Le modèle l'écrit",
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Les modèles travaillent encore. Attendez-les ou arrêtez-les avec Échap.',
+  'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
@@ -736,9 +762,12 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'La compétence « {{name}} » reste désactivée : {{reason}}',
   'The subscription for teams': "L'abonnement pour les équipes",
+  'The task for {{models}}': 'La tâche pour {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
+  'The worktrees are removed.': 'Les arbres de travail sont supprimés.',
+  'The worktrees stay.': 'Les arbres de travail restent.',
   Theme: 'Thème',
   'Theme "{{themeName}}" not found in selected scope.':
     'Thème "{{themeName}}" introuvable dans la portée choisie.',
@@ -853,6 +882,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': "En attente d'une première réponse… (Échap annule)",
   'Waiting. Up on an empty input takes it back.':
     'En attente. Haut sur une saisie vide le reprend.',
+  'Waits for the end of the turn: {{text}}': 'Attend la fin du tour : {{text}}',
+  'Waits for work': 'Attend du travail',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -870,9 +901,11 @@ export default {
   'When the model adds a todo item.': 'Quand le modèle ajoute une tâche.',
   'When the model completes a todo item.': 'Quand le modèle termine une tâche.',
   'When the model has finished its answer.': 'Quand le modèle a fini sa réponse.',
+  'Which models compete?': 'Quels modèles sont en compétition ?',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'Whose result do you take over?': 'De qui reprenez-vous le résultat ?',
   Without: 'Sans',
   'Without a key, in your browser': 'Sans clé, dans votre navigateur',
   'Work in another folder': 'Travailler dans un autre dossier',
@@ -892,6 +925,7 @@ export default {
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
+  'Write to {{name}}': 'Écrire à {{name}}',
   YOLO: 'YOLO',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
@@ -943,7 +977,9 @@ export default {
   'back to the prompt': 'revenir à la saisie',
   changes: 'modifie',
   chooses: 'choisit',
+  'chooses a model': 'choisit un modèle',
   closes: 'ferme',
+  'compares the results': 'compare les résultats',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
   d: 'j',
@@ -989,12 +1025,17 @@ export default {
   searches: 'recherche',
   'shows more': 'en montre plus',
   'shows the change': 'montre la modification',
+  'shows the changes': 'montre les changements',
+  'shows the next one': 'affiche le suivant',
+  'starts the arena': "lance l'arène",
   'stops it': "l'arrête",
+  'stops its turn': 'arrête son tour',
   'subcommands:': 'sous-commandes :',
   'switched off': 'désactivée',
   'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
   'switched off in your own settings': 'désactivée dans vos propres réglages',
   'switches on or off': 'active ou désactive',
+  'takes it over': 'le reprend',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
   text: 'texte',
@@ -1019,6 +1060,8 @@ export default {
     '{{count}} fichiers modifiés, mais la différence est trop grande pour les lister (+{{added}} / -{{removed}}). Utilisez `git diff` pour les détails.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} fichiers modifiés, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} modèles travaillent. /arena status les montre, Échap les arrête.',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
@@ -1031,6 +1074,7 @@ export default {
     "La variable d'environnement {{envKeyHint}} est introuvable. Définissez-la dans votre fichier .env ou dans l'environnement.",
   '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{key}} shows them': '{{key}} les affiche',
   '{{model}} always thinks.': '{{model}} réfléchit toujours.',
   '{{model}}, signed in with {{authType}}': '{{model}}, connecté avec {{authType}}',
   '{{name}} asks:': '{{name}} demande :',

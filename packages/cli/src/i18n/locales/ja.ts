@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '（←/→ または Tab で切替）',
   '(←/→ to switch, ↓ to return)': '（←/→ で切替、↓ で戻る）',
   '(↑ to switch tabs)': '（↑ でタブ切替）',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<タスク>"',
   '--scope is either user or project.': '--scope は user か project です。',
   '... and {{count}} more.': '... 他 {{count}} 件。',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
@@ -67,6 +68,11 @@ export default {
   'Always allow in this project': 'このプロジェクトでは常に許可する',
   'Always allow {{what}} for this user': 'このユーザーでは {{what}} を常に許可する',
   'Always allow {{what}} in this project': 'このプロジェクトでは {{what}} を常に許可する',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'アリーナが開いています。/arena select で結果を採用するか、/arena stop で終了してください。',
+  'An arena is still open': 'アリーナがまだ開いています',
+  'An arena needs a screen on which its results can be compared.':
+    'アリーナには結果を比べるための画面が必要です。',
   'An entry of the kind {{type}}, which this version can not show.':
     '種類 {{type}} の項目。このバージョンでは表示できません。',
   'Analyze only, do not modify files or execute commands':
@@ -147,6 +153,8 @@ export default {
     'ファイルと長いプロンプトを開くエディターを選択',
   'Choose the model that answers, or one for side tasks':
     '回答するモデル、または補助作業用のモデルを選択',
+  'Choose two models at least, with the space bar.':
+    'スペースキーでモデルを二つ以上選んでください。',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
   'Clear input or cancel operation': '入力を消去、または操作を中止',
@@ -157,6 +165,9 @@ export default {
   Command: 'コマンド',
   'Command cancelled.': 'コマンドを中止しました。',
   Commands: 'コマンド',
+  'Compare the results': '結果を比べる',
+  'Compare the results and take one over': '結果を比べて一つを採用する',
+  'Comparing the results…': '結果を比べています…',
   Completed: '完了',
   'Compressing chat history': '会話履歴を圧縮しています',
   'Compression was not beneficial for this history size.':
@@ -229,6 +240,7 @@ export default {
   'Edit {{name}}': '{{name}} を編集',
   'Edited {{count}} files': '{{count}} 件のファイルを編集',
   Enable: '有効にする',
+  'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
   Endpoint: 'エンドポイント',
@@ -333,9 +345,12 @@ export default {
   Language: '言語',
   'Last run: {{time}}': '前回の実行: {{time}}',
   Later: '後で',
+  'Leave and take nothing over': '何も採用せずに終了する',
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let several models solve the same task, and take one result over':
+    '複数のモデルに同じタスクを解かせ、一つの結果を採用する',
   'Let the model repeat itself.': 'モデルの繰り返しを許します。',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -571,8 +586,12 @@ export default {
   'Show and change tool servers, and sign in to them': 'ツールサーバーの表示、変更、サインイン',
   'Show and change what the agent may do without asking': '確認なしで許可する操作を表示・変更',
   'Show and stop what runs in the background': 'バックグラウンドの作業を表示・停止する',
+  'Show how far it is': '進み具合を表示',
+  'Show how far they are': '進み具合を表示する',
   'Show no tips.': 'ヒントを表示しません。',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
+  'Show the agents that work beside you, and write to them':
+    '並行して働くエージェントを表示し、話しかける',
   'Show the arguments of each tool call.': 'ツール呼び出しごとに引数を表示します。',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show tool arguments': 'ツールの引数を表示',
@@ -607,6 +626,7 @@ export default {
   Space: 'スペース',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
+  'Start the models': 'モデルを開始する',
   'Start without the banner.': 'バナーなしで起動します。',
   Status: '状態',
   Stay: '続ける',
@@ -663,6 +683,9 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
     '回答にその部分はないため、何もコピーしていません。',
+  'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',
+  'The arena has finished. /arena select takes a result over.':
+    'アリーナが完了しました。/arena select で結果を採用できます。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The choice could not be saved: {{message}}': '選択を保存できませんでした: {{message}}',
@@ -694,6 +717,9 @@ export default {
   'The model writes it': 'モデルが書く',
   'The model writes the agent...': 'モデルがエージェントを書いています...',
   "The model's own": 'モデルの既定値',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'モデルはまだ作業中です。待つか、Esc で止めてください。',
+  'The models begin…': 'モデルが開始します…',
   'The name could not be saved.': '名前を保存できませんでした。',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
@@ -713,9 +739,12 @@ export default {
   'The skill "{{name}}" is switched on.': 'スキル「{{name}}」をオンにしました。',
   'The skill "{{name}}" stays off: {{reason}}': 'スキル「{{name}}」はオフのままです: {{reason}}',
   'The subscription for teams': 'チーム向けサブスクリプション',
+  'The task for {{models}}': '{{models}} へのタスク',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
+  'The worktrees are removed.': 'ワークツリーは削除されます。',
+  'The worktrees stay.': 'ワークツリーは残ります。',
   Theme: 'テーマ',
   'Theme "{{themeName}}" not found in selected scope.':
     '選択した範囲にテーマ "{{themeName}}" が見つかりません。',
@@ -826,6 +855,8 @@ export default {
   'Vururi-compatible': 'Vururi 互換',
   'Waiting for a first answer… (Esc cancels)': '最初の応答を待っています…（Esc でキャンセル）',
   'Waiting. Up on an empty input takes it back.': '待機中。入力が空のときに上キーで取り戻せます。',
+  'Waits for the end of the turn: {{text}}': 'ターンの終了待ち: {{text}}',
+  'Waits for work': '作業待ち',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -843,9 +874,11 @@ export default {
   'When the model adds a todo item.': 'モデルが ToDo を追加したとき。',
   'When the model completes a todo item.': 'モデルが ToDo を完了したとき。',
   'When the model has finished its answer.': 'モデルが回答を終えたとき。',
+  'Which models compete?': 'どのモデルが競いますか？',
   'While an answer is shown.': '回答の表示中。',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
+  'Whose result do you take over?': 'どの結果を採用しますか？',
   Without: '除外',
   'Without a key, in your browser': 'キー不要、ブラウザーで',
   'Work in another folder': '別のフォルダーで作業する',
@@ -864,6 +897,7 @@ export default {
   'Write the prompt in your editor': '自分のエディターで入力を書く',
   'Write this session to a file that others can read':
     'このセッションを他の人が読めるファイルに書き出す',
+  'Write to {{name}}': '{{name}} に書く',
   YOLO: 'YOLO',
   'YOLO mode': 'YOLO モード',
   'Yes, allow once': 'はい、一度だけ許可する',
@@ -914,7 +948,9 @@ export default {
   'back to the prompt': '入力に戻る',
   changes: '変更',
   chooses: '選択',
+  'chooses a model': 'モデルを選ぶ',
   closes: '閉じる',
+  'compares the results': '結果を比べる',
   'connected, {{count}} tools': '接続済み、ツール {{count}} 個',
   connecting: '接続中',
   d: '日',
@@ -959,12 +995,17 @@ export default {
   searches: '検索',
   'shows more': '詳細を表示',
   'shows the change': '変更を表示',
+  'shows the changes': '変更を表示',
+  'shows the next one': '次を表示',
+  'starts the arena': 'アリーナを開始',
   'stops it': '停止',
+  'stops its turn': 'ターンを止める',
   'subcommands:': 'サブコマンド:',
   'switched off': 'オフ',
   'switched off in the settings of this computer': 'このコンピューターの設定でオフ',
   'switched off in your own settings': 'あなたの設定でオフ',
   'switches on or off': 'オン・オフ切替',
+  'takes it over': '採用する',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume で続きから始められるセッションを一覧表示します。',
   text: 'テキスト',
@@ -990,6 +1031,8 @@ export default {
     '{{count}} ファイルが変更されましたが、差分が大きすぎて一覧にできません (+{{added}} / -{{removed}})。詳細は `git diff` を使ってください。',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} 件のファイルを変更、+{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} 個のモデルが作業中です。/arena status で表示、Esc で停止。',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
@@ -1003,6 +1046,7 @@ export default {
   '{{folder}} is not in the workspace.': '{{folder}} はワークスペースにありません。',
   '{{from}} does not answer. {{to}} takes over.':
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
+  '{{key}} shows them': '{{key}} で表示',
   '{{model}} always thinks.': '{{model}} は常に思考します。',
   '{{model}}, signed in with {{authType}}': '{{model}}（{{authType}} でサインイン）',
   '{{name}} asks:': '{{name}} からの質問:',

@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ ou Tab alterna)',
   '(←/→ to switch, ↓ to return)': '(←/→ troca, ↓ volta)',
   '(↑ to switch tabs)': '(↑ troca de aba)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tarefa>"',
   '--scope is either user or project.': '--scope é user ou project.',
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
@@ -68,6 +69,11 @@ export default {
   'Always allow in this project': 'Permitir sempre neste projeto',
   'Always allow {{what}} for this user': 'Permitir sempre {{what}} para este utilizador',
   'Always allow {{what}} in this project': 'Permitir sempre {{what}} neste projeto',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Há uma arena aberta. Adote um resultado com /arena select ou encerre-a com /arena stop.',
+  'An arena is still open': 'Ainda há uma arena aberta',
+  'An arena needs a screen on which its results can be compared.':
+    'Uma arena precisa de uma tela para comparar os resultados.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Uma entrada do tipo {{type}}, que esta versão não consegue mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -151,6 +157,8 @@ export default {
     'Escolher o editor que abre arquivos e pedidos longos',
   'Choose the model that answers, or one for side tasks':
     'Escolher o modelo que responde, ou um para tarefas auxiliares',
+  'Choose two models at least, with the space bar.':
+    'Escolha pelo menos dois modelos com a barra de espaço.',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear input or cancel operation': 'Limpar a entrada ou cancelar a operação',
@@ -161,6 +169,9 @@ export default {
   Command: 'Comando',
   'Command cancelled.': 'Comando cancelado.',
   Commands: 'Comandos',
+  'Compare the results': 'Comparar os resultados',
+  'Compare the results and take one over': 'Comparar os resultados e adotar um',
+  'Comparing the results…': 'Comparando os resultados…',
   Completed: 'Concluído',
   'Compressing chat history': 'A comprimir o histórico',
   'Compression was not beneficial for this history size.':
@@ -233,6 +244,7 @@ export default {
   'Edit {{name}}': 'Editar {{name}}',
   'Edited {{count}} files': '{{count}} ficheiros alterados',
   Enable: 'Ativar',
+  'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
   Endpoint: 'Endpoint',
@@ -338,10 +350,13 @@ export default {
   Language: 'Idioma',
   'Last run: {{time}}': 'Última execução: {{time}}',
   Later: 'Mais tarde',
+  'Leave and take nothing over': 'Sair sem adotar nada',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let several models solve the same task, and take one result over':
+    'Deixar vários modelos resolverem a mesma tarefa e adotar um resultado',
   'Let the model repeat itself.': 'Deixar o modelo se repetir.',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
@@ -579,9 +594,13 @@ export default {
   'Show and change what the agent may do without asking':
     'Mostrar e mudar o que o agente pode fazer sem perguntar',
   'Show and stop what runs in the background': 'Mostrar e parar o que roda em segundo plano',
+  'Show how far it is': 'Mostrar o andamento',
+  'Show how far they are': 'Mostrar o andamento deles',
   'Show no tips.': 'Não mostrar dicas.',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
+  'Show the agents that work beside you, and write to them':
+    'Mostrar os agentes que trabalham ao seu lado e escrever para eles',
   'Show the arguments of each tool call.': 'Mostrar os argumentos de cada chamada.',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show tool arguments': 'Mostrar argumentos',
@@ -616,6 +635,7 @@ export default {
   Space: 'Espaço',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
+  'Start the models': 'Iniciar os modelos',
   'Start without the banner.': 'Iniciar sem o banner.',
   Status: 'Estado',
   Stay: 'Ficar',
@@ -672,6 +692,9 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
     'A resposta não tem essa parte, por isso nada foi copiado.',
+  'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
+  'The arena has finished. /arena select takes a result over.':
+    'A arena terminou. /arena select adota um resultado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -703,6 +726,9 @@ export default {
   'The model writes it': 'O modelo o escreve',
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
   "The model's own": 'O padrão do modelo',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Os modelos ainda estão trabalhando. Espere ou pare-os com Esc.',
+  'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
@@ -723,9 +749,12 @@ export default {
   'The skill "{{name}}" stays off: {{reason}}':
     'A habilidade "{{name}}" continua desligada: {{reason}}',
   'The subscription for teams': 'A assinatura para equipes',
+  'The task for {{models}}': 'A tarefa para {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
+  'The worktrees are removed.': 'As árvores de trabalho são removidas.',
+  'The worktrees stay.': 'As árvores de trabalho permanecem.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
     'Tema "{{themeName}}" não encontrado no escopo escolhido.',
@@ -838,6 +867,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Aguardando a primeira resposta… (Esc cancela)',
   'Waiting. Up on an empty input takes it back.':
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
+  'Waits for the end of the turn: {{text}}': 'Aguarda o fim da vez: {{text}}',
+  'Waits for work': 'Aguarda trabalho',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -855,9 +886,11 @@ export default {
   'When the model adds a todo item.': 'Quando o modelo adiciona uma tarefa.',
   'When the model completes a todo item.': 'Quando o modelo conclui uma tarefa.',
   'When the model has finished its answer.': 'Quando o modelo terminou a resposta.',
+  'Which models compete?': 'Quais modelos competem?',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
+  'Whose result do you take over?': 'De quem é o resultado que você adota?',
   Without: 'Sem',
   'Without a key, in your browser': 'Sem chave, no navegador',
   'Work in another folder': 'Trabalhar em outra pasta',
@@ -876,6 +909,7 @@ export default {
   'Write the prompt in your editor': 'Escrever a entrada no seu editor',
   'Write this session to a file that others can read':
     'Gravar esta sessão em um arquivo que outros possam ler',
+  'Write to {{name}}': 'Escrever para {{name}}',
   YOLO: 'YOLO',
   'YOLO mode': 'Modo YOLO',
   'Yes, allow once': 'Sim, permitir uma vez',
@@ -926,7 +960,9 @@ export default {
   'back to the prompt': 'voltar à entrada',
   changes: 'muda',
   chooses: 'escolhe',
+  'chooses a model': 'escolhe um modelo',
   closes: 'fecha',
+  'compares the results': 'compara os resultados',
   'connected, {{count}} tools': 'conectado, {{count}} ferramentas',
   connecting: 'conectando',
   d: 'd',
@@ -973,12 +1009,17 @@ export default {
   searches: 'busca',
   'shows more': 'mostra mais',
   'shows the change': 'mostra a alteração',
+  'shows the changes': 'mostra as alterações',
+  'shows the next one': 'mostra o próximo',
+  'starts the arena': 'inicia a arena',
   'stops it': 'para',
+  'stops its turn': 'interrompe a vez dele',
   'subcommands:': 'subcomandos:',
   'switched off': 'desligada',
   'switched off in the settings of this computer': 'desligada nas configurações deste computador',
   'switched off in your own settings': 'desligada nas suas próprias configurações',
   'switches on or off': 'liga ou desliga',
+  'takes it over': 'adota-o',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
   text: 'texto',
@@ -1003,6 +1044,8 @@ export default {
     '{{count}} ficheiros alterados, mas a diferença é demasiado grande para os listar (+{{added}} / -{{removed}}). Use `git diff` para mais detalhes.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     '{{count}} arquivos alterados, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} modelos estão trabalhando. /arena status mostra-os, Esc para-os.',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
@@ -1015,6 +1058,7 @@ export default {
     'A variável de ambiente {{envKeyHint}} não foi encontrada. Defina-a no arquivo .env ou nas variáveis de ambiente.',
   '{{folder}} is not in the workspace.': '{{folder}} não está no espaço de trabalho.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{key}} shows them': '{{key}} mostra-os',
   '{{model}} always thinks.': '{{model}} sempre pensa.',
   '{{model}}, signed in with {{authType}}': '{{model}}, conectado com {{authType}}',
   '{{name}} asks:': '{{name}} pergunta:',

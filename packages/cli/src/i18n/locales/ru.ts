@@ -21,6 +21,7 @@ export default {
   '(←/→ or tab to cycle)': '(←/→ или Tab — смена)',
   '(←/→ to switch, ↓ to return)': '(←/→ — смена, ↓ — назад)',
   '(↑ to switch tabs)': '(↑ — к вкладкам)',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<задача>"',
   '--scope is either user or project.': '--scope — это user или project.',
   '... and {{count}} more.': '... и ещё {{count}}.',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
@@ -67,6 +68,11 @@ export default {
   'Always allow in this project': 'Всегда разрешать в этом проекте',
   'Always allow {{what}} for this user': 'Всегда разрешать {{what}} для этого пользователя',
   'Always allow {{what}} in this project': 'Всегда разрешать {{what}} в этом проекте',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Арена ещё открыта. Примите результат через /arena select или завершите её через /arena stop.',
+  'An arena is still open': 'Арена ещё открыта',
+  'An arena needs a screen on which its results can be compared.':
+    'Арене нужен экран, на котором можно сравнить результаты.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Запись вида {{type}}, которую эта версия не может показать.',
   'Analyze only, do not modify files or execute commands':
@@ -148,6 +154,7 @@ export default {
     'Выбрать редактор для файлов и длинных запросов',
   'Choose the model that answers, or one for side tasks':
     'Выбрать модель для ответов или для вспомогательных задач',
+  'Choose two models at least, with the space bar.': 'Выберите пробелом хотя бы две модели.',
   'Claude models': 'Модели Claude',
   'Clear Authentication': 'Удалить данные входа',
   'Clear input or cancel operation': 'Очистить ввод или отменить операцию',
@@ -158,6 +165,9 @@ export default {
   Command: 'Команда',
   'Command cancelled.': 'Команда отменена.',
   Commands: 'Команды',
+  'Compare the results': 'Сравнить результаты',
+  'Compare the results and take one over': 'Сравнить результаты и принять один',
+  'Comparing the results…': 'Результаты сравниваются…',
   Completed: 'Завершено',
   'Compressing chat history': 'Сжатие истории',
   'Compression was not beneficial for this history size.':
@@ -231,6 +241,7 @@ export default {
   'Edit {{name}}': 'Изменить {{name}}',
   'Edited {{count}} files': 'Изменено файлов: {{count}}',
   Enable: 'Включить',
+  'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
   Endpoint: 'Точка доступа',
@@ -335,9 +346,12 @@ export default {
   Language: 'Язык',
   'Last run: {{time}}': 'Последний запуск: {{time}}',
   Later: 'Позже',
+  'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let several models solve the same task, and take one result over':
+    'Дать нескольким моделям одну задачу и принять один результат',
   'Let the model repeat itself.': 'Разрешить модели повторяться.',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
@@ -574,8 +588,12 @@ export default {
   'Show and change what the agent may do without asking':
     'Показать и изменить, что агент может делать без вопросов',
   'Show and stop what runs in the background': 'Показать и остановить фоновую работу',
+  'Show how far it is': 'Показать, как идут дела',
+  'Show how far they are': 'Показать, как далеко они продвинулись',
   'Show no tips.': 'Не показывать советы.',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
+  'Show the agents that work beside you, and write to them':
+    'Показать агентов, работающих рядом, и написать им',
   'Show the arguments of each tool call.': 'Показывать аргументы каждого вызова.',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show tool arguments': 'Показывать аргументы',
@@ -610,6 +628,7 @@ export default {
   Space: 'Пробел',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
+  'Start the models': 'Запустить модели',
   'Start without the banner.': 'Запускаться без заставки.',
   Status: 'Состояние',
   Stay: 'Остаться',
@@ -667,6 +686,9 @@ export default {
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
     'В ответе нет такой части, поэтому ничего не скопировано.',
+  'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',
+  'The arena has finished. /arena select takes a result over.':
+    'Арена закончена. /arena select принимает результат.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The choice could not be saved: {{message}}': 'Не удалось сохранить выбор: {{message}}',
@@ -699,6 +721,9 @@ export default {
   'The model writes it': 'Его пишет модель',
   'The model writes the agent...': 'Модель пишет агента...',
   "The model's own": 'Как задано моделью',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Модели ещё работают. Подождите или остановите их клавишей Esc.',
+  'The models begin…': 'Модели начинают…',
   'The name could not be saved.': 'Имя не удалось сохранить.',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
@@ -718,9 +743,12 @@ export default {
   'The skill "{{name}}" is switched on.': 'Навык «{{name}}» включён.',
   'The skill "{{name}}" stays off: {{reason}}': 'Навык «{{name}}» остаётся выключенным: {{reason}}',
   'The subscription for teams': 'Подписка для команд',
+  'The task for {{models}}': 'Задача для {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
+  'The worktrees are removed.': 'Рабочие деревья удаляются.',
+  'The worktrees stay.': 'Рабочие деревья остаются.',
   Theme: 'Тема',
   'Theme "{{themeName}}" not found in selected scope.':
     'Тема "{{themeName}}" не найдена в выбранной области.',
@@ -833,6 +861,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Ожидание первого ответа… (Esc — отмена)',
   'Waiting. Up on an empty input takes it back.':
     'В очереди. Стрелка вверх при пустом вводе возвращает.',
+  'Waits for the end of the turn: {{text}}': 'Ждёт конца хода: {{text}}',
+  'Waits for work': 'Ждёт работы',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'When a command of yours, a skill or a server has made a prompt.':
@@ -850,9 +880,11 @@ export default {
   'When the model adds a todo item.': 'Когда модель добавляет задачу.',
   'When the model completes a todo item.': 'Когда модель завершает задачу.',
   'When the model has finished its answer.': 'Когда модель закончила ответ.',
+  'Which models compete?': 'Какие модели соревнуются?',
   'While an answer is shown.': 'Во время показа ответа.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
+  'Whose result do you take over?': 'Чей результат принять?',
   Without: 'Без',
   'Without a key, in your browser': 'Без ключа, в браузере',
   'Work in another folder': 'Работать в другой папке',
@@ -871,6 +903,7 @@ export default {
   'Write the prompt in your editor': 'Написать запрос в своём редакторе',
   'Write this session to a file that others can read':
     'Записать этот сеанс в файл, который смогут прочесть другие',
+  'Write to {{name}}': 'Написать {{name}}',
   YOLO: 'YOLO',
   'YOLO mode': 'Режим YOLO',
   'Yes, allow once': 'Да, разрешить один раз',
@@ -921,7 +954,9 @@ export default {
   'back to the prompt': 'вернуться к вводу',
   changes: 'изменить',
   chooses: 'выбрать',
+  'chooses a model': 'выбирает модель',
   closes: 'закрыть',
+  'compares the results': 'сравнивает результаты',
   'connected, {{count}} tools': 'подключён, инструментов: {{count}}',
   connecting: 'подключается',
   d: 'д',
@@ -966,12 +1001,17 @@ export default {
   searches: 'поиск',
   'shows more': 'показывает больше',
   'shows the change': 'показывает изменение',
+  'shows the changes': 'показывает изменения',
+  'shows the next one': 'показывает следующего',
+  'starts the arena': 'запускает арену',
   'stops it': 'останавливает',
+  'stops its turn': 'прерывает его ход',
   'subcommands:': 'подкоманды:',
   'switched off': 'выключен',
   'switched off in the settings of this computer': 'выключен в настройках этого компьютера',
   'switched off in your own settings': 'выключен в ваших настройках',
   'switches on or off': 'вкл./выкл.',
+  'takes it over': 'принимает его',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
   text: 'текст',
@@ -996,6 +1036,8 @@ export default {
     'Изменено файлов: {{count}}, но различия слишком велики для списка (+{{added}} / -{{removed}}). Подробности покажет `git diff`.',
   '{{count}} files changed, +{{added}} / -{{removed}}':
     'Изменено файлов: {{count}}, +{{added}} / -{{removed}}',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    'Работают моделей: {{count}}. /arena status показывает их, Esc останавливает.',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
@@ -1008,6 +1050,7 @@ export default {
     'Переменная окружения {{envKeyHint}} не найдена. Задайте её в файле .env или в окружении.',
   '{{folder}} is not in the workspace.': '{{folder}} не входит в рабочую область.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
+  '{{key}} shows them': '{{key}} показывает их',
   '{{model}} always thinks.': '{{model}} размышляет всегда.',
   '{{model}}, signed in with {{authType}}': '{{model}}, вход через {{authType}}',
   '{{name}} asks:': '{{name}} спрашивает:',

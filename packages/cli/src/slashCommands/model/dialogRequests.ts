@@ -31,6 +31,9 @@ export interface DialogParameters {
   'worktree-exit': undefined;
   background_tasks: undefined;
   agents: { isNew: boolean };
+  arena: { view: ArenaView };
+  /** The conversations of those who work beside this one. */
+  'open-agents': undefined;
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
   'delete-sessions': undefined;
@@ -40,6 +43,8 @@ export interface DialogParameters {
   /** Skills that the agent has written, and that the user has not seen. */
   skillReview: { taskId: string; skills: readonly PendingSkill[] };
 }
+
+export type ArenaView = 'start' | 'status' | 'select' | 'leave';
 
 export type DialogName = keyof DialogParameters;
 

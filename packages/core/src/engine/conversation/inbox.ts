@@ -33,7 +33,7 @@ interface InboxRules {
 const RULES = {
   /** Typed while the model works. */
   prompt: { joins: 'results' },
-  teammate: { joins: 'results' },
+  teammate: { joins: 'results', isOwed: true },
   shell: { joins: 'end' },
   monitor: { joins: 'end', isOwed: true },
   agent: { joins: 'end', isOwed: true },

@@ -1,18 +1,74 @@
 /** Whom the model can write to: each row knows its addresses, lists them and delivers. */
+import { findMemberByName, isLeaderName, LEADER_NAME } from '../../agents/team/memberNames.ts';
 import type { Config } from '../../config/config.ts';
+import { getSessionConfig } from '../../config/derivedConfig.ts';
+import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 
 export interface Recipient {
   address: string;
   description: string;
 }
 
+export interface OutgoingMessage {
+  text: string;
+  /** What the user reads of it. */
+  summary?: string | undefined;
+  /** There when it is more than words. */
+  type?: 'shutdown_request' | undefined;
+}
+
 interface RecipientRow {
+  /** All that the model is told of. */
   list(config: Config): Recipient[];
+  /** For addresses that are not on the list, or can be written in several ways. */
+  owns?(config: Config, address: string): boolean;
   /** Gives what the model is told. */
-  deliver(config: Config, address: string, message: string): Promise<string>;
+  deliver(config: Config, address: string, message: OutgoingMessage): Promise<string>;
+}
+
+/** Its members report by themselves, so they are on no list. */
+const TEAM: RecipientRow = {
+  list: () => [],
+  owns(config, address) {
+    const team = config.getActiveTeam();
+    if (!team || !isInTeam(config)) return false;
+    const { members, leadAgentId } = team.teamFile;
+    const isKnown = isLeaderName(address) || findMemberByName(members, address) !== undefined;
+    return address === '*' || address === leadAgentId || isKnown;
+  },
+  async deliver(config, address, { text, summary, type }) {
+    const team = config.getActiveTeam();
+    if (!team) throw new Error('The team is gone.');
+    const sender = getTeamIdentity()?.memberName ?? LEADER_NAME;
+    const { isPlanRequiredTeammateAwaitingApproval, getPlanRequiredTeammatePreApprovalMessage } =
+      await import('../../agents/team/plannedWork.ts');
+    if (!isLeaderName(address) && isPlanRequiredTeammateAwaitingApproval(config)) {
+      throw new Error(getPlanRequiredTeammatePreApprovalMessage());
+    }
+    if (type === 'shutdown_request') {
+      if (sender !== LEADER_NAME) throw new Error('Only the leader can ask a teammate to end.');
+      await team.requestShutdown(address, text);
+      return `${address} ends its step, reports and is gone.`;
+    }
+    if (address !== '*') {
+      await team.sendMessage(sender, address, text, { summary });
+      return `${address} reads the message with its next step.`;
+    }
+    const { total, failed } = await team.broadcast(text, sender);
+    const lost =
+      failed.length > 0 ? ` These have ended and did not get it: ${failed.join(', ')}.` : '';
+    return `Sent to ${total - failed.length} of ${total}.${lost}`;
+  },
+};
+
+/** Agents that a member has started for its own task belong to no team. */
+export function isInTeam(config: Config): boolean {
+  const isLeader = getSessionConfig(config) === config;
+  return config.getActiveTeam() !== undefined && (isLeader || getTeamIdentity() !== undefined);
 }
 
 export const RECIPIENTS: readonly RecipientRow[] = [
+  TEAM,
   {
     list: config =>
       (config.getBackgroundTaskRegistry()?.getAll() ?? [])
@@ -21,7 +77,7 @@ export const RECIPIENTS: readonly RecipientRow[] = [
           address: agentId,
           description: `task_id: ${agentId} · ${subagentType} · ${status} · ${description}`,
         })),
-    async deliver(config, agentId, message) {
+    async deliver(config, agentId, { text: message }) {
       const agent = config.getBackgroundTaskRegistry()?.get(agentId);
       if (agent?.status === 'running' && agent.deliver) {
         agent.deliver(message);
