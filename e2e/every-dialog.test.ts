@@ -42,6 +42,8 @@ const OPENERS: Record<DialogName, string | undefined> = {
   'welcome-back': undefined,
   background_tasks: '/tasks',
   agents: '/agents',
+  arena: '/arena',
+  'open-agents': undefined,
   mcp: '/mcp',
   projectServers: undefined,
 };

@@ -273,7 +273,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               onCursorPosition={screen.stage.setCursor}
               onVimModeChange={setVimMode}
               submit={(text, options) => void session.submit(text, options)}
-              cancel={session.prompts.cancel}
+              cancel={session.cancelWork}
               takeQueueForEditing={session.prompts.takeQueueForEditing}
               releaseQueue={session.prompts.release}
               changeApprovalMode={keys.changeApprovalMode}
@@ -289,6 +289,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               <ShellInputForwarder activeShellPtyId={keys.ptyId} />
             </Suspense>
           )}
+          {views && <views.AgentLine session={session} width={width} />}
           <Footer
             approvalMode={config.getApprovalMode()}
             facts={facts}

@@ -1,3 +1,4 @@
+import type { ArenaManager } from '../agents/arena/arenaManager.ts';
 import { cleanupArenaRuntime } from '../agents/arena/cleanupArena.ts';
 import { CommitAttributionService } from '../attribution/commitAttribution.ts';
 import * as signIn from '../engine/contentGenerator/signIn.ts';
@@ -53,7 +54,6 @@ import * as life from './lifecycle.ts';
 import { ConfigWithModels } from './modelMethods.ts';
 import * as onDemand from './onDemand.ts';
 import type { ConfigParameters } from './parameters.ts';
-import type * as services from './services.ts';
 import type { ServiceName, SessionToolRegistry } from './sessionServices.ts';
 import * as shutdown from './shutdown.ts';
 import { startService } from './startSteps.ts';
@@ -527,7 +527,7 @@ export class Config extends ConfigWithModels {
     return lsp.reinitializeLsp(this);
   }
 
-  setArenaManager(manager: services.ArenaManager | undefined): void {
+  setArenaManager(manager: ArenaManager | undefined): void {
     this.arenaManager = manager;
   }
 

@@ -21,9 +21,3 @@ export interface BackgroundRegistry {
     isBackgrounded?: boolean;
   }>;
 }
-
-export interface ArenaManager {
-  getArenaSessionDir?(): string;
-  cleanup(): Promise<void>;
-  cleanupRuntime(): Promise<void>;
-}

@@ -5,9 +5,11 @@
  * service copes with its absence, because a host may leave it out.
  */
 
+import type { ArenaManager } from '../agents/arena/arenaManager.ts';
 import type { BackgroundTaskRegistry } from '../agents/background/backgroundTaskRegistry.ts';
 import type { BackgroundAgentResumeService } from '../agents/background/resumeService.ts';
 import type { SubagentManager } from '../agents/definitions/subagentManager.ts';
+import type { TeamManager } from '../agents/team/teamManager.ts';
 import type { LlmClient } from '../engine/client/llmClient.ts';
 import type { VisionBridge } from '../engine/scheduler/toolResultImages.ts';
 import type { ToolSpans } from '../engine/scheduler/toolSpans.ts';
@@ -64,7 +66,8 @@ export interface SessionServices {
   memoryManager: MemoryManager;
   backgroundAgentResumeService: BackgroundAgentResumeService;
   cronScheduler: SessionSchedules;
-  arenaManager: awaited.ArenaManager;
+  activeTeam: TeamManager;
+  arenaManager: ArenaManager;
   lspClient: NativeLspClient;
   mcpClientManager: McpClientManager;
   toolRegistry: SessionToolRegistry;
@@ -352,7 +355,25 @@ export const SESSION_SERVICES: {
     },
     stop: schedules => schedules.stop(),
   },
-  arenaManager: { start: 'on demand', belongsTo: 'session', awaitedFrom: 'agents/arena' },
+  activeTeam: {
+    start: 'on demand',
+    belongsTo: 'session',
+    // Its leader gives it a name, and sets it.
+    make: () => undefined,
+    async stop(team) {
+      const { dissolveTeam } = await import('../agents/team/leadTeam.ts');
+      await dissolveTeam(team);
+    },
+  },
+  arenaManager: {
+    start: 'on demand',
+    belongsTo: 'session',
+    async make(config) {
+      const { ArenaManager } = await import('../agents/arena/arenaManager.ts');
+      return new ArenaManager(config);
+    },
+    stop: arena => arena.endWithSession(),
+  },
   lspClient: {
     start: 'servers',
     belongsTo: 'window',

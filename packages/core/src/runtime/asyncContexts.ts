@@ -26,6 +26,8 @@ export interface TeamIdentity {
   teamName: string;
   memberName: string;
   isLeader: boolean;
+  /** The leader has to approve its plan before it changes anything. */
+  isPlanFirst?: boolean;
 }
 
 export interface GoalTurnIdentity {
@@ -47,7 +49,7 @@ function createStores() {
     subagentIdentity: new AsyncLocalStorage<SubagentIdentity>(),
     forkExecution: new AsyncLocalStorage<boolean>(),
     unseenWork: new AsyncLocalStorage<boolean>(),
-    team: new AsyncLocalStorage<TeamIdentity>(),
+    team: new AsyncLocalStorage<TeamIdentity | undefined>(),
     requestCapture: new AsyncLocalStorage<(wireRequest: object) => void>(),
     goalTurn: new AsyncLocalStorage<GoalTurnIdentity>(),
   };
@@ -125,7 +127,8 @@ export function isUnseen(): boolean {
   return stores.unseenWork.getStore() ?? false;
 }
 
-export function runWithTeamIdentity<T>(identity: TeamIdentity, fn: () => T): T {
+/** With `undefined` for those who work for a member, and are none themselves. */
+export function runWithTeamIdentity<T>(identity: TeamIdentity | undefined, fn: () => T): T {
   return stores.team.run(identity, fn);
 }
 
@@ -134,6 +137,6 @@ export function isTeammate(): boolean {
   return stores.team.getStore()?.isLeader === false;
 }
 
-export function getTeamName(): string | undefined {
-  return stores.team.getStore()?.teamName;
+export function getTeamIdentity(): TeamIdentity | undefined {
+  return stores.team.getStore();
 }

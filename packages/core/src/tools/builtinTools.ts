@@ -2,6 +2,7 @@ import type { Config } from '../config/config.ts';
 import { getSessionConfig, isDerivedConfig } from '../config/derivedConfig.ts';
 import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { getTeamIdentity } from '../runtime/asyncContexts.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
 import { isToolEnabled } from './base/toolEnablement.ts';
 import { type BuiltinToolName, ToolNames } from './base/toolNames.ts';
@@ -80,9 +81,11 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.EXIT_PLAN_MODE,
     load: async config =>
-      new (await import('./planMode/exitPlanModeTool.ts')).ExitPlanModeTool(config),
+      getTeamIdentity()?.isPlanFirst
+        ? new (await import('./planMode/presentPlanTool.ts')).PresentPlanTool(config)
+        : new (await import('./planMode/exitPlanModeTool.ts')).ExitPlanModeTool(config),
     alwaysSent: true,
-    existsWhen: canChangeSession,
+    existsWhen: config => canChangeSession(config) || getTeamIdentity()?.isPlanFirst === true,
   },
   {
     name: ToolNames.ENTER_WORKTREE,
@@ -125,6 +128,38 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.SEND_MESSAGE,
     load: async config =>
       new (await import('./messages/sendMessageTool.ts')).SendMessageTool(config),
+  },
+  {
+    name: ToolNames.TEAM_CREATE,
+    load: async config => new (await import('./team/teamCreateTool.ts')).TeamCreateTool(config),
+    ...{ deferred: true, existsWhen: isMainSession },
+    offeredWhile: config => !hasTeam(config),
+  },
+  {
+    name: ToolNames.TEAM_DELETE,
+    load: async config => new (await import('./team/teamDeleteTool.ts')).TeamDeleteTool(config),
+    ...{ existsWhen: isMainSession, offeredWhile: hasTeam },
+  },
+  {
+    name: ToolNames.TEAM_PLAN_APPROVAL,
+    load: async config =>
+      new (await import('./team/teamPlanApprovalTool.ts')).TeamPlanApprovalTool(config),
+    ...{ existsWhen: isMainSession, offeredWhile: hasTeam },
+  },
+  {
+    name: ToolNames.TASK_CREATE,
+    load: async config => new (await import('./tasks/taskCreateTool.ts')).TaskCreateTool(config),
+    offeredWhile: hasTeam,
+  },
+  {
+    name: ToolNames.TASK_LIST,
+    load: async config => new (await import('./tasks/taskListTool.ts')).TaskListTool(config),
+    offeredWhile: hasTeam,
+  },
+  {
+    name: ToolNames.TASK_UPDATE,
+    load: async config => new (await import('./tasks/taskUpdateTool.ts')).TaskUpdateTool(config),
+    offeredWhile: hasTeam,
   },
   {
     name: ToolNames.WEB_FETCH,
@@ -212,6 +247,11 @@ export const RESOURCE_TOOLS: readonly BuiltinTool[] = [
       new (await import('./readMcpResourceTool.ts')).ReadMcpResourceTool(config),
   },
 ];
+
+/** Whoever has no team pays nothing for its tools. */
+function hasTeam(config: Config): boolean {
+  return config.getActiveTeam() !== undefined;
+}
 
 /** Agents work for their own task. */
 function isMainSession(config: Config): boolean {

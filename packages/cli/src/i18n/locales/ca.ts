@@ -35,6 +35,7 @@ export default {
   '(↑ to switch tabs)': '(↑ canvia de pestanya)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- {{pass}} correctes, {{warn}} avisos, {{fail}} errors',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tasca>"',
   '--scope is either user or project.': '--scope és user o project.',
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
@@ -100,6 +101,11 @@ export default {
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
   'Always allow {{what}} in this project': 'Permet sempre {{what}} en aquest projecte',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Hi ha una arena oberta. Adopta un resultat amb /arena select o acaba-la amb /arena stop.',
+  'An arena is still open': 'Encara hi ha una arena oberta',
+  'An arena needs a screen on which its results can be compared.':
+    'Una arena necessita una pantalla on comparar els resultats.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Una entrada del tipus {{type}}, que aquesta versió no pot mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -216,6 +222,8 @@ export default {
     'Tria la llengua de la interfície i de les respostes',
   'Choose the model that answers, or one for side tasks':
     'Tria el model que respon, o un per a tasques secundàries',
+  'Choose two models at least, with the space bar.':
+    'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
@@ -228,6 +236,9 @@ export default {
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
   Commands: 'Ordres',
   'Commands written anew: {{count}}': 'Ordres reescrites: {{count}}',
+  'Compare the results': 'Compara els resultats',
+  'Compare the results and take one over': "Compara els resultats i adopta'n un",
+  'Comparing the results…': "S'estan comparant els resultats…",
   Completed: 'Completat',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
@@ -324,6 +335,7 @@ export default {
   'Edit {{name}}': 'Edita {{name}}',
   'Edited {{count}} files': '{{count}} fitxers modificats',
   Enable: 'Activa',
+  'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
   Endpoint: "Punt d'accés",
@@ -485,12 +497,15 @@ export default {
   Latency: 'Latència',
   Later: 'Més tard',
   'Latest Request': 'Última petició',
+  'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   Less: 'Menys',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let several models solve the same task, and take one result over':
+    'Fes que diversos models resolguin la mateixa tasca i adopta un resultat',
   'Let the agent read a message that waits': 'Deixa que l’agent llegeixi un missatge en espera',
   'Let the model repeat itself.': 'Deixa que el model es repeteixi.',
   'Let the running command go on in the background':
@@ -829,10 +844,14 @@ export default {
   'Show and change what the agent may do without asking':
     "Mostra i canvia què pot fer l'agent sense preguntar",
   'Show and stop what runs in the background': 'Mostra i atura el que corre en segon pla',
+  'Show how far it is': 'Mostra com va',
+  'Show how far they are': 'Mostra com van',
   'Show how often skills were used': 'Mostra quantes vegades s’han fet servir les habilitats',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
+  'Show the agents that work beside you, and write to them':
+    'Mostra els agents que treballen al teu costat i escriu-los',
   'Show the arguments of each tool call.': 'Mostra els arguments de cada crida.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
@@ -887,6 +906,7 @@ export default {
   Space: 'Espai',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
+  'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   Status: 'Estat',
   'Status line': "Línia d'estat",
@@ -954,6 +974,9 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
     "La resposta no té aquesta part, així que no s'ha copiat res.",
+  'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",
+  'The arena has finished. /arena select takes a result over.':
+    "L'arena ha acabat. /arena select adopta un resultat.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
@@ -998,6 +1021,9 @@ export default {
   'The model writes it': "L'escriu el model",
   'The model writes the agent...': "El model escriu l'agent...",
   "The model's own": 'El propi del model',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    "Els models encara treballen. Espera'ls o atura'ls amb Esc.",
+  'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
@@ -1027,10 +1053,13 @@ export default {
   'The subscription for teams': 'La subscripció per a equips',
   'The summary can only be written inside of the project.':
     'El resum només es pot escriure dins del projecte.',
+  'The task for {{models}}': 'La tasca per a {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The video could not be read: {{path}}': 'No s’ha pogut llegir el vídeo: {{path}}',
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
+  'The worktrees are removed.': "Els arbres de treball s'eliminen.",
+  'The worktrees stay.': 'Els arbres de treball es queden.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
     'No s\'ha trobat el tema "{{themeName}}" en l\'àmbit triat.',
@@ -1187,6 +1216,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Esperant una primera resposta… (Esc cancel·la)',
   'Waiting. Up on an empty input takes it back.':
     'En espera. Amunt en una entrada buida ho recupera.',
+  'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
+  'Waits for work': 'Espera feina',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
@@ -1206,9 +1237,11 @@ export default {
   'When the model adds a todo item.': 'Quan el model afegeix una tasca.',
   'When the model completes a todo item.': 'Quan el model completa una tasca.',
   'When the model has finished its answer.': 'Quan el model ha acabat la resposta.',
+  'Which models compete?': 'Quins models competeixen?',
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
+  'Whose result do you take over?': 'De qui adoptes el resultat?',
   'With {{count}} processes in all: {{rss}}': 'Amb {{count}} processos en total: {{rss}}',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
@@ -1232,6 +1265,7 @@ export default {
   'Write them anew as Markdown': 'Reescriu-les en Markdown',
   'Write this session to a file that others can read':
     'Escriu aquesta sessió en un fitxer que altres puguin llegir',
+  'Write to {{name}}': 'Escriu a {{name}}',
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
@@ -1302,10 +1336,12 @@ export default {
   changes: 'canvia',
   'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
+  'chooses a model': 'tria un model',
   'client initialized': 'client iniciat',
   'client not initialized': 'client no iniciat',
   closes: 'tanca',
   'command line': 'línia d’ordres',
+  'compares the results': 'compara els resultats',
   'config not loaded': 'configuració no carregada',
   connected: 'connectat',
   'connected, {{count}} tools': 'connectat, {{count}} eines',
@@ -1388,7 +1424,11 @@ export default {
   searches: 'cerca',
   'shows more': "mostra'n més",
   'shows the change': 'mostra el canvi',
+  'shows the changes': 'mostra els canvis',
+  'shows the next one': 'mostra el següent',
+  'starts the arena': "inicia l'arena",
   'stops it': 'ho atura',
+  'stops its turn': 'atura el seu torn',
   'subcommands:': 'subordres:',
   'switched off': 'desactivada',
   'switched off in the settings of this computer':
@@ -1396,6 +1436,7 @@ export default {
   'switched off in your own settings': 'desactivada en la vostra configuració',
   switches: 'commuta',
   'switches on or off': 'activa o desactiva',
+  'takes it over': "l'adopta",
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume mostra les sessions anteriors per continuar-les.',
   text: 'text',
@@ -1452,6 +1493,8 @@ export default {
   '{{count}} item(s)': '{{count}} element(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} missatges d’altres sessions esperen: /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
@@ -1470,6 +1513,7 @@ export default {
   '{{file}} could not be read as a list.': 'No s’ha pogut llegir {{file}} com a llista.',
   '{{folder}} is not in the workspace.': "{{folder}} no és a l'espai de treball.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{key}} shows them': '{{key}} els mostra',
   '{{label}} is not trusted any more.': '{{label}} ja no és de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} peticions)',

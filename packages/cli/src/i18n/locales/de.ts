@@ -37,6 +37,7 @@ export default {
   '(↑ to switch tabs)': '(↑ zu den Reitern)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- {{pass}} bestanden, {{warn}} Warnungen, {{fail}} Fehler',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<Aufgabe>"',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
@@ -103,6 +104,11 @@ export default {
   'Always allow in this project': 'In diesem Projekt immer erlauben',
   'Always allow {{what}} for this user': '{{what}} für diesen Benutzer immer erlauben',
   'Always allow {{what}} in this project': '{{what}} in diesem Projekt immer erlauben',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Eine Arena ist offen. Übernimm ein Ergebnis mit /arena select, oder beende sie mit /arena stop.',
+  'An arena is still open': 'Eine Arena ist noch offen',
+  'An arena needs a screen on which its results can be compared.':
+    'Eine Arena braucht einen Bildschirm, auf dem man ihre Ergebnisse vergleichen kann.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   'Analyze only, do not modify files or execute commands':
@@ -220,6 +226,8 @@ export default {
     'Wählt die Sprache der Oberfläche und der Antworten',
   'Choose the model that answers, or one for side tasks':
     'Das Modell wählen, das antwortet, oder eines für Nebenaufgaben',
+  'Choose two models at least, with the space bar.':
+    'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
@@ -232,6 +240,9 @@ export default {
   'Command cancelled.': 'Befehl abgebrochen.',
   Commands: 'Befehle',
   'Commands written anew: {{count}}': 'Neu geschriebene Befehle: {{count}}',
+  'Compare the results': 'Die Ergebnisse vergleichen',
+  'Compare the results and take one over': 'Die Ergebnisse vergleichen und eines übernehmen',
+  'Comparing the results…': 'Die Ergebnisse werden verglichen…',
   Completed: 'Fertig',
   'Compressing chat history': 'Verlauf wird verdichtet',
   'Compression was not beneficial for this history size.':
@@ -328,6 +339,7 @@ export default {
   'Edit {{name}}': '{{name}} ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
   Enable: 'Einschalten',
+  'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
   Endpoint: 'Endpunkt',
@@ -492,6 +504,7 @@ export default {
   Latency: 'Latenz',
   Later: 'Später',
   'Latest Request': 'Letzte Anfrage',
+  'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   Less: 'Weniger',
@@ -499,6 +512,8 @@ export default {
     'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let several models solve the same task, and take one result over':
+    'Mehrere Modelle dieselbe Aufgabe lösen lassen und ein Ergebnis übernehmen',
   'Let the agent read a message that waits': 'Den Agenten eine wartende Nachricht lesen lassen',
   'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
   'Let the running command go on in the background':
@@ -836,10 +851,14 @@ export default {
   'Show and change what the agent may do without asking':
     'Zeigen und ändern, was der Agent ohne Nachfrage darf',
   'Show and stop what runs in the background': 'Zeigt und beendet, was im Hintergrund läuft',
+  'Show how far it is': 'Zeigen, wie weit sie ist',
+  'Show how far they are': 'Zeigen, wie weit sie sind',
   'Show how often skills were used': 'Zeigt, wie oft Skills benutzt wurden',
   'Show no tips.': 'Keine Tipps zeigen.',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
+  'Show the agents that work beside you, and write to them':
+    'Die Agenten zeigen, die neben dir arbeiten, und ihnen schreiben',
   'Show the arguments of each tool call.': 'Die Argumente jedes Werkzeugaufrufs zeigen.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
@@ -892,6 +911,7 @@ export default {
   Space: 'Leertaste',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
+  'Start the models': 'Die Modelle starten',
   'Start without the banner.': 'Ohne Kopf starten.',
   Status: 'Status',
   'Status line': 'Statuszeile',
@@ -961,6 +981,9 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
+  'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',
+  'The arena has finished. /arena select takes a result over.':
+    'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
@@ -1007,6 +1030,9 @@ export default {
   'The model writes it': 'Das Modell schreibt ihn',
   'The model writes the agent...': 'Das Modell schreibt den Agenten...',
   "The model's own": 'Wie vom Modell vorgegeben',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Die Modelle arbeiten noch. Warte auf sie, oder halte sie mit Escape an.',
+  'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
@@ -1035,10 +1061,13 @@ export default {
   'The subscription for teams': 'Das Abo für Teams',
   'The summary can only be written inside of the project.':
     'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
+  'The task for {{models}}': 'Die Aufgabe für {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The video could not be read: {{path}}': 'Das Video konnte nicht gelesen werden: {{path}}',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
+  'The worktrees are removed.': 'Die Arbeitsbäume werden entfernt.',
+  'The worktrees stay.': 'Die Arbeitsbäume bleiben.',
   Theme: 'Farbschema',
   'Theme "{{themeName}}" not found in selected scope.':
     'Das Farbschema "{{themeName}}" gibt es hier nicht.',
@@ -1197,6 +1226,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Warten auf eine erste Antwort… (Esc bricht ab)',
   'Waiting. Up on an empty input takes it back.':
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
+  'Waits for the end of the turn: {{text}}': 'Wartet auf das Ende des Zuges: {{text}}',
+  'Waits for work': 'Wartet auf Arbeit',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
@@ -1216,9 +1247,11 @@ export default {
   'When the model adds a todo item.': 'Wenn das Modell eine Aufgabe hinzufügt.',
   'When the model completes a todo item.': 'Wenn das Modell eine Aufgabe abschließt.',
   'When the model has finished its answer.': 'Wenn das Modell seine Antwort beendet hat.',
+  'Which models compete?': 'Welche Modelle treten an?',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
+  'Whose result do you take over?': 'Wessen Ergebnis übernimmst du?',
   'With {{count}} processes in all: {{rss}}': 'Mit insgesamt {{count}} Prozessen: {{rss}}',
   Without: 'Ohne',
   'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
@@ -1243,6 +1276,7 @@ export default {
   'Write them anew as Markdown': 'Als Markdown neu schreiben',
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
+  'Write to {{name}}': 'An {{name}} schreiben',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
@@ -1315,10 +1349,12 @@ export default {
   changes: 'ändert',
   'check failed': 'Prüfung fehlgeschlagen',
   chooses: 'wählt',
+  'chooses a model': 'wählt ein Modell',
   'client initialized': 'Client bereit',
   'client not initialized': 'Client nicht bereit',
   closes: 'schließt',
   'command line': 'Befehlszeile',
+  'compares the results': 'vergleicht die Ergebnisse',
   'config not loaded': 'Konfiguration nicht geladen',
   connected: 'verbunden',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
@@ -1403,7 +1439,11 @@ export default {
   searches: 'sucht',
   'shows more': 'zeigt mehr',
   'shows the change': 'zeigt die Änderung',
+  'shows the changes': 'zeigt die Änderungen',
+  'shows the next one': 'zeigt den nächsten',
+  'starts the arena': 'startet die Arena',
   'stops it': 'beendet es',
+  'stops its turn': 'beendet seinen Zug',
   'subcommands:': 'Unterbefehle:',
   'switched off': 'ausgeschaltet',
   'switched off in the settings of this computer':
@@ -1411,6 +1451,7 @@ export default {
   'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
   switches: 'schaltet um',
   'switches on or off': 'schaltet ein oder aus',
+  'takes it over': 'übernimmt es',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume listet frühere Sitzungen zum Fortsetzen auf.',
   text: 'Text',
@@ -1466,6 +1507,8 @@ export default {
   '{{count}} item(s)': '{{count}} Einträge',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} Nachrichten anderer Sitzungen warten: /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} Modelle arbeiten. /arena status zeigt sie, Escape hält sie an.',
   '{{count}} more': '{{count}} weitere',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
@@ -1484,6 +1527,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{key}} shows them': '{{key}} zeigt sie',
   '{{label}} is not trusted any more.': '{{label}} gilt nicht mehr als vertrauenswürdig.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} Tokens ({{requests}} Anfragen)',

@@ -35,6 +35,7 @@ export default {
   '(↑ to switch tabs)': '(↑ to switch tabs)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<task>"',
   '--scope is either user or project.': '--scope is either user or project.',
   '... and {{count}} more.': '... and {{count}} more.',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
@@ -98,6 +99,11 @@ export default {
     'Already covered by existing directory: {{dir}}',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'An arena is open. Take a result over with /arena select, or end it with /arena stop.',
+  'An arena is still open': 'An arena is still open',
+  'An arena needs a screen on which its results can be compared.':
+    'An arena needs a screen on which its results can be compared.',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
   'Analyze only, do not modify files or execute commands':
@@ -214,6 +220,8 @@ export default {
     'Choose the language of the interface and of the answers',
   'Choose the model that answers, or one for side tasks':
     'Choose the model that answers, or one for side tasks',
+  'Choose two models at least, with the space bar.':
+    'Choose two models at least, with the space bar.',
   'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
@@ -226,6 +234,9 @@ export default {
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
   'Commands written anew: {{count}}': 'Commands written anew: {{count}}',
+  'Compare the results': 'Compare the results',
+  'Compare the results and take one over': 'Compare the results and take one over',
+  'Comparing the results…': 'Comparing the results…',
   Completed: 'Completed',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
@@ -321,6 +332,7 @@ export default {
   'Edit {{name}}': 'Edit {{name}}',
   'Edited {{count}} files': 'Edited {{count}} files',
   Enable: 'Enable',
+  'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
   Endpoint: 'Endpoint',
@@ -477,12 +489,15 @@ export default {
   Latency: 'Latency',
   Later: 'Later',
   'Latest Request': 'Latest Request',
+  'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   Less: 'Less',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Let Shift+Enter begin a new line in the terminal of your editor',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let several models solve the same task, and take one result over':
+    'Let several models solve the same task, and take one result over',
   'Let the agent read a message that waits': 'Let the agent read a message that waits',
   'Let the model repeat itself.': 'Let the model repeat itself.',
   'Let the running command go on in the background':
@@ -815,9 +830,13 @@ export default {
   'Show and change what the agent may do without asking':
     'Show and change what the agent may do without asking',
   'Show and stop what runs in the background': 'Show and stop what runs in the background',
+  'Show how far it is': 'Show how far it is',
+  'Show how far they are': 'Show how far they are',
   'Show how often skills were used': 'Show how often skills were used',
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
+  'Show the agents that work beside you, and write to them':
+    'Show the agents that work beside you, and write to them',
   'Show the arguments of each tool call.': 'Show the arguments of each tool call.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
@@ -870,6 +889,7 @@ export default {
   Space: 'Space',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
+  'Start the models': 'Start the models',
   'Start without the banner.': 'Start without the banner.',
   Status: 'Status',
   'Status line': 'Status line',
@@ -936,6 +956,9 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
     'The answer has no such part, so nothing was copied.',
+  'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',
+  'The arena has finished. /arena select takes a result over.':
+    'The arena has finished. /arena select takes a result over.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
@@ -982,6 +1005,9 @@ export default {
   'The model writes it': 'The model writes it',
   'The model writes the agent...': 'The model writes the agent...',
   "The model's own": "The model's own",
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'The models are still at work. Wait for them, or stop them with Escape.',
+  'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
@@ -1009,10 +1035,13 @@ export default {
   'The subscription for teams': 'The subscription for teams',
   'The summary can only be written inside of the project.':
     'The summary can only be written inside of the project.',
+  'The task for {{models}}': 'The task for {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The video could not be read: {{path}}': 'The video could not be read: {{path}}',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
+  'The worktrees are removed.': 'The worktrees are removed.',
+  'The worktrees stay.': 'The worktrees stay.',
   Theme: 'Theme',
   'Theme "{{themeName}}" not found in selected scope.':
     'Theme "{{themeName}}" not found in selected scope.',
@@ -1166,6 +1195,8 @@ export default {
   'Waited for the model': 'Waited for the model',
   'Waiting for a first answer… (Esc cancels)': 'Waiting for a first answer… (Esc cancels)',
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
+  'Waits for the end of the turn: {{text}}': 'Waits for the end of the turn: {{text}}',
+  'Waits for work': 'Waits for work',
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
@@ -1184,9 +1215,11 @@ export default {
   'When the model adds a todo item.': 'When the model adds a todo item.',
   'When the model completes a todo item.': 'When the model completes a todo item.',
   'When the model has finished its answer.': 'When the model has finished its answer.',
+  'Which models compete?': 'Which models compete?',
   'While an answer is shown.': 'While an answer is shown.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
+  'Whose result do you take over?': 'Whose result do you take over?',
   'With {{count}} processes in all: {{rss}}': 'With {{count}} processes in all: {{rss}}',
   Without: 'Without',
   'Without a key, in your browser': 'Without a key, in your browser',
@@ -1209,6 +1242,7 @@ export default {
   'Write them anew as Markdown': 'Write them anew as Markdown',
   'Write this session to a file that others can read':
     'Write this session to a file that others can read',
+  'Write to {{name}}': 'Write to {{name}}',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Writing a heap snapshot. The program stands still until it is done.',
   YOLO: 'YOLO',
@@ -1276,10 +1310,12 @@ export default {
   changes: 'changes',
   'check failed': 'check failed',
   chooses: 'chooses',
+  'chooses a model': 'chooses a model',
   'client initialized': 'client initialized',
   'client not initialized': 'client not initialized',
   closes: 'closes',
   'command line': 'command line',
+  'compares the results': 'compares the results',
   'config not loaded': 'config not loaded',
   connected: 'connected',
   'connected, {{count}} tools': 'connected, {{count}} tools',
@@ -1362,13 +1398,18 @@ export default {
   searches: 'searches',
   'shows more': 'shows more',
   'shows the change': 'shows the change',
+  'shows the changes': 'shows the changes',
+  'shows the next one': 'shows the next one',
+  'starts the arena': 'starts the arena',
   'stops it': 'stops it',
+  'stops its turn': 'stops its turn',
   'subcommands:': 'subcommands:',
   'switched off': 'switched off',
   'switched off in the settings of this computer': 'switched off in the settings of this computer',
   'switched off in your own settings': 'switched off in your own settings',
   switches: 'switches',
   'switches on or off': 'switches on or off',
+  'takes it over': 'takes it over',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lists earlier sessions to go on with.',
   text: 'text',
@@ -1424,6 +1465,8 @@ export default {
   '{{count}} item(s)': '{{count}} item(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} messages from other sessions wait: /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} models are at work. /arena status shows them, Escape stops them.',
   '{{count}} more': '{{count}} more',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
@@ -1442,6 +1485,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} could not be read as a list.',
   '{{folder}} is not in the workspace.': '{{folder}} is not in the workspace.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{key}} shows them': '{{key}} shows them',
   '{{label}} is not trusted any more.': '{{label}} is not trusted any more.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requests)',

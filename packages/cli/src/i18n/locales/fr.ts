@@ -37,6 +37,7 @@ export default {
   '(↑ to switch tabs)': '(↑ vers les onglets)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- {{pass}} réussis, {{warn}} avertissements, {{fail}} échecs',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tâche>"',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
@@ -103,6 +104,11 @@ export default {
   'Always allow in this project': 'Toujours autoriser dans ce projet',
   'Always allow {{what}} for this user': 'Toujours autoriser {{what}} pour cet utilisateur',
   'Always allow {{what}} in this project': 'Toujours autoriser {{what}} dans ce projet',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Une arène est ouverte. Reprenez un résultat avec /arena select, ou terminez-la avec /arena stop.',
+  'An arena is still open': 'Une arène est encore ouverte',
+  'An arena needs a screen on which its results can be compared.':
+    "Une arène a besoin d'un écran pour comparer ses résultats.",
   'An entry of the kind {{type}}, which this version can not show.':
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   'Analyze only, do not modify files or execute commands':
@@ -221,6 +227,8 @@ export default {
     'Choisit la langue de l’interface et des réponses',
   'Choose the model that answers, or one for side tasks':
     'Choisir le modèle qui répond, ou un pour les tâches annexes',
+  'Choose two models at least, with the space bar.':
+    "Choisissez au moins deux modèles avec la barre d'espace.",
   'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
@@ -233,6 +241,9 @@ export default {
   'Command cancelled.': 'Commande annulée.',
   Commands: 'Commandes',
   'Commands written anew: {{count}}': 'Commandes réécrites : {{count}}',
+  'Compare the results': 'Comparer les résultats',
+  'Compare the results and take one over': 'Comparer les résultats et en reprendre un',
+  'Comparing the results…': 'Comparaison des résultats…',
   Completed: 'Terminé',
   'Compressing chat history': "Compression de l'historique",
   'Compression was not beneficial for this history size.':
@@ -329,6 +340,7 @@ export default {
   'Edit {{name}}': 'Modifier {{name}}',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
   Enable: 'Activer',
+  'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
   Endpoint: "Point d'accès",
@@ -494,12 +506,15 @@ export default {
   Latency: 'Latence',
   Later: 'Plus tard',
   'Latest Request': 'Dernière requête',
+  'Leave and take nothing over': 'Quitter sans rien reprendre',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   Less: 'Moins',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let several models solve the same task, and take one result over':
+    'Faire résoudre la même tâche par plusieurs modèles et reprendre un résultat',
   'Let the agent read a message that waits': 'Laisser l’agent lire un message en attente',
   'Let the model repeat itself.': 'Laisser le modèle se répéter.',
   'Let the running command go on in the background':
@@ -837,10 +852,14 @@ export default {
   'Show and change what the agent may do without asking':
     "Afficher et modifier ce que l'agent peut faire sans demander",
   'Show and stop what runs in the background': 'Afficher et arrêter ce qui tourne en arrière-plan',
+  'Show how far it is': 'Montrer où elle en est',
+  'Show how far they are': 'Montrer où ils en sont',
   'Show how often skills were used': 'Montre combien de fois les compétences ont servi',
   'Show no tips.': "N'afficher aucune astuce.",
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
+  'Show the agents that work beside you, and write to them':
+    'Afficher les agents qui travaillent à côté de vous et leur écrire',
   'Show the arguments of each tool call.': "Afficher les arguments de chaque appel d'outil.",
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
@@ -897,6 +916,7 @@ export default {
   Space: 'Espace',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
+  'Start the models': 'Lancer les modèles',
   'Start without the banner.': 'Démarrer sans la bannière.',
   Status: 'État',
   'Status line': "Ligne d'état",
@@ -965,6 +985,9 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
+  'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",
+  'The arena has finished. /arena select takes a result over.':
+    "L'arène a fini. /arena select reprend un résultat.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
@@ -1013,6 +1036,9 @@ export default {
   'The model writes it': "Le modèle l'écrit",
   'The model writes the agent...': "Le modèle écrit l'agent...",
   "The model's own": 'Celui du modèle',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Les modèles travaillent encore. Attendez-les ou arrêtez-les avec Échap.',
+  'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
@@ -1043,10 +1069,13 @@ export default {
   'The subscription for teams': "L'abonnement pour les équipes",
   'The summary can only be written inside of the project.':
     'Le résumé ne peut être écrit que dans le projet.',
+  'The task for {{models}}': 'La tâche pour {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The video could not be read: {{path}}': 'La vidéo n’a pas pu être lue : {{path}}',
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
+  'The worktrees are removed.': 'Les arbres de travail sont supprimés.',
+  'The worktrees stay.': 'Les arbres de travail restent.',
   Theme: 'Thème',
   'Theme "{{themeName}}" not found in selected scope.':
     'Thème "{{themeName}}" introuvable dans la portée choisie.',
@@ -1206,6 +1235,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': "En attente d'une première réponse… (Échap annule)",
   'Waiting. Up on an empty input takes it back.':
     'En attente. Haut sur une saisie vide le reprend.',
+  'Waits for the end of the turn: {{text}}': 'Attend la fin du tour : {{text}}',
+  'Waits for work': 'Attend du travail',
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
@@ -1225,9 +1256,11 @@ export default {
   'When the model adds a todo item.': 'Quand le modèle ajoute une tâche.',
   'When the model completes a todo item.': 'Quand le modèle termine une tâche.',
   'When the model has finished its answer.': 'Quand le modèle a fini sa réponse.',
+  'Which models compete?': 'Quels modèles sont en compétition ?',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
+  'Whose result do you take over?': 'De qui reprenez-vous le résultat ?',
   'With {{count}} processes in all: {{rss}}': 'Avec {{count}} processus en tout : {{rss}}',
   Without: 'Sans',
   'Without a key, in your browser': 'Sans clé, dans votre navigateur',
@@ -1252,6 +1285,7 @@ export default {
   'Write them anew as Markdown': 'Les réécrire en Markdown',
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
+  'Write to {{name}}': 'Écrire à {{name}}',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
@@ -1323,10 +1357,12 @@ export default {
   changes: 'modifie',
   'check failed': 'échec de la vérification',
   chooses: 'choisit',
+  'chooses a model': 'choisit un modèle',
   'client initialized': 'client initialisé',
   'client not initialized': 'client non initialisé',
   closes: 'ferme',
   'command line': 'ligne de commande',
+  'compares the results': 'compare les résultats',
   'config not loaded': 'configuration non chargée',
   connected: 'connecté',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
@@ -1409,13 +1445,18 @@ export default {
   searches: 'recherche',
   'shows more': 'en montre plus',
   'shows the change': 'montre la modification',
+  'shows the changes': 'montre les changements',
+  'shows the next one': 'affiche le suivant',
+  'starts the arena': "lance l'arène",
   'stops it': "l'arrête",
+  'stops its turn': 'arrête son tour',
   'subcommands:': 'sous-commandes :',
   'switched off': 'désactivée',
   'switched off in the settings of this computer': 'désactivée dans les réglages de cet ordinateur',
   'switched off in your own settings': 'désactivée dans vos propres réglages',
   switches: 'bascule',
   'switches on or off': 'active ou désactive',
+  'takes it over': 'le reprend',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume liste les sessions précédentes à poursuivre.',
   text: 'texte',
@@ -1471,6 +1512,8 @@ export default {
   '{{count}} item(s)': '{{count}} élément(s)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} messages d’autres sessions attendent : /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} modèles travaillent. /arena status les montre, Échap les arrête.',
   '{{count}} more': '{{count}} de plus',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
@@ -1489,6 +1532,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} n’a pas pu être lu comme une liste.',
   '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{key}} shows them': '{{key}} les affiche',
   '{{label}} is not trusted any more.': '{{label}} n’est plus considéré comme fiable.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}} : {{tokens}} jetons ({{requests}} requêtes)',

@@ -36,6 +36,7 @@ export default {
   '(↑ to switch tabs)': '（↑ でタブ切替）',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- 合格 {{pass}}、警告 {{warn}}、失敗 {{fail}}',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<タスク>"',
   '--scope is either user or project.': '--scope は user か project です。',
   '... and {{count}} more.': '... 他 {{count}} 件。',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
@@ -101,6 +102,11 @@ export default {
   'Always allow in this project': 'このプロジェクトでは常に許可する',
   'Always allow {{what}} for this user': 'このユーザーでは {{what}} を常に許可する',
   'Always allow {{what}} in this project': 'このプロジェクトでは {{what}} を常に許可する',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'アリーナが開いています。/arena select で結果を採用するか、/arena stop で終了してください。',
+  'An arena is still open': 'アリーナがまだ開いています',
+  'An arena needs a screen on which its results can be compared.':
+    'アリーナには結果を比べるための画面が必要です。',
   'An entry of the kind {{type}}, which this version can not show.':
     '種類 {{type}} の項目。このバージョンでは表示できません。',
   'Analyze only, do not modify files or execute commands':
@@ -212,6 +218,8 @@ export default {
   'Choose the language of the interface and of the answers': '画面と回答の言語を選ぶ',
   'Choose the model that answers, or one for side tasks':
     '回答するモデル、または補助作業用のモデルを選択',
+  'Choose two models at least, with the space bar.':
+    'スペースキーでモデルを二つ以上選んでください。',
   'Choose what the line below the prompt shows': '入力欄の下の行に表示する内容を選びます',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
@@ -224,6 +232,9 @@ export default {
   'Command cancelled.': 'コマンドを中止しました。',
   Commands: 'コマンド',
   'Commands written anew: {{count}}': '書き直したコマンド: {{count}}',
+  'Compare the results': '結果を比べる',
+  'Compare the results and take one over': '結果を比べて一つを採用する',
+  'Comparing the results…': '結果を比べています…',
   Completed: '完了',
   'Compressing chat history': '会話履歴を圧縮しています',
   'Compression was not beneficial for this history size.':
@@ -318,6 +329,7 @@ export default {
   'Edit {{name}}': '{{name}} を編集',
   'Edited {{count}} files': '{{count}} 件のファイルを編集',
   Enable: '有効にする',
+  'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
   Endpoint: 'エンドポイント',
@@ -476,12 +488,15 @@ export default {
   Latency: '遅延',
   Later: '後で',
   'Latest Request': '最新の要求',
+  'Leave and take nothing over': '何も採用せずに終了する',
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   Less: '少',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'エディターの端末で Shift+Enter を改行にする',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let several models solve the same task, and take one result over':
+    '複数のモデルに同じタスクを解かせ、一つの結果を採用する',
   'Let the agent read a message that waits': '待っているメッセージをエージェントに読ませる',
   'Let the model repeat itself.': 'モデルの繰り返しを許します。',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
@@ -811,9 +826,13 @@ export default {
   'Show and change tool servers, and sign in to them': 'ツールサーバーの表示、変更、サインイン',
   'Show and change what the agent may do without asking': '確認なしで許可する操作を表示・変更',
   'Show and stop what runs in the background': 'バックグラウンドの作業を表示・停止する',
+  'Show how far it is': '進み具合を表示',
+  'Show how far they are': '進み具合を表示する',
   'Show how often skills were used': 'スキルの使用回数を表示する',
   'Show no tips.': 'ヒントを表示しません。',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
+  'Show the agents that work beside you, and write to them':
+    '並行して働くエージェントを表示し、話しかける',
   'Show the arguments of each tool call.': 'ツール呼び出しごとに引数を表示します。',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
@@ -866,6 +885,7 @@ export default {
   Space: 'スペース',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
+  'Start the models': 'モデルを開始する',
   'Start without the banner.': 'バナーなしで起動します。',
   Status: '状態',
   'Status line': 'ステータス行',
@@ -933,6 +953,9 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
     '回答にその部分はないため、何もコピーしていません。',
+  'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',
+  'The arena has finished. /arena select takes a result over.':
+    'アリーナが完了しました。/arena select で結果を採用できます。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The choice could not be saved: {{message}}': '選択を保存できませんでした: {{message}}',
@@ -975,6 +998,9 @@ export default {
   'The model writes it': 'モデルが書く',
   'The model writes the agent...': 'モデルがエージェントを書いています...',
   "The model's own": 'モデルの既定値',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'モデルはまだ作業中です。待つか、Esc で止めてください。',
+  'The models begin…': 'モデルが開始します…',
   'The name could not be saved.': '名前を保存できませんでした。',
   'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
@@ -1001,10 +1027,13 @@ export default {
   'The subscription for teams': 'チーム向けサブスクリプション',
   'The summary can only be written inside of the project.':
     '要約はプロジェクト内にしか書き込めません。',
+  'The task for {{models}}': '{{models}} へのタスク',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The video could not be read: {{path}}': '動画を読み込めません: {{path}}',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
+  'The worktrees are removed.': 'ワークツリーは削除されます。',
+  'The worktrees stay.': 'ワークツリーは残ります。',
   Theme: 'テーマ',
   'Theme "{{themeName}}" not found in selected scope.':
     '選択した範囲にテーマ "{{themeName}}" が見つかりません。',
@@ -1159,6 +1188,8 @@ export default {
   'Waited for the model': 'モデルの待ち時間',
   'Waiting for a first answer… (Esc cancels)': '最初の応答を待っています…（Esc でキャンセル）',
   'Waiting. Up on an empty input takes it back.': '待機中。入力が空のときに上キーで取り戻せます。',
+  'Waits for the end of the turn: {{text}}': 'ターンの終了待ち: {{text}}',
+  'Waits for work': '作業待ち',
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
@@ -1178,9 +1209,11 @@ export default {
   'When the model adds a todo item.': 'モデルが ToDo を追加したとき。',
   'When the model completes a todo item.': 'モデルが ToDo を完了したとき。',
   'When the model has finished its answer.': 'モデルが回答を終えたとき。',
+  'Which models compete?': 'どのモデルが競いますか？',
   'While an answer is shown.': '回答の表示中。',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
+  'Whose result do you take over?': 'どの結果を採用しますか？',
   'With {{count}} processes in all: {{rss}}': '全 {{count}} プロセスの合計: {{rss}}',
   Without: '除外',
   'Without a key, in your browser': 'キー不要、ブラウザーで',
@@ -1203,6 +1236,7 @@ export default {
   'Write them anew as Markdown': 'Markdown で書き直す',
   'Write this session to a file that others can read':
     'このセッションを他の人が読めるファイルに書き出す',
+  'Write to {{name}}': '{{name}} に書く',
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',
@@ -1273,10 +1307,12 @@ export default {
   changes: '変更',
   'check failed': '確認に失敗',
   chooses: '選択',
+  'chooses a model': 'モデルを選ぶ',
   'client initialized': 'クライアント準備完了',
   'client not initialized': 'クライアント未準備',
   closes: '閉じる',
   'command line': 'コマンドライン',
+  'compares the results': '結果を比べる',
   'config not loaded': '構成が読み込まれていません',
   connected: '接続済み',
   'connected, {{count}} tools': '接続済み、ツール {{count}} 個',
@@ -1359,13 +1395,18 @@ export default {
   searches: '検索',
   'shows more': '詳細を表示',
   'shows the change': '変更を表示',
+  'shows the changes': '変更を表示',
+  'shows the next one': '次を表示',
+  'starts the arena': 'アリーナを開始',
   'stops it': '停止',
+  'stops its turn': 'ターンを止める',
   'subcommands:': 'サブコマンド:',
   'switched off': 'オフ',
   'switched off in the settings of this computer': 'このコンピューターの設定でオフ',
   'switched off in your own settings': 'あなたの設定でオフ',
   switches: '切り替え',
   'switches on or off': 'オン・オフ切替',
+  'takes it over': '採用する',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume で続きから始められるセッションを一覧表示します。',
   text: 'テキスト',
@@ -1421,6 +1462,8 @@ export default {
   '{{count}} item(s)': '{{count}} 件',
   '{{count}} messages from other sessions wait: /peers':
     '他のセッションからのメッセージが {{count}} 件待っています: /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} 個のモデルが作業中です。/arena status で表示、Esc で停止。',
   '{{count}} more': 'ほか {{count}}',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
@@ -1440,6 +1483,7 @@ export default {
   '{{folder}} is not in the workspace.': '{{folder}} はワークスペースにありません。',
   '{{from}} does not answer. {{to}} takes over.':
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
+  '{{key}} shows them': '{{key}} で表示',
   '{{label}} is not trusted any more.': '{{label}} は信頼されなくなりました。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} トークン（要求 {{requests}}）',

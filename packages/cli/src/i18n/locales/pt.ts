@@ -35,6 +35,7 @@ export default {
   '(↑ to switch tabs)': '(↑ troca de aba)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- {{pass}} aprovadas, {{warn}} avisos, {{fail}} falhas',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<tarefa>"',
   '--scope is either user or project.': '--scope é user ou project.',
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
@@ -101,6 +102,11 @@ export default {
   'Always allow in this project': 'Permitir sempre neste projeto',
   'Always allow {{what}} for this user': 'Permitir sempre {{what}} para este utilizador',
   'Always allow {{what}} in this project': 'Permitir sempre {{what}} neste projeto',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Há uma arena aberta. Adote um resultado com /arena select ou encerre-a com /arena stop.',
+  'An arena is still open': 'Ainda há uma arena aberta',
+  'An arena needs a screen on which its results can be compared.':
+    'Uma arena precisa de uma tela para comparar os resultados.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Uma entrada do tipo {{type}}, que esta versão não consegue mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -216,6 +222,8 @@ export default {
     'Escolhe o idioma da interface e das respostas',
   'Choose the model that answers, or one for side tasks':
     'Escolher o modelo que responde, ou um para tarefas auxiliares',
+  'Choose two models at least, with the space bar.':
+    'Escolha pelo menos dois modelos com a barra de espaço.',
   'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
@@ -228,6 +236,9 @@ export default {
   'Command cancelled.': 'Comando cancelado.',
   Commands: 'Comandos',
   'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
+  'Compare the results': 'Comparar os resultados',
+  'Compare the results and take one over': 'Comparar os resultados e adotar um',
+  'Comparing the results…': 'Comparando os resultados…',
   Completed: 'Concluído',
   'Compressing chat history': 'A comprimir o histórico',
   'Compression was not beneficial for this history size.':
@@ -324,6 +335,7 @@ export default {
   'Edit {{name}}': 'Editar {{name}}',
   'Edited {{count}} files': '{{count}} ficheiros alterados',
   Enable: 'Ativar',
+  'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
   Endpoint: 'Endpoint',
@@ -484,6 +496,7 @@ export default {
   Latency: 'Latência',
   Later: 'Mais tarde',
   'Latest Request': 'Última requisição',
+  'Leave and take nothing over': 'Sair sem adotar nada',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   Less: 'Menos',
@@ -491,6 +504,8 @@ export default {
     'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let several models solve the same task, and take one result over':
+    'Deixar vários modelos resolverem a mesma tarefa e adotar um resultado',
   'Let the agent read a message that waits': 'Deixar o agente ler uma mensagem em espera',
   'Let the model repeat itself.': 'Deixar o modelo se repetir.',
   'Let the running command go on in the background':
@@ -822,10 +837,14 @@ export default {
   'Show and change what the agent may do without asking':
     'Mostrar e mudar o que o agente pode fazer sem perguntar',
   'Show and stop what runs in the background': 'Mostrar e parar o que roda em segundo plano',
+  'Show how far it is': 'Mostrar o andamento',
+  'Show how far they are': 'Mostrar o andamento deles',
   'Show how often skills were used': 'Mostra quantas vezes as habilidades foram usadas',
   'Show no tips.': 'Não mostrar dicas.',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
+  'Show the agents that work beside you, and write to them':
+    'Mostrar os agentes que trabalham ao seu lado e escrever para eles',
   'Show the arguments of each tool call.': 'Mostrar os argumentos de cada chamada.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
@@ -878,6 +897,7 @@ export default {
   Space: 'Espaço',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
+  'Start the models': 'Iniciar os modelos',
   'Start without the banner.': 'Iniciar sem o banner.',
   Status: 'Estado',
   'Status line': 'Linha de estado',
@@ -945,6 +965,9 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
     'A resposta não tem essa parte, por isso nada foi copiado.',
+  'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
+  'The arena has finished. /arena select takes a result over.':
+    'A arena terminou. /arena select adota um resultado.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -988,6 +1011,9 @@ export default {
   'The model writes it': 'O modelo o escreve',
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
   "The model's own": 'O padrão do modelo',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Os modelos ainda estão trabalhando. Espere ou pare-os com Esc.',
+  'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
@@ -1016,10 +1042,13 @@ export default {
   'The subscription for teams': 'A assinatura para equipes',
   'The summary can only be written inside of the project.':
     'O resumo só pode ser gravado dentro do projeto.',
+  'The task for {{models}}': 'A tarefa para {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The video could not be read: {{path}}': 'Não foi possível ler o vídeo: {{path}}',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
+  'The worktrees are removed.': 'As árvores de trabalho são removidas.',
+  'The worktrees stay.': 'As árvores de trabalho permanecem.',
   Theme: 'Tema',
   'Theme "{{themeName}}" not found in selected scope.':
     'Tema "{{themeName}}" não encontrado no escopo escolhido.',
@@ -1176,6 +1205,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Aguardando a primeira resposta… (Esc cancela)',
   'Waiting. Up on an empty input takes it back.':
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
+  'Waits for the end of the turn: {{text}}': 'Aguarda o fim da vez: {{text}}',
+  'Waits for work': 'Aguarda trabalho',
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
@@ -1195,9 +1226,11 @@ export default {
   'When the model adds a todo item.': 'Quando o modelo adiciona uma tarefa.',
   'When the model completes a todo item.': 'Quando o modelo conclui uma tarefa.',
   'When the model has finished its answer.': 'Quando o modelo terminou a resposta.',
+  'Which models compete?': 'Quais modelos competem?',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
+  'Whose result do you take over?': 'De quem é o resultado que você adota?',
   'With {{count}} processes in all: {{rss}}': 'Com {{count}} processos ao todo: {{rss}}',
   Without: 'Sem',
   'Without a key, in your browser': 'Sem chave, no navegador',
@@ -1220,6 +1253,7 @@ export default {
   'Write them anew as Markdown': 'Reescrevê-los em Markdown',
   'Write this session to a file that others can read':
     'Gravar esta sessão em um arquivo que outros possam ler',
+  'Write to {{name}}': 'Escrever para {{name}}',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
@@ -1291,10 +1325,12 @@ export default {
   changes: 'muda',
   'check failed': 'a verificação falhou',
   chooses: 'escolhe',
+  'chooses a model': 'escolhe um modelo',
   'client initialized': 'cliente inicializado',
   'client not initialized': 'cliente não inicializado',
   closes: 'fecha',
   'command line': 'linha de comando',
+  'compares the results': 'compara os resultados',
   'config not loaded': 'configuração não carregada',
   connected: 'conectado',
   'connected, {{count}} tools': 'conectado, {{count}} ferramentas',
@@ -1378,13 +1414,18 @@ export default {
   searches: 'busca',
   'shows more': 'mostra mais',
   'shows the change': 'mostra a alteração',
+  'shows the changes': 'mostra as alterações',
+  'shows the next one': 'mostra o próximo',
+  'starts the arena': 'inicia a arena',
   'stops it': 'para',
+  'stops its turn': 'interrompe a vez dele',
   'subcommands:': 'subcomandos:',
   'switched off': 'desligada',
   'switched off in the settings of this computer': 'desligada nas configurações deste computador',
   'switched off in your own settings': 'desligada nas suas próprias configurações',
   switches: 'alterna',
   'switches on or off': 'liga ou desliga',
+  'takes it over': 'adota-o',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume lista sessões anteriores para continuar.',
   text: 'texto',
@@ -1440,6 +1481,8 @@ export default {
   '{{count}} item(s)': '{{count}} item(ns)',
   '{{count}} messages from other sessions wait: /peers':
     '{{count}} mensagens de outras sessões estão à espera: /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    '{{count}} modelos estão trabalhando. /arena status mostra-os, Esc para-os.',
   '{{count}} more': 'mais {{count}}',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
@@ -1458,6 +1501,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} não pôde ser lido como lista.',
   '{{folder}} is not in the workspace.': '{{folder}} não está no espaço de trabalho.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{key}} shows them': '{{key}} mostra-os',
   '{{label}} is not trusted any more.': '{{label}} já não é de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requisições)',

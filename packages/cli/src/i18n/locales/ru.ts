@@ -37,6 +37,7 @@ export default {
   '(↑ to switch tabs)': '(↑ — к вкладкам)',
   '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures':
     '-- успешно: {{pass}}, предупреждений: {{warn}}, ошибок: {{fail}}',
+  '--models <a>,<b> "<task>"': '--models <a>,<b> "<задача>"',
   '--scope is either user or project.': '--scope — это user или project.',
   '... and {{count}} more.': '... и ещё {{count}}.',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
@@ -100,6 +101,11 @@ export default {
   'Always allow in this project': 'Всегда разрешать в этом проекте',
   'Always allow {{what}} for this user': 'Всегда разрешать {{what}} для этого пользователя',
   'Always allow {{what}} in this project': 'Всегда разрешать {{what}} в этом проекте',
+  'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
+    'Арена ещё открыта. Примите результат через /arena select или завершите её через /arena stop.',
+  'An arena is still open': 'Арена ещё открыта',
+  'An arena needs a screen on which its results can be compared.':
+    'Арене нужен экран, на котором можно сравнить результаты.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Запись вида {{type}}, которую эта версия не может показать.',
   'Analyze only, do not modify files or execute commands':
@@ -211,6 +217,7 @@ export default {
   'Choose the language of the interface and of the answers': 'Выбрать язык интерфейса и ответов',
   'Choose the model that answers, or one for side tasks':
     'Выбрать модель для ответов или для вспомогательных задач',
+  'Choose two models at least, with the space bar.': 'Выберите пробелом хотя бы две модели.',
   'Choose what the line below the prompt shows': 'Выбрать, что показывает строка под вводом',
   'Claude models': 'Модели Claude',
   'Clear Authentication': 'Удалить данные входа',
@@ -223,6 +230,9 @@ export default {
   'Command cancelled.': 'Команда отменена.',
   Commands: 'Команды',
   'Commands written anew: {{count}}': 'Переписано команд: {{count}}',
+  'Compare the results': 'Сравнить результаты',
+  'Compare the results and take one over': 'Сравнить результаты и принять один',
+  'Comparing the results…': 'Результаты сравниваются…',
   Completed: 'Завершено',
   'Compressing chat history': 'Сжатие истории',
   'Compression was not beneficial for this history size.':
@@ -319,6 +329,7 @@ export default {
   'Edit {{name}}': 'Изменить {{name}}',
   'Edited {{count}} files': 'Изменено файлов: {{count}}',
   Enable: 'Включить',
+  'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
   Endpoint: 'Точка доступа',
@@ -478,12 +489,15 @@ export default {
   Latency: 'Задержка',
   Later: 'Позже',
   'Latest Request': 'Последний запрос',
+  'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   Less: 'Меньше',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Сделать Shift+Enter новой строкой в терминале вашего редактора',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let several models solve the same task, and take one result over':
+    'Дать нескольким моделям одну задачу и принять один результат',
   'Let the agent read a message that waits': 'Дать агенту прочитать ожидающее сообщение',
   'Let the model repeat itself.': 'Разрешить модели повторяться.',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
@@ -815,9 +829,13 @@ export default {
   'Show and change what the agent may do without asking':
     'Показать и изменить, что агент может делать без вопросов',
   'Show and stop what runs in the background': 'Показать и остановить фоновую работу',
+  'Show how far it is': 'Показать, как идут дела',
+  'Show how far they are': 'Показать, как далеко они продвинулись',
   'Show how often skills were used': 'Показать, как часто использовались навыки',
   'Show no tips.': 'Не показывать советы.',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
+  'Show the agents that work beside you, and write to them':
+    'Показать агентов, работающих рядом, и написать им',
   'Show the arguments of each tool call.': 'Показывать аргументы каждого вызова.',
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
@@ -870,6 +888,7 @@ export default {
   Space: 'Пробел',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
+  'Start the models': 'Запустить модели',
   'Start without the banner.': 'Запускаться без заставки.',
   Status: 'Состояние',
   'Status line': 'Строка состояния',
@@ -938,6 +957,9 @@ export default {
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
     'В ответе нет такой части, поэтому ничего не скопировано.',
+  'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',
+  'The arena has finished. /arena select takes a result over.':
+    'Арена закончена. /arena select принимает результат.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The choice could not be saved: {{message}}': 'Не удалось сохранить выбор: {{message}}',
@@ -982,6 +1004,9 @@ export default {
   'The model writes it': 'Его пишет модель',
   'The model writes the agent...': 'Модель пишет агента...',
   "The model's own": 'Как задано моделью',
+  'The models are still at work. Wait for them, or stop them with Escape.':
+    'Модели ещё работают. Подождите или остановите их клавишей Esc.',
+  'The models begin…': 'Модели начинают…',
   'The name could not be saved.': 'Имя не удалось сохранить.',
   'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
@@ -1008,10 +1033,13 @@ export default {
   'The subscription for teams': 'Подписка для команд',
   'The summary can only be written inside of the project.':
     'Сводку можно записать только внутри проекта.',
+  'The task for {{models}}': 'Задача для {{models}}',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The video could not be read: {{path}}': 'Не удалось прочитать видео: {{path}}',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
+  'The worktrees are removed.': 'Рабочие деревья удаляются.',
+  'The worktrees stay.': 'Рабочие деревья остаются.',
   Theme: 'Тема',
   'Theme "{{themeName}}" not found in selected scope.':
     'Тема "{{themeName}}" не найдена в выбранной области.',
@@ -1169,6 +1197,8 @@ export default {
   'Waiting for a first answer… (Esc cancels)': 'Ожидание первого ответа… (Esc — отмена)',
   'Waiting. Up on an empty input takes it back.':
     'В очереди. Стрелка вверх при пустом вводе возвращает.',
+  'Waits for the end of the turn: {{text}}': 'Ждёт конца хода: {{text}}',
+  'Waits for work': 'Ждёт работы',
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
@@ -1188,9 +1218,11 @@ export default {
   'When the model adds a todo item.': 'Когда модель добавляет задачу.',
   'When the model completes a todo item.': 'Когда модель завершает задачу.',
   'When the model has finished its answer.': 'Когда модель закончила ответ.',
+  'Which models compete?': 'Какие модели соревнуются?',
   'While an answer is shown.': 'Во время показа ответа.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
+  'Whose result do you take over?': 'Чей результат принять?',
   'With {{count}} processes in all: {{rss}}': 'Всего процессов: {{count}}, вместе: {{rss}}',
   Without: 'Без',
   'Without a key, in your browser': 'Без ключа, в браузере',
@@ -1213,6 +1245,7 @@ export default {
   'Write them anew as Markdown': 'Переписать их в Markdown',
   'Write this session to a file that others can read':
     'Записать этот сеанс в файл, который смогут прочесть другие',
+  'Write to {{name}}': 'Написать {{name}}',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
@@ -1284,10 +1317,12 @@ export default {
   changes: 'изменить',
   'check failed': 'проверка не удалась',
   chooses: 'выбрать',
+  'chooses a model': 'выбирает модель',
   'client initialized': 'клиент запущен',
   'client not initialized': 'клиент не запущен',
   closes: 'закрыть',
   'command line': 'командная строка',
+  'compares the results': 'сравнивает результаты',
   'config not loaded': 'конфигурация не загружена',
   connected: 'подключён',
   'connected, {{count}} tools': 'подключён, инструментов: {{count}}',
@@ -1368,13 +1403,18 @@ export default {
   searches: 'поиск',
   'shows more': 'показывает больше',
   'shows the change': 'показывает изменение',
+  'shows the changes': 'показывает изменения',
+  'shows the next one': 'показывает следующего',
+  'starts the arena': 'запускает арену',
   'stops it': 'останавливает',
+  'stops its turn': 'прерывает его ход',
   'subcommands:': 'подкоманды:',
   'switched off': 'выключен',
   'switched off in the settings of this computer': 'выключен в настройках этого компьютера',
   'switched off in your own settings': 'выключен в ваших настройках',
   switches: 'переключает',
   'switches on or off': 'вкл./выкл.',
+  'takes it over': 'принимает его',
   'tarn --resume lists earlier sessions to go on with.':
     'tarn --resume показывает прежние сеансы, которые можно продолжить.',
   text: 'текст',
@@ -1430,6 +1470,8 @@ export default {
   '{{count}} item(s)': '{{count}} шт.',
   '{{count}} messages from other sessions wait: /peers':
     'Ожидают сообщения из других сеансов ({{count}}): /peers',
+  '{{count}} models are at work. /arena status shows them, Escape stops them.':
+    'Работают моделей: {{count}}. /arena status показывает их, Esc останавливает.',
   '{{count}} more': 'ещё {{count}}',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
@@ -1448,6 +1490,7 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} не удалось прочитать как список.',
   '{{folder}} is not in the workspace.': '{{folder}} не входит в рабочую область.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
+  '{{key}} shows them': '{{key}} показывает их',
   '{{label}} is not trusted any more.': '{{label}} больше не пользуется доверием.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} токенов (запросов: {{requests}})',

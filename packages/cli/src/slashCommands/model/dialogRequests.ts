@@ -32,6 +32,9 @@ export interface DialogParameters {
   'worktree-exit': undefined;
   background_tasks: undefined;
   agents: { isNew: boolean };
+  arena: { view: ArenaView };
+  /** The conversations of those who work beside this one. */
+  'open-agents': undefined;
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
   'delete-sessions': undefined;
@@ -48,6 +51,8 @@ export interface DialogParameters {
   /** Opens by itself when there is a newer version. */
   update: { current: string; latest: string };
 }
+
+export type ArenaView = 'start' | 'status' | 'select' | 'leave';
 
 export type DialogName = keyof DialogParameters;
 

@@ -58,6 +58,42 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../settings/approvalModeCommand.ts')).approvalMode,
   },
   {
+    name: 'arena',
+    description: 'Let several models solve the same task, and take one result over',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../work/arenaCommand.ts')).arena,
+    subCommands: [
+      {
+        name: 'start',
+        description: 'Start the models',
+        argumentHint: '--models <a>,<b> "<task>"',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../work/arenaCommand.ts')).startArena,
+      },
+      {
+        name: 'status',
+        description: 'Show how far they are',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../work/arenaCommand.ts')).showArenaStatus,
+      },
+      {
+        name: 'select',
+        description: 'Compare the results and take one over',
+        supportedModes: ALL_MODES,
+        load: async () => (await import('../work/arenaCommand.ts')).selectArenaResult,
+      },
+      {
+        name: 'stop',
+        description: 'End it and take nothing over',
+        supportedModes: ALL_MODES,
+        canRunDuringStreaming: true,
+        load: async () => (await import('../work/arenaCommand.ts')).stopArena,
+      },
+    ],
+  },
+  {
     name: 'auth',
     description: 'Connect a provider of models, or sign in with your account',
     supportedModes: ALL_MODES,

@@ -7,6 +7,12 @@ export function describeBlockingWork(config: Config, baseMessage: string): strin
   const running = listBackgroundWork(config).filter(
     ({ status, isQuiet }) => status === 'running' && !isQuiet,
   );
+  // Its results would be gone, whether or not it still runs.
+  if (config.getArenaManager()?.isOpen()) {
+    return t(
+      'An arena is open. Take a result over with /arena select, or end it with /arena stop.',
+    );
+  }
   if (running.length === 0) return undefined;
   return [
     baseMessage,

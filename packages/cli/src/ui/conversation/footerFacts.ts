@@ -85,8 +85,10 @@ export function readFacts(config: Config): FooterFacts {
 
 /** "1 shell, 2 agents" while they work, then how many have ended. */
 export function getPillLabel(
-  entries: ReadonlyArray<Pick<BackgroundWorkItem, 'kind' | 'status'>>,
+  items: ReadonlyArray<Pick<BackgroundWorkItem, 'kind' | 'status'>>,
 ): string {
+  // Those have a line of their own.
+  const entries = items.filter(({ kind }) => kind !== 'teammate' && kind !== 'contestant');
   if (entries.length === 0) return '';
   const live = entries.filter(({ status }) => status === 'running' || status === 'pausing');
   if (live.length > 0) {

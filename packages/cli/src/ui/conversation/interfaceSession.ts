@@ -11,6 +11,7 @@ import { readPreferredEditor } from '../editors/preferredEditor.ts';
 import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/historyStore.ts';
+import { AgentQueueStore } from '../prompt/agentQueueStore.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import { writeOsc52 } from '../terminal/clipboardCopy.ts';
@@ -45,6 +46,8 @@ export class InterfaceSession {
   readonly prompts: PromptSubmitter;
   readonly commands: CommandList;
   readonly start: SessionStart;
+  /** For the agents with whom the user can talk. */
+  readonly agentQueues: AgentQueueStore;
   /** What the interface does about changed settings. It adds the rest when it is there. */
   settingsFrontEnd: WatcherFrontEnd = {
     notify: (type, text) => void this.history.addItem({ type, text }),
@@ -91,6 +94,7 @@ export class InterfaceSession {
       ...{ addItem, loadHistory, request, returnQueue: this.returnQueue },
       sendQueue: () => this.sendWaiting(),
     });
+    this.agentQueues = new AgentQueueStore(config);
     this.conversation.inbox.addSource(this.prompts.inboxSource);
     this.conversation.inbox.subscribe(this.turns.deliverNews);
     subscribeToGoals(config, ({ goal }, cause) => {
@@ -169,9 +173,18 @@ export class InterfaceSession {
     this.conversation.inbox.tell();
   };
 
+  /** Stops the turn, or else the models of an arena. False when there was neither. */
+  readonly cancelWork = (): boolean => {
+    if (this.prompts.cancel()) return true;
+    const arena = this.starting.config.getArenaManager();
+    if (!arena?.isRunning()) return false;
+    void arena.cancel();
+    return true;
+  };
+
   /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */
   readonly cancel = (): boolean => {
-    if (this.prompts.cancel()) return true;
+    if (this.cancelWork()) return true;
     const goals = this.starting.config.getGoalRuntime();
     if (goals?.getSnapshot().goal?.status !== 'active') return false;
     goals

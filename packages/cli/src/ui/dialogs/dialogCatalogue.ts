@@ -33,6 +33,10 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
     default: (await import('./worktree/WorktreeExitDialog.tsx')).WorktreeExitDialog,
   }),
   agents: async () => ({ default: (await import('./agents/AgentsDialog.tsx')).AgentsDialog }),
+  arena: async () => ({ default: (await import('./arena/ArenaDialog.tsx')).ArenaDialog }),
+  'open-agents': async () => ({
+    default: (await import('./openAgents/OpenAgentsDialog.tsx')).OpenAgentsDialog,
+  }),
   background_tasks: async () => ({
     default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
   }),

@@ -90,6 +90,10 @@ export const DEFAULT_KEY_BINDINGS = {
   retryFailedPrompt: [{ key: 'y', ctrl: true }],
   clearScreen: [{ key: 'l', ctrl: true }],
   expandDetails: [{ key: 'o', ctrl: true }],
+  /** From the conversation to each agent beside it, and back. */
+  showAgents: [{ key: 't', ctrl: true }],
+  /** While one of them is shown. */
+  stopAgentTurn: [{ key: 'g', ctrl: true }],
   pasteImage: [
     { key: 'v', ctrl: true },
     { key: 'v', meta: true },

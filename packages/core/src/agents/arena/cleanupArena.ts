@@ -1,6 +1,6 @@
 import { isDerivedConfig } from '../../config/derivedConfig.ts';
-import type { ArenaManager } from '../../config/services.ts';
 import type { AgentsSettings } from '../../config/valueTypes.ts';
+import type { ArenaManager } from './arenaManager.ts';
 
 export interface ArenaHost {
   getArenaManager(): ArenaManager | undefined;

@@ -25,6 +25,8 @@ type WorkHost = Pick<
   | 'getBackgroundAgentResumeService'
   | 'getBackgroundShellRegistry'
   | 'getMonitorRegistry'
+  | 'getActiveTeam'
+  | 'getArenaManager'
   | 'getMemoryManager'
   | 'getProjectRoot'
 >;
@@ -48,6 +50,20 @@ const ROWS = {
       if (isPaused) void config.getBackgroundAgentResumeService()?.abandonBackgroundAgent(id);
       else config.getBackgroundTaskRegistry()?.cancel(id);
     },
+  },
+  teammate: {
+    list: config => config.getActiveTeam()?.describeMembers() ?? [],
+    stop: (config, id) => config.getActiveTeam()?.stopTeammate(id),
+  },
+  contestant: {
+    list: config =>
+      (config.getArenaManager()?.getAgentStates() ?? []).map(
+        ({ agentId, model, status, startedAt, error }) => ({
+          ...{ id: agentId, label: model.modelId, status, startTime: startedAt, error },
+        }),
+      ),
+    stop: (config, id) =>
+      void config.getArenaManager()?.sendControlSignal(id, 'cancel', 'The user has stopped it.'),
   },
   shell: {
     list: config =>
@@ -98,8 +114,13 @@ function compareActiveThenTerminal(a: BackgroundWorkItem, b: BackgroundWorkItem)
 }
 
 export function isActive({ status }: Pick<BackgroundWorkItem, 'status'>): boolean {
-  return status === 'running' || status === 'pausing' || status === 'paused';
+  return ACTIVE_STATUSES.has(status);
 }
+
+/** Whoever is idle waits for more. */
+const ACTIVE_STATUSES: ReadonlySet<string> = new Set([
+  ...['initializing', 'running', 'idle', 'pausing', 'paused'],
+]);
 
 export function stopBackgroundWork(config: WorkHost, { kind, id }: BackgroundWorkItem): void {
   ROWS[kind].stop(config, id);

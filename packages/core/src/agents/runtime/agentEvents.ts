@@ -10,6 +10,7 @@ import type {
   ToolConfirmationPayload,
   ToolResultDisplay,
 } from '../../tools/base/toolTypes.ts';
+import type { AgentStatus } from './agentStatus.ts';
 
 export type AgentTerminateMode =
   'GOAL' | 'MAX_TURNS' | 'TIMEOUT' | 'ERROR' | 'LOOP_DETECTED' | 'CANCELLED' | 'SHUTDOWN';
@@ -83,8 +84,8 @@ export interface AgentEvents {
   external_message: EventFrame & { kind: string; text: string };
   status_change: {
     agentId: string;
-    previousStatus: string;
-    newStatus: string;
+    previousStatus: AgentStatus;
+    newStatus: AgentStatus;
     roundCancelledByUser?: true;
     timestamp: number;
   };

@@ -5,6 +5,7 @@ import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
 import { NO_TOOL_SPANS, type SubagentSpanSpec } from '../../engine/scheduler/toolSpans.ts';
 import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
+import { runWithTeamIdentity } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type {
   AgentEnd,
@@ -76,7 +77,12 @@ export interface LaunchedAgent {
   end: Promise<AgentOutcome>;
 }
 
-export async function launchAgent(config: Config, launch: AgentLaunch): Promise<LaunchedAgent> {
+/** Whoever a member of a team starts works for that one, and is no member. */
+export function launchAgent(config: Config, launch: AgentLaunch): Promise<LaunchedAgent> {
+  return runWithTeamIdentity(undefined, () => launchAlone(config, launch));
+}
+
+async function launchAlone(config: Config, launch: AgentLaunch): Promise<LaunchedAgent> {
   const { definition, description, prompt, isBackgrounded, earlier, fork } = launch;
   const registry = config.getBackgroundTaskRegistry();
   if (!registry) throw new Error('This session keeps no agents.');

@@ -2,13 +2,14 @@ import type { Inbox } from '../../engine/conversation/inbox.ts';
 import type { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 
 /**
- * What an agent watches is told to the agent, which goes on as long as something of that may come.
- * The returned function ends it all, without another word.
+ * What an agent watches is told to the agent. With `keepsWorking` it goes on as long as something of that
+ * may come. The returned function ends it all, without another word.
  */
 export function registerOwnedMonitorNotifications(
   monitors: MonitorRegistry | undefined,
   agentId: string,
   inbox: Inbox,
+  { keepsWorking = true } = {},
 ): () => void {
   if (!monitors) return () => {};
   monitors.setAgentNotificationCallback(agentId, (displayText, modelText, { monitorId, status }) =>
@@ -18,10 +19,12 @@ export function registerOwnedMonitorNotifications(
     }),
   );
   monitors.setAgentLifecycleCallback(agentId, () => inbox.tell());
+  const isAwaited = () =>
+    keepsWorking && monitors.getRunning().some(({ ownerAgentId }) => ownerAgentId === agentId);
   const removeSource = inbox.addSource({
     kind: 'monitor',
     take: () => undefined,
-    hasPending: () => monitors.getRunning().some(({ ownerAgentId }) => ownerAgentId === agentId),
+    hasPending: isAwaited,
   });
   return () => {
     monitors.cancelRunningForOwner(agentId, { notify: false });

@@ -1,5 +1,5 @@
 import { CLAUDE_TOOL_NAMES } from '../../extensions/convert/claudeToolNames.ts';
-import { isTeammate } from '../../runtime/asyncContexts.ts';
+import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 import {
   ToolDisplayNames,
   ToolDisplayNamesMigration,
@@ -40,8 +40,14 @@ const EXCLUDED_TOOLS_FOR_TEAMMATES: ReadonlySet<string> = new Set(
   ),
 );
 
+const EXCLUDED_TOOLS_FOR_PLANNERS: ReadonlySet<string> = new Set(
+  [...EXCLUDED_TOOLS_FOR_TEAMMATES].filter(name => name !== ToolNames.EXIT_PLAN_MODE),
+);
+
 export function getExcludedToolsForCurrentContext(): ReadonlySet<string> {
-  return isTeammate() ? EXCLUDED_TOOLS_FOR_TEAMMATES : EXCLUDED_TOOLS_FOR_SUBAGENTS;
+  const member = getTeamIdentity();
+  if (!member || member.isLeader) return EXCLUDED_TOOLS_FOR_SUBAGENTS;
+  return member.isPlanFirst ? EXCLUDED_TOOLS_FOR_PLANNERS : EXCLUDED_TOOLS_FOR_TEAMMATES;
 }
 
 export interface ToolSelection {

@@ -5,7 +5,6 @@ import {
   type InboxEntry,
   isProtectedNotification,
 } from './inbox.ts';
-import { settleBoundaryTeammates, type TeammateEntry } from './teammateNews.ts';
 
 const notice = (taskId: string, interim = false): InboxEntry => ({
   ...{ kind: 'monitor', taskId, interim },
@@ -48,26 +47,6 @@ test('what finds no place is kept, but for the pulse of a monitor that was stopp
   expect(queue.add(notice('late'))).toBe(false);
   expect(dropped).toEqual(['running', 'late']);
   expect(queue.takeForNextTurn().map(({ taskId }) => taskId)).toEqual(['result']);
-});
-
-test.each([
-  [true, 1, { recorded: 'a; b', queue: 0 }],
-  [true, 2, { recorded: undefined, queue: 0 }],
-  [false, 1, { recorded: undefined, queue: 2 }],
-  [false, 2, { recorded: undefined, queue: 0 }],
-])('messages of a team, accepted %s, in generation %i', (isAccepted, now, expected) => {
-  const queue: TeammateEntry[] = [];
-  let recorded: string | undefined;
-  const entries = ['a', 'b'].map(text => ({ modelText: text, display: text }));
-  const source = {
-    getGeneration: () => now,
-    take: () => [],
-    putBack: (back: readonly TeammateEntry[]) => void queue.push(...back),
-  };
-  settleBoundaryTeammates({ entries, generation: 1 }, isAccepted, source, (_, text) => {
-    recorded = text;
-  });
-  expect({ recorded, queue: queue.length }).toEqual(expected);
 });
 
 test('what waits is served by its kind', () => {

@@ -39,7 +39,7 @@ interface InboxRules {
 const RULES = {
   /** Typed while the model works. */
   prompt: { joins: 'results' },
-  teammate: { joins: 'results' },
+  teammate: { joins: 'results', isOwed: true },
   /** What has become of messages to other sessions. */
   receipt: { joins: 'results', opensNoTurn: true },
   shell: { joins: 'end' },

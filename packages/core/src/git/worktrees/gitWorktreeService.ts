@@ -13,6 +13,7 @@ import { parseJsonObject } from '../../utils/json/parseJson.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
 import { addExcludeRules } from './worktreeMarker.ts';
@@ -248,6 +249,30 @@ export class GitWorktreeService {
       );
     } catch (error) {
       return `Error getting diff: ${getErrorMessage(error)}`;
+    }
+  }
+
+  /** The same in figures, with the names of the files as they are. Nothing when git can't tell. */
+  async getWorktreeDiffSummary(
+    worktreePath: string,
+  ): Promise<{ files: string[]; additions: number; deletions: number } | undefined> {
+    try {
+      const worktree = createGitClient(worktreePath);
+      const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
+      const output = await withAllStaged(worktree, variables => {
+        const options = ['--numstat', '-z', '--no-renames', '--cached'];
+        return worktree.raw([...PLAIN_DIFF, ...options, base, '--'], variables);
+      });
+      const summary = { files: [] as string[], additions: 0, deletions: 0 };
+      forEachNumstatEntry(output, ({ path, added, removed }) => {
+        summary.files.push(path);
+        summary.additions += added;
+        summary.deletions += removed;
+      });
+      return summary;
+    } catch (error) {
+      log.warn(`getWorktreeDiffSummary failed at ${worktreePath}: ${getErrorMessage(error)}`);
+      return undefined;
     }
   }
 

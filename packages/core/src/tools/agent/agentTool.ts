@@ -48,7 +48,13 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
   }
 
   override get schema(): FunctionDeclaration {
-    return { ...super.schema, description: describeTool(this.agents) };
+    const description = describeTool(this.agents);
+    if (!leadsTeam(this.config)) return { ...super.schema, description };
+    const parametersJsonSchema = {
+      ...SCHEMA,
+      properties: { ...SCHEMA.properties, ...TEAMMATE_PARAMETERS },
+    };
+    return { ...super.schema, description, parametersJsonSchema };
   }
 
   /** The model is told of each change of the agents that there are. */
@@ -94,6 +100,9 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
       return `fork_turns, fork_tools and fork_profile are for subagent_type "${FORK_AGENT.name}".`;
     }
     if (fork_tools && fork_profile) return 'Give fork_tools or fork_profile, not both.';
+    if (params.name !== undefined && (isFork || params.isolation)) {
+      return 'A teammate is no fork, and works in the folder of the session or in its working_dir.';
+    }
     const fault = fork_tools && validateForkToolList(fork_tools);
     return fault ? `fork_tools ${fault}.` : null;
   }
@@ -112,6 +121,23 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
     return loadForkProfile(this.config.getProjectRoot(), name);
   }
 }
+
+/** Only whoever leads a team can start members of it. */
+function leadsTeam(config: Config): boolean {
+  return config.getActiveTeam() !== undefined && getSessionConfig(config) === config;
+}
+
+const TEAMMATE_PARAMETERS = {
+  name: {
+    type: 'string',
+    description:
+      'Starts a teammate of this name, who stays, and reports by itself: you go on at once. `subagent_type` and `working_dir` count for it, too.',
+  },
+  plan_first: {
+    type: 'boolean',
+    description: 'For a teammate: it changes nothing before you have approved its plan.',
+  },
+};
 
 const SCHEMA = {
   type: 'object',

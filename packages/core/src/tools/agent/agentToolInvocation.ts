@@ -22,6 +22,9 @@ export interface AgentToolParams {
   fork_turns?: number;
   fork_tools?: string[];
   fork_profile?: string;
+  /** There for a member of the team that the session leads. */
+  name?: string;
+  plan_first?: boolean;
 }
 
 /** Why no agent is started, and what the model is to do instead. */
@@ -46,7 +49,7 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
   }
 
   getDescription(): string {
-    return `${this.type}: ${this.params.description}`;
+    return `${this.params.name ?? this.type}: ${this.params.description}`;
   }
 
   async execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult> {
@@ -58,6 +61,10 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
       if (refusal) return fail(refusal.guidance, display.show('failed', refusal.terminateReason));
       const definition = await this.findDefinition();
       display.color = definition.color;
+      if (this.params.name !== undefined) {
+        const text = await this.addTeammate(definition, this.params.name);
+        return { llmContent: text, returnDisplay: display.show('background') };
+      }
       // Most sessions describe the tool and never use it.
       const { launchAgent } = await import('../../agents/runtime/launchAgent.ts');
       const { entry, end } = await launchAgent(config, {
@@ -75,6 +82,17 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
       const message = getErrorMessage(error);
       return fail(message, display.show('failed', message));
     }
+  }
+
+  private async addTeammate(definition: SubagentConfig, wantedName: string): Promise<string> {
+    const team = this.config.getActiveTeam();
+    if (!team) throw new Error('There is no team that it could join.');
+    const { prompt: task, plan_first: planFirst = false } = this.params;
+    const { name } = await team.spawnTeammate({
+      ...{ name: wantedName, definition, task, planFirst },
+      workingDirectory: this.findWorkingDirectory(),
+    });
+    return `${name} is at work. Its report comes by itself; go on with other work, or end your turn.`;
   }
 
   private get type(): string {

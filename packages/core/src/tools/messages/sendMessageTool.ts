@@ -1,5 +1,7 @@
+import { LEADER_NAME } from '../../agents/team/memberNames.ts';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
+import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { isApproveOutcome } from '../../permissions/autoMode/denialTracking.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
@@ -10,11 +12,13 @@ import {
   type ToolCallConfirmationDetails,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { findRecipientRow, hasOtherSessions } from './recipients.ts';
+import { findRecipientRow, hasOtherSessions, isInTeam } from './recipients.ts';
 
 interface SendMessageParams {
   to: string;
   message: string;
+  summary?: string;
+  type?: 'shutdown_request';
 }
 
 const createSchema = (withSessions: boolean) => ({
@@ -33,6 +37,28 @@ const createSchema = (withSessions: boolean) => ({
 const ABOUT_SESSIONS =
   ' Also writes to another session that runs on this machine, as list_agents gives it. That one has a user of its own: ask or inform it, and give no orders.';
 
+/** Who belongs to a team can write to the others as well. */
+function createTeamSchema(withSessions: boolean) {
+  const { properties, ...rest } = createSchema(withSessions);
+  return {
+    ...rest,
+    properties: {
+      ...properties,
+      to: {
+        type: 'string',
+        description: `The name of a teammate, "${LEADER_NAME}", "*" for everybody in the team, or: ${properties.to.description}`,
+      },
+      summary: { type: 'string', description: 'The message in a few words, for the user.' },
+      type: {
+        type: 'string',
+        enum: ['shutdown_request'],
+        description:
+          'From the leader to one teammate: it ends its step, reports and is gone. `message` says why.',
+      },
+    },
+  };
+}
+
 export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
   private readonly config: Config;
 
@@ -45,6 +71,17 @@ export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
       createSchema(hasOtherSessions(config)),
     );
     this.config = config;
+  }
+
+  override get schema(): FunctionDeclaration {
+    const base = super.schema;
+    if (!isInTeam(this.config)) return base;
+    const description = `${base.description} The members of your team read a message with their next step, too.`;
+    return {
+      ...base,
+      description,
+      parametersJsonSchema: createTeamSchema(hasOtherSessions(this.config)),
+    };
   }
 
   protected createInvocation(params: SendMessageParams): SendMessageInvocation {
@@ -85,12 +122,14 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
   }
 
   async execute(): Promise<ToolResult> {
-    const { to, message } = this.params;
+    const { to, message: text, summary, type } = this.params;
     const row = await findRecipientRow(this.config, to);
     if (!row) return fail(`Nobody has the address "${to}". list_agents shows all there are.`);
     try {
-      const text = await row.deliver(this.config, to, message, this.reviewedIn);
-      return { llmContent: text, returnDisplay: text };
+      const answer = await row.deliver(this.config, to, {
+        ...{ text, summary, type, reviewedIn: this.reviewedIn },
+      });
+      return { llmContent: answer, returnDisplay: answer };
     } catch (error) {
       return fail(getErrorMessage(error));
     }

@@ -121,7 +121,9 @@ const DISPLAYS: DisplayTable = {
   ),
   success: ({ text }) => <NoticeMessage sign="✓" text={text} color={theme.status.success} />,
   warning: ({ text }) => <NoticeMessage sign="⚠" text={text} color={theme.status.warning} />,
-  notification: ({ text }) => <NoticeMessage sign={ICON.CIRCLE_FILLED} text={text} isDim />,
+  notification: ({ text }) => (
+    <NoticeMessage sign={ICON.CIRCLE_FILLED} text={text} isDim marksNames />
+  ),
   error: ({ text, hint }) => (
     <NoticeMessage sign={ICON.CROSS} text={text} color={theme.status.error}>
       {hint && <Text color={theme.text.accent}>{sanitizeLine(hint)}</Text>}

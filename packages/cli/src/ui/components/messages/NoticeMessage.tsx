@@ -10,6 +10,8 @@ interface NoticeMessageProps {
   color?: string;
   isDim?: boolean;
   isBold?: boolean;
+  /** Names between double asterisks stand out. */
+  marksNames?: boolean;
   children?: ReactNode;
 }
 
@@ -20,8 +22,10 @@ export function NoticeMessage({
   color,
   isDim = false,
   isBold = false,
+  marksNames = false,
   children,
 }: NoticeMessageProps): ReactNode {
+  const shown = sanitizeMultilineForDisplay(text);
   const look = { dimColor: isDim, bold: isBold, ...(color && { color }) };
   return (
     <Box>
@@ -29,9 +33,22 @@ export function NoticeMessage({
         <Text {...look}>{sign}</Text>
       </Box>
       <Box flexDirection="column" flexGrow={1}>
-        <Text {...look}>{sanitizeMultilineForDisplay(text)}</Text>
+        <Text {...look}>{marksNames ? markNames(shown) : shown}</Text>
         {children}
       </Box>
     </Box>
+  );
+}
+
+function markNames(text: string): ReactNode {
+  return text.split(/\*\*([\w-]+)\*\*/).map((part, index) =>
+    index % 2 === 0 ? (
+      part
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a name may come twice.
+      <Text key={index} bold dimColor={false}>
+        {part}
+      </Text>
+    ),
   );
 }

@@ -50,6 +50,14 @@ export function ToolResultView({
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn anew when it changes.
         <TodoRow key={index} content={String(content)} status={String(status)} />
       ));
+    case 'task_list':
+      return readRecords(display['tasks']).map(({ id, subject, owner, status }) => (
+        <TodoRow
+          key={String(id)}
+          content={`#${id} ${subject}${owner ? ` (${owner})` : ''}`}
+          status={String(status)}
+        />
+      ));
     case 'findings':
       return (
         <FindingsResult

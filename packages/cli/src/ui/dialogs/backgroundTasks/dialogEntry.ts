@@ -63,6 +63,7 @@ export function describeStatus({ status, startTime, endTime }: BackgroundWorkIte
 
 const STATUSES = (): Readonly<Record<string, { icon: string; verb: string }>> => ({
   running: { icon: '', verb: t('Running') },
+  idle: { icon: '', verb: t('Waits for work') },
   pausing: { icon: '…', verb: t('Pausing') },
   paused: { icon: '⏸', verb: t('Paused') },
   completed: { icon: '✔', verb: t('Completed') },

@@ -10,6 +10,7 @@ export interface HelpShortcut {
 export function getFurtherShortcuts(): HelpShortcut[] {
   const rows: ReadonlyArray<readonly [KeyCommand, string]> = [
     ['expandDetails', t('Show results, changes and thoughts as a whole')],
+    ['showAgents', t('Show the agents that work beside you, and write to them')],
     ['searchHistory', t('Search earlier prompts')],
     ['openExternalEditor', t('Write the prompt in your editor')],
     ['pasteImage', t('Paste a picture')],

@@ -1,5 +1,6 @@
 import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import { getOpenAgents } from '@tarn-code/core/agents/runtime/openAgents';
 import type { Config } from '@tarn-code/core/config/config';
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { type RefObject, useEffect, useRef, useState } from 'react';
@@ -174,6 +175,10 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
     const move = options.scroll.findMove(key, hasQuestion());
     if (move) return move;
+    if (keyMatchers.showAgents(key) && !hasQuestion() && getOpenAgents(config).get().length > 0) {
+      return () =>
+        session.requests.send({ type: 'open_dialog', request: { dialog: 'open-agents' } });
+    }
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.
     if (keyMatchers.nextApprovalMode(key) && key.shift && !turnsPages()) return changeApprovalMode;
