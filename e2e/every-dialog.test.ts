@@ -38,6 +38,7 @@ const OPENERS: Record<DialogName, string | undefined> = {
   extensions: '/extensions',
   'welcome-back': undefined,
   background_tasks: '/tasks',
+  workflows: '/workflows',
   agents: '/agents',
   mcp: '/mcp',
   projectServers: undefined,

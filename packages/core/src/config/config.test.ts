@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { HookSystem } from '../hooks/hookSystem.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../runtime/memoryPressure/memoryPressureConfig.ts';
+import { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import { Config } from './config.ts';
 import {
   deriveAgentConfig,
@@ -197,11 +198,13 @@ test('every step of the end runs, and strict callers learn what failed', async (
         const fireSessionEndEvent = async () => void steps.push('hooks');
         return Object.assign(new HookSystem(session), { fireSessionEndEvent });
       },
-      workflowRunRegistry: () => ({ abortAll: fail('workflows') }),
+      workflowRunRegistry: () =>
+        Object.assign(new WorkflowRunRegistry(), { abortAll: fail('workflows') }),
       telemetry: () => ({ shutdown: async () => void steps.push('telemetry') }),
     },
   });
   await config.initialize();
+  await config.startService('workflowRunRegistry');
   config.addOwnedResource({ name: 'watcher', release: fail('watcher') });
   const end = config.shutdown({ strictResourceCleanup: true, shutdownTelemetry: false });
   await expect(end).rejects.toMatchObject({

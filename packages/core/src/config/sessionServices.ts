@@ -33,6 +33,7 @@ import type { BackgroundShellRegistry } from '../shell/background/backgroundShel
 import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
 import type { SkillManager } from '../skills/skillManager.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
 import type { InitializeOptions } from './lifecycle.ts';
@@ -58,7 +59,7 @@ export interface SessionServices {
   goalRuntime: GoalRuntime;
   backgroundTaskRegistry: BackgroundTaskRegistry;
   backgroundShellRegistry: BackgroundShellRegistry;
-  workflowRunRegistry: awaited.BackgroundRegistry;
+  workflowRunRegistry: WorkflowRunRegistry;
   monitorRegistry: MonitorRegistry;
   memoryManager: MemoryManager;
   backgroundAgentResumeService: BackgroundAgentResumeService;
@@ -292,9 +293,13 @@ export const SESSION_SERVICES: {
     release: shells => shells.abortAll(),
   },
   workflowRunRegistry: {
-    start: 'background',
+    // With the first workflow.
+    start: 'on demand',
     belongsTo: 'session',
-    awaitedFrom: 'workflows',
+    async make(config) {
+      const { openRunRegistry } = await import('../workflows/openRunRegistry.ts');
+      return openRunRegistry(config);
+    },
     stop: runs => runs.abortAll(),
   },
   monitorRegistry: {

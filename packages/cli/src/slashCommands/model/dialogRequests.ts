@@ -31,6 +31,8 @@ export interface DialogParameters {
   diff: undefined;
   'worktree-exit': undefined;
   background_tasks: undefined;
+  /** With the run that is opened at once. */
+  workflows: { runId?: string };
   agents: { isNew: boolean };
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;

@@ -5,6 +5,7 @@ import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
 import { NO_TOOL_SPANS, type SubagentSpanSpec } from '../../engine/scheduler/toolSpans.ts';
 import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
+import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type {
   AgentEnd,
@@ -56,6 +57,10 @@ export interface AgentLaunch {
   /** A worktree of its own, or one that is there. */
   isolation?: 'worktree' | undefined;
   workingDirectory?: string | undefined;
+  /** Tools that no other agent has. */
+  ownTools?: readonly DeclarativeTool[];
+  /** What the user allows it counts for the call alone, as for agents in the background. */
+  asksOnce?: boolean;
   /** Ends it, beside the registry. */
   signal?: AbortSignal | undefined;
   /** Told before it begins to work. */
@@ -90,6 +95,7 @@ export async function launchAgent(config: Config, launch: AgentLaunch): Promise<
     await place.leave();
     throw error;
   });
+  for (const tool of launch.ownTools ?? []) own.getToolRegistry()?.registerTool(tool);
   const transcriptPath = getTranscriptPath(config, agentId);
   const agentType = definition.name;
   const hooked = { agentId, agentType, transcriptPath };
@@ -100,7 +106,8 @@ export async function launchAgent(config: Config, launch: AgentLaunch): Promise<
     hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
   const { core } = agent;
-  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded });
+  const asksOnce = isBackgrounded || launch.asksOnce === true;
+  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: asksOnce });
   const { agentId: parentAgentId, name: parentName } = agentPlaceOf.get(config);
   const entry = registry.register({
     ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
@@ -209,11 +216,14 @@ function describePrompt({
   definition,
   fork,
   earlier,
+  ownTools,
 }: AgentLaunch): Pick<AgentCoreOptions, 'promptConfig' | 'modelConfig' | 'toolConfig'> {
   const history = earlier?.history ?? [];
   const { tools, disallowedTools, systemPrompt } = definition;
   if (!fork) {
-    const toolConfig = { ...(tools && { tools }), disallowedTools };
+    const own = ownTools?.map(({ schema }) => schema);
+    const selected = own ? [...(tools ?? ['*']), ...own] : tools;
+    const toolConfig = { ...(selected && { tools: selected }), disallowedTools };
     return { promptConfig: { systemPrompt, initialMessages: history }, toolConfig };
   }
   const { generationConfig, initialMessages, executionAllowedTools } = fork;
