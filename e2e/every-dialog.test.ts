@@ -41,6 +41,7 @@ const OPENERS: Record<DialogName, string | undefined> = {
   extensions: '/extensions',
   'welcome-back': undefined,
   background_tasks: '/tasks',
+  workflows: '/workflows',
   agents: '/agents',
   arena: '/arena',
   'open-agents': undefined,

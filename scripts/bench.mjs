@@ -155,7 +155,9 @@ try {
     ...{ command: [tarn], env, cwd: project, startInTerminal },
     nextRequest: modelServer.nextRequest,
   });
-  spawnSync(process.execPath, [await bundleScript('scripts/benchStatus.ts')], { stdio: 'inherit' });
+  for (const script of ['scripts/benchStatus.ts', 'scripts/benchWorkflows.ts']) {
+    spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
+  }
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });

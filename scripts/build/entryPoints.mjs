@@ -5,11 +5,12 @@ export const bootstrap = { index: 'scripts/cli-entry.ts' };
 
 export const program = { 'dist/cli': 'packages/cli/src/cli.ts' };
 
-/** Threads of their own, and a script that a skill brings along. */
+/** Threads and processes of their own, and a script that a skill brings along. */
 export const workers = {
   'dist/fuzzyWorker': 'packages/core/src/files/search/fuzzyWorker.ts',
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
+  'dist/workflowSandbox': 'packages/core/src/workflows/sandboxChild.ts',
   'dist/skills/bundled/loop/scripts/autonomousTick':
     'packages/core/src/scheduling/autonomousTick.ts',
 };

@@ -70,6 +70,7 @@ export async function loadCliConfig(
   const config: Config = new Config({
     ...readPlainParameters(merged),
     ...readFrontEnd(argv),
+    jsonSchema: await readJsonSchema(argv.jsonSchema),
     targetDir,
     readFolderTrust,
     explainRefusedDestination: used =>
@@ -179,6 +180,14 @@ function readFrontEnd(argv: CliArgs): ConfigParameters {
   };
 }
 
+/** What checks it is loaded only then. */
+async function readJsonSchema(
+  argument: string | undefined,
+): Promise<ConfigParameters['jsonSchema']> {
+  if (argument === undefined) return undefined;
+  return (await import('./jsonSchemaArgument.ts')).parseJsonSchema(argument);
+}
+
 function chooseSession({
   resume,
   sessionId,
@@ -208,7 +217,7 @@ function readRestrictedModes(argv: CliArgs, env: NodeJS.ProcessEnv): ConfigParam
     bareMode: argv.bare,
     lspEnabled: !argv.bare && !safeMode,
     ...(argv.bare ? { enableTeamMemorySync: false } : {}),
-    ...(argv.bare || safeMode ? { cronEnabled: false } : {}),
+    ...(argv.bare || safeMode ? { cronEnabled: false, workflowsEnabled: false } : {}),
     ...(argv.bare || safeMode ? { userHooks: undefined, projectHooks: undefined } : {}),
   };
 }

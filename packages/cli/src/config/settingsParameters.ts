@@ -46,6 +46,8 @@ export function readPlainParameters(settings: Settings): ConfigParameters {
     visibleTools: new Set(normalizeDisabledToolList(tools?.eager)),
     useBuiltinRipgrep: tools?.useBuiltinRipgrep,
     recordArtifactEnabled: tools?.recordArtifact,
+    workflowsEnabled: tools?.workflows,
+    skipWorkflowUsageWarning: settings.skipWorkflowUsageWarning,
     shellDefaultTimeoutMs: tools?.shell?.defaultTimeoutMs,
     gitCoAuthor: normalizeGitCoAuthor(settings.general?.gitCoAuthor),
     cronRecurringMaxAgeDays: resolveCronRecurringMaxAgeDays(settings.cronRecurringMaxAgeDays),

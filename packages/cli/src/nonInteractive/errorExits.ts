@@ -61,6 +61,11 @@ export function createTurnLimitError(config: Pick<Config, 'getJsonSchema'>): Fat
   );
 }
 
+/** Whoever asks for a value can do nothing with a text. */
+export function createMissingValueError(): FatalError {
+  return new FatalError(`The model has handed in no value.\n${SCHEMA_NOTE}`);
+}
+
 const MAX_TURNS_MESSAGE =
   'Reached max session turns for this session. Increase the number of turns by specifying maxSessionTurns in settings.json.';
 const SCHEMA_NOTE =

@@ -39,6 +39,7 @@ import type {
 } from '../slashCommands/registry/runHeadlessSlashCommand.ts';
 import {
   CANCELLED_MESSAGE,
+  createMissingValueError,
   createTurnLimitError,
   describeError,
   handleToolError,
@@ -145,6 +146,9 @@ export async function runNonInteractive(
     throwIfStopped(signal);
     if (end.reason !== 'finished') throw output.failure ?? describeEnd(end, config);
     if (end.message) writeStderrLine(end.message);
+    if (config.getJsonSchema() && output.structuredResult === undefined) {
+      throw createMissingValueError();
+    }
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
     if (output.structuredResult !== undefined) await stopBackgroundTasks(config);
     const goal = await goalRun?.end();
@@ -188,14 +192,14 @@ async function readPrompt(
   config: Config,
   settings: LoadedSettings,
   input: string,
-  { conversation, continueLastTurn, news, isPlainText = false }: RunOptions,
+  { conversation, continueLastTurn, news, isPlainText = false, signIn }: RunOptions,
   signal: AbortSignal,
   output: RunOutput,
 ): Promise<HeadlessCommandResult> {
   if (news) return { kind: 'prompt', content: [] };
   if (continueLastTurn) return takeInterruptedTurn(config);
   return buildPromptParts(input, config, signal, {
-    ...{ settings, conversation, isPlainText },
+    ...{ settings, conversation, isPlainText, signIn },
     onCallEvent: event => output.take(event),
   });
 }

@@ -4,9 +4,10 @@ import { BaseJsonOutputAdapter, type ResultOptions } from './baseJsonOutputAdapt
 
 /** Prints the last answer and nothing else, so that it can be piped on. */
 export class TextOutputAdapter extends BaseJsonOutputAdapter {
-  override emitResult({ isError, summary }: ResultOptions): void {
+  override emitResult({ isError, summary, structuredResult }: ResultOptions): void {
     if (summary === undefined && isError) return;
-    const answer = (summary ?? '').replace(/\n+$/, '');
+    const text = structuredResult === undefined ? summary : JSON.stringify(structuredResult);
+    const answer = (text ?? '').replace(/\n+$/, '');
     // A program gets each character; a terminal would do what some of them tell it.
     writeStdoutLine(process.stdout.isTTY ? sanitizeTerminalText(answer) : answer);
   }

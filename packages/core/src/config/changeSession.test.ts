@@ -3,6 +3,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { MemoryManager } from '../memory/memoryManager.ts';
 import { SessionService } from '../sessions/store/sessionService.ts';
+import { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import { changeSession } from './changeSession.ts';
 import { Config } from './config.ts';
 import { deriveConfig } from './derivedConfig.ts';
@@ -20,10 +21,13 @@ test('a window goes on with another session and comes back, and each transcript 
     memoryManager: it => new MemoryManager(it),
     workflowRunRegistry: it => {
       const owner = it.getSessionId();
-      return { abortAll: () => void ended.push(owner) };
+      return Object.assign(new WorkflowRunRegistry(), {
+        abortAll: async () => void ended.push(owner),
+      });
     },
   };
   await config.initialize();
+  await config.startService('workflowRunRegistry');
   const { memoryManager } = config;
   const histories = new Set([config.getFileHistoryService()]);
   config.setApprovalMode('plan');
@@ -31,6 +35,7 @@ test('a window goes on with another session and comes back, and each transcript 
 
   await expect(changeSession(deriveConfig(config), second, 'new')).rejects.toThrow('Derived');
   await changeSession(config, second, 'new');
+  await config.startService('workflowRunRegistry');
   expect(ended).toEqual([first]);
   expect(config.getMemoryManager()).toBe(memoryManager);
   expect(config.getPrePlanMode()).toBe('default');
@@ -38,6 +43,7 @@ test('a window goes on with another session and comes back, and each transcript 
   config.getChatRecordingService()?.recordUserMessage('two');
 
   await changeSession(config, first, 'resumed');
+  await config.startService('workflowRunRegistry');
   expect(config.getResumedSessionData()?.conversation.messages).toHaveLength(1);
   config.getChatRecordingService()?.recordUserMessage('three');
   await config.shutdown({ strictResourceCleanup: true });

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { HookSystem } from '../hooks/hookSystem.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../runtime/memoryPressure/memoryPressureConfig.ts';
+import { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import { Config } from './config.ts';
 import {
   deriveAgentConfig,
@@ -197,7 +198,8 @@ test('every step of the end runs, and strict callers learn what failed', async (
         const fireSessionEndEvent = async () => void steps.push('hooks');
         return Object.assign(new HookSystem(session), { fireSessionEndEvent });
       },
-      workflowRunRegistry: () => ({ abortAll: fail('workflows') }),
+      workflowRunRegistry: () =>
+        Object.assign(new WorkflowRunRegistry(), { abortAll: fail('workflows') }),
       telemetry: () => ({
         ...{ started: Promise.resolve(), changeSession: async () => {} },
         shutdown: async () => void steps.push('telemetry'),
@@ -205,6 +207,7 @@ test('every step of the end runs, and strict callers learn what failed', async (
     },
   });
   await config.initialize();
+  await config.startService('workflowRunRegistry');
   config.addOwnedResource({ name: 'watcher', release: fail('watcher') });
   const end = config.shutdown({ strictResourceCleanup: true, shutdownTelemetry: false });
   await expect(end).rejects.toMatchObject({

@@ -45,6 +45,7 @@ import * as registration from '../sessions/sidecars/sessionRegistration.ts';
 import { isSkillEnabled, type ListedSkill } from '../skills/isSkillEnabled.ts';
 import { registerImageGenerationTool } from '../tools/registerImageGeneration.ts';
 import * as todos from '../tools/todo/todoReminders.ts';
+import { areWorkflowsEnabled } from '../workflows/workflowsEnabled.ts';
 import type { ApprovalMode } from './approvalMode.ts';
 import { changeSession } from './changeSession.ts';
 import * as computed from './computedValues.ts';
@@ -173,6 +174,10 @@ export class Config extends ConfigWithModels {
 
   restorePendingManualPlanExitNotice(version: number): void {
     plans.restorePendingManualPlanExitNotice(this, version);
+  }
+
+  isWorkflowsEnabled(): boolean {
+    return areWorkflowsEnabled(this);
   }
 
   setSessionWorkflowPlanRevision(

@@ -36,10 +36,10 @@ import type { MonitorRegistry } from '../shell/background/monitorRegistry.ts';
 import type { SkillManager } from '../skills/skillManager.ts';
 import type { TelemetryExporter } from '../telemetry/sdk/initializeTelemetry.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
+import type { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
 import type { InitializeOptions } from './lifecycle.ts';
-import type * as awaited from './services.ts';
 
 export interface SessionServices {
   telemetry: TelemetryExporter;
@@ -61,7 +61,7 @@ export interface SessionServices {
   goalRuntime: GoalRuntime;
   backgroundTaskRegistry: BackgroundTaskRegistry;
   backgroundShellRegistry: BackgroundShellRegistry;
-  workflowRunRegistry: awaited.BackgroundRegistry;
+  workflowRunRegistry: WorkflowRunRegistry;
   monitorRegistry: MonitorRegistry;
   memoryManager: MemoryManager;
   backgroundAgentResumeService: BackgroundAgentResumeService;
@@ -312,9 +312,13 @@ export const SESSION_SERVICES: {
     release: shells => shells.abortAll(),
   },
   workflowRunRegistry: {
-    start: 'background',
+    // With the first workflow.
+    start: 'on demand',
     belongsTo: 'session',
-    awaitedFrom: 'workflows',
+    async make(config) {
+      const { openRunRegistry } = await import('../workflows/openRunRegistry.ts');
+      return openRunRegistry(config);
+    },
     stop: runs => runs.abortAll(),
   },
   monitorRegistry: {

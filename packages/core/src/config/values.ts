@@ -136,7 +136,9 @@ export class ConfigValues {
   /** Files are kept as they were before each prompt, so that it can be undone. */
   fileCheckpointingEnabled = true;
   cronEnabled = true;
-  workflowsEnabled = false;
+  /** What the settings say; see `isWorkflowsEnabled`. */
+  workflowsEnabled = true;
+  skipWorkflowUsageWarning = false;
   recordArtifactEnabled = false;
   shellExecutionConfig: values.ShellExecutionConfig = {};
   shellDefaultTimeoutMs: number | undefined = undefined;
@@ -287,7 +289,7 @@ export const VALUE_GETTERS = {
   getUseBuiltinRipgrep: 'useBuiltinRipgrep',
   isTodoWriteEnabled: 'todoWriteEnabled',
   isCronEnabled: 'cronEnabled',
-  isWorkflowsEnabled: 'workflowsEnabled',
+  isWorkflowUsageWarningSkipped: 'skipWorkflowUsageWarning',
   isRecordArtifactEnabled: 'recordArtifactEnabled',
   getShellExecutionConfig: 'shellExecutionConfig',
   getShellDefaultTimeoutMs: 'shellDefaultTimeoutMs',

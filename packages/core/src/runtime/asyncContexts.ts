@@ -52,6 +52,7 @@ function createStores() {
     team: new AsyncLocalStorage<TeamIdentity | undefined>(),
     requestCapture: new AsyncLocalStorage<(wireRequest: object) => void>(),
     goalTurn: new AsyncLocalStorage<GoalTurnIdentity>(),
+    heldClaims: new AsyncLocalStorage<ReadonlyMap<string, symbol>>(),
   };
 }
 
@@ -75,6 +76,9 @@ export const promptIdContext = stores.promptId;
 
 /** The turn of a goal for which a tool works. */
 export const goalTurnContext = stores.goalTurn;
+
+/** The runs of workflows that this flow is changing, with the sign of each claim. */
+export const heldClaimsContext = stores.heldClaims;
 
 export const todoWorkChainContext = stores.todoWorkChain;
 

@@ -3,11 +3,12 @@ import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { Worker, type WorkerOptions } from 'node:worker_threads';
 
-/** Programs for threads of their own. The build makes a file of each, beside the main program. */
+/** Programs for threads and processes of their own. The build makes a file of each, beside the main program. */
 const workerSources = {
   fuzzyWorker: 'packages/core/src/files/search/fuzzyWorker.ts',
   fallbackGrepWorker: 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   htmlWorker: 'packages/core/src/tools/web/htmlWorker.ts',
+  workflowSandbox: 'packages/core/src/workflows/sandboxChild.ts',
 } as const;
 
 export type WorkerName = keyof typeof workerSources;
@@ -17,7 +18,7 @@ export async function startWorker(name: WorkerName, options?: WorkerOptions): Pr
   return new Worker(await findWorkerFile(name), options);
 }
 
-async function findWorkerFile(name: WorkerName): Promise<string> {
+export async function findWorkerFile(name: WorkerName): Promise<string> {
   if (typeof TARN_BUILD_VERSION === 'string') {
     return fileURLToPath(new URL(`${name}.mjs`, import.meta.url));
   }

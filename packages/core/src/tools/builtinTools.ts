@@ -216,6 +216,21 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     ...{ deferred: true, existsWhen: isMainSession },
   },
   {
+    name: ToolNames.WORKFLOW,
+    load: async config => new (await import('./workflowTool.ts')).WorkflowTool(config),
+    ...{ deferred: true, existsWhen: isMainSession },
+    offeredWhile: config => config.isWorkflowsEnabled(),
+  },
+  {
+    name: ToolNames.STRUCTURED_OUTPUT,
+    load: async config => {
+      const { SyntheticOutputTool } = await import('./structuredOutputTool.ts');
+      return new SyntheticOutputTool(config.getJsonSchema() ?? {});
+    },
+    alwaysSent: true,
+    existsWhen: config => isMainSession(config) && config.getJsonSchema() !== undefined,
+  },
+  {
     name: ToolNames.REPORT_FINDINGS,
     load: async () => new (await import('./reportFindingsTool.ts')).ReportFindingsTool(),
     deferred: true,

@@ -45,7 +45,6 @@ type ValueOf<Definition extends OptionDefinition> = Definition extends { type: '
 
 /** A session understands these, but no option sets them yet. One that gets an option leaves here. */
 interface ArgumentsWithoutOption {
-  jsonSchema?: string;
   extensions?: string[];
 }
 

@@ -129,6 +129,11 @@ export const DEFAULT_COMMAND_OPTIONS = {
     type: 'string',
     description: 'Further tool servers for this session: a JSON file, or the JSON text itself',
   },
+  'json-schema': {
+    type: 'string',
+    description:
+      'Have a non-interactive run answer with a value of this form: a JSON schema, or its file',
+  },
   'max-wall-time': {
     type: 'string',
     description: 'Stop a non-interactive run after this time: 90s, 5m, 1h30m',

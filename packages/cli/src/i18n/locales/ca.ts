@@ -189,6 +189,8 @@ export default {
   'By source:': 'Per origen:',
   Cache: 'Mem.',
   'Cached (included in Input): {{tokens}}': 'De la memòria cau (inclosos a l’entrada): {{tokens}}',
+  'Cancel "{{name}}"?': 'Voleu cancel·lar "{{name}}"?',
+  'Cancel the workflow': 'Cancel·la el flux de treball',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
   'Cancelled. Nothing was saved.': "Cancel·lat. No s'ha desat res.",
   'Cannot run /recap while another operation is in progress.':
@@ -294,12 +296,14 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
   'Delete a saved conversation': 'Esborra una conversa desada',
   'Delete it': "Esborra'l",
   'Delete saved sessions': 'Esborra sessions desades',
   'Delete sessions': 'Esborra sessions',
   'Delete the word before the cursor': 'Esborra la paraula anterior al cursor',
+  'Delete the workflow': 'Suprimeix el flux de treball',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
   'Delete them': 'Esborra-les',
@@ -516,6 +520,7 @@ export default {
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
+  Log: 'Registre',
   'Look after the skills that the agent has written itself':
     "Gestiona les habilitats que l'agent ha escrit ell mateix",
   'Looking at the servers…': 'Mirant els servidors…',
@@ -753,6 +758,7 @@ export default {
   'Restore code only': 'Restaura només el codi',
   'Restore conversation only': 'Restaura només la conversa',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
+  Result: 'Resultat',
   'Resume a session': 'Reprèn una sessió',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
@@ -790,6 +796,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Només la previsualització desada de la sessió; el contingut complet dels fitxers està escurçat al JSONL',
   'Saved to: {{path}}': 'Desat a: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    'Desat. Es torna a executar amb /{{name}}: {{path}}',
   'Saving project summary...': 'S’està desant el resum del projecte...',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
@@ -862,6 +870,8 @@ export default {
     'Mostra les habilitats, i activa-les o desactiva-les',
   'Show the tokens of a day': 'Mostra els tokens d’un dia',
   'Show the tokens of a month': 'Mostra els tokens d’un mes',
+  'Show the workflows of this project, pause them and let them go on':
+    "Mostra els fluxos de treball d'aquest projecte, atura'ls i fes que continuïn",
   'Show tool arguments': 'Mostra els arguments',
   'Show version, model and platform': 'Mostra la versió, el model i la plataforma',
   "Show what fills the model's context window": 'Mostra què omple la finestra de context del model',
@@ -959,6 +969,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    'Ara això no és possible amb {{id}}, o aquest flux de treball no existeix.',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
@@ -1067,6 +1079,7 @@ export default {
   'There are no commands of your own yet.': 'Encara no hi ha cap ordre pròpia.',
   'There are no hooks.': 'No hi ha hooks.',
   'There are no rules.': 'No hi ha regles.',
+  'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
@@ -1084,8 +1097,10 @@ export default {
     'El tema «{{name}}» no existeix. Els colors segueixen el terminal.',
   'There is no tool "{{tool}}", so this rule never matches.':
     'No hi ha cap eina "{{tool}}": la regla no s\'aplicarà mai.',
+  'There is no workflow "{{id}}".': 'No hi ha cap flux de treball "{{id}}".',
   'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  'There is one with this name already: {{path}}': "Ja n'hi ha un amb aquest nom: {{path}}",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
   'These keys do something else already and were left alone: {{keys}}':
@@ -1249,6 +1264,9 @@ export default {
   'Work in the background is still running:': 'Encara hi ha feina en segon pla:',
   'Work on by itself until a goal is met':
     "Continua treballant tot sol fins que s'assoleix un objectiu",
+  Workflows: 'Fluxos de treball',
+  'Workflows are switched off, or this folder is not trusted.':
+    'Els fluxos de treball estan desactivats, o no es confia en aquesta carpeta.',
   Working: 'Treballant',
   'Working tree is clean.': "L'arbre de treball és net.",
   'Working…': 'Treballant…',
@@ -1301,6 +1319,8 @@ export default {
     'El terminal ja està preparat per escriure en diverses línies (Maj+Retorn i Ctrl+Retorn).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1333,6 +1353,7 @@ export default {
   'auto-accept edits': 'accepta els canvis',
   available: 'disponible',
   'back to the prompt': 'torna a l’entrada',
+  cancels: 'cancel·la',
   changes: 'canvia',
   'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
@@ -1348,6 +1369,7 @@ export default {
   connecting: 'connectant',
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
+  deletes: 'suprimeix',
   disabled: 'desactivat',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
   enabled: 'activada',
@@ -1409,6 +1431,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, una adreça, un paquet npm o una carpeta',
   'parse error': 'error d’anàlisi',
+  pauses: 'atura',
   pdf: 'pdf',
   'plan mode': 'mode de planificació',
   'reads again': 'torna a llegir',
@@ -1513,6 +1536,14 @@ export default {
   '{{file}} could not be read as a list.': 'No s’ha pogut llegir {{file}} com a llista.',
   '{{folder}} is not in the workspace.': "{{folder}} no és a l'espai de treball.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} no respon. {{to}} ho continua.',
+  '{{id}} goes on as {{next}}.': '{{id}} continua com a {{next}}.',
+  '{{id}} goes on.': '{{id}} continua.',
+  '{{id}} is being changed already. Try again in a moment.':
+    "{{id}} ja s'està canviant. Torneu-ho a provar d'aquí a un moment.",
+  '{{id}} is cancelled. It can be resumed.': "{{id}} s'ha cancel·lat. Es pot reprendre.",
+  '{{id}} is deleted.': "{{id}} s'ha suprimit.",
+  '{{id}} pauses as soon as its agents have finished.':
+    "{{id}} s'aturarà quan els seus agents hagin acabat.",
   '{{key}} shows them': '{{key}} els mostra',
   '{{label}} is not trusted any more.': '{{label}} ja no és de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

@@ -191,6 +191,8 @@ export default {
   'By source:': 'Nach Herkunft:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Aus dem Cache (in der Eingabe enthalten): {{tokens}}',
+  'Cancel "{{name}}"?': '"{{name}}" abbrechen?',
+  'Cancel the workflow': 'Den Ablauf abbrechen',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
   'Cancelled. Nothing was saved.': 'Abgebrochen. Nichts wurde gespeichert.',
   'Cannot run /recap while another operation is in progress.':
@@ -298,12 +300,14 @@ export default {
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
+  'Delete "{{name}}"?': '"{{name}}" löschen?',
   'Delete a rule': 'Regel löschen',
   'Delete a saved conversation': 'Ein gespeichertes Gespräch löschen',
   'Delete it': 'Löschen',
   'Delete saved sessions': 'Gespeicherte Sitzungen löschen',
   'Delete sessions': 'Sitzungen löschen',
   'Delete the word before the cursor': 'Das Wort vor dem Cursor löschen',
+  'Delete the workflow': 'Den Ablauf löschen',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Den Arbeitsbaum "{{name}}" endgültig löschen? {{lost}}',
   'Delete them': 'Löschen',
@@ -524,6 +528,7 @@ export default {
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
+  Log: 'Protokoll',
   'Look after the skills that the agent has written itself':
     'Die Skills verwalten, die der Agent selbst geschrieben hat',
   'Looking at the servers…': 'Sehe nach den Servern…',
@@ -760,6 +765,7 @@ export default {
   'Restore code only': 'Nur den Code wiederherstellen',
   'Restore conversation only': 'Nur das Gespräch wiederherstellen',
   'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
+  Result: 'Ergebnis',
   'Resume a session': 'Eine Sitzung fortsetzen',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
@@ -797,6 +803,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Nur die gespeicherte Vorschau der Sitzung; der Inhalt der Dateien ist im JSONL gekürzt',
   'Saved to: {{path}}': 'Gespeichert in: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    'Gespeichert. Er läuft wieder mit /{{name}}: {{path}}',
   'Saving project summary...': 'Die Zusammenfassung wird gespeichert ...',
   'Say what the model can read': 'Angeben, was das Modell lesen kann',
   'Say whether what this folder brings may run':
@@ -868,6 +876,8 @@ export default {
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
   'Show the tokens of a day': 'Zeigt die Tokens eines Tages',
   'Show the tokens of a month': 'Zeigt die Tokens eines Monats',
+  'Show the workflows of this project, pause them and let them go on':
+    'Die Abläufe dieses Projekts zeigen, anhalten und weiterlaufen lassen',
   'Show tool arguments': 'Argumente zeigen',
   'Show version, model and platform': 'Version, Modell und Plattform anzeigen',
   "Show what fills the model's context window": 'Zeigt, was das Kontextfenster des Modells füllt',
@@ -965,6 +975,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    'Das geht mit {{id}} gerade nicht, oder es gibt diesen Ablauf nicht.',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
@@ -1075,6 +1087,7 @@ export default {
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
   'There are no hooks.': 'Es gibt keine Hooks.',
   'There are no rules.': 'Es gibt keine Regeln.',
+  'There are no workflows yet.': 'Es gibt noch keine Abläufe.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
   'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',
@@ -1094,8 +1107,10 @@ export default {
     'Das Farbschema „{{name}}“ gibt es nicht. Die Farben richten sich stattdessen nach dem Terminal.',
   'There is no tool "{{tool}}", so this rule never matches.':
     'Es gibt kein Werkzeug "{{tool}}", also greift diese Regel nie.',
+  'There is no workflow "{{id}}".': 'Es gibt keinen Ablauf "{{id}}".',
   'There is nothing here yet.': 'Hier ist noch nichts.',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
+  'There is one with this name already: {{path}}': 'Es gibt schon einen mit diesem Namen: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1259,6 +1274,9 @@ export default {
   'Work in the background is still running:': 'Im Hintergrund läuft noch Arbeit:',
   'Work on by itself until a goal is met':
     'Selbstständig weiterarbeiten, bis ein Ziel erreicht ist',
+  Workflows: 'Abläufe',
+  'Workflows are switched off, or this folder is not trusted.':
+    'Abläufe sind abgeschaltet, oder diesem Ordner wird nicht vertraut.',
   Working: 'Arbeitet',
   'Working tree is clean.': 'Der Arbeitsbaum ist unverändert.',
   'Working…': 'Einen Moment…',
@@ -1313,6 +1331,8 @@ export default {
     'Dein Terminal ist für mehrzeilige Eingaben schon bestens eingerichtet (Umschalt+Enter und Strg+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [Modell]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1346,6 +1366,7 @@ export default {
   'auto-accept edits': 'Änderungen annehmen',
   available: 'vorhanden',
   'back to the prompt': 'zurück zur Eingabe',
+  cancels: 'bricht ab',
   changes: 'ändert',
   'check failed': 'Prüfung fehlgeschlagen',
   chooses: 'wählt',
@@ -1361,6 +1382,7 @@ export default {
   connecting: 'verbindet sich',
   d: 'd',
   'day|month [value] [file]': 'day|month [Wert] [Datei]',
+  deletes: 'löscht',
   disabled: 'ausgeschaltet',
   'else the program goes by its name': 'sonst richtet sich das Programm nach dem Namen',
   enabled: 'eingeschaltet',
@@ -1423,6 +1445,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, eine Adresse, ein npm-Paket oder ein Ordner',
   'parse error': 'nicht lesbar',
+  pauses: 'hält an',
   pdf: 'PDF',
   'plan mode': 'Planmodus',
   'reads again': 'liest neu',
@@ -1527,6 +1550,14 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',
+  '{{id}} goes on as {{next}}.': '{{id}} läuft als {{next}} weiter.',
+  '{{id}} goes on.': '{{id}} läuft weiter.',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} wird gerade geändert. Versuche es gleich noch einmal.',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} ist abgebrochen. Er kann fortgesetzt werden.',
+  '{{id}} is deleted.': '{{id}} ist gelöscht.',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} hält an, sobald seine Agenten fertig sind.',
   '{{key}} shows them': '{{key}} zeigt sie',
   '{{label}} is not trusted any more.': '{{label}} gilt nicht mehr als vertrauenswürdig.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

@@ -185,6 +185,8 @@ export default {
   'By source:': 'By source:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Cached (included in Input): {{tokens}}',
+  'Cancel "{{name}}"?': 'Cancel "{{name}}"?',
+  'Cancel the workflow': 'Cancel the workflow',
   'Cancel; twice: leave': 'Cancel; twice: leave',
   'Cancelled. Nothing was saved.': 'Cancelled. Nothing was saved.',
   'Cannot run /recap while another operation is in progress.':
@@ -291,12 +293,14 @@ export default {
   'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
+  'Delete "{{name}}"?': 'Delete "{{name}}"?',
   'Delete a rule': 'Delete a rule',
   'Delete a saved conversation': 'Delete a saved conversation',
   'Delete it': 'Delete it',
   'Delete saved sessions': 'Delete saved sessions',
   'Delete sessions': 'Delete sessions',
   'Delete the word before the cursor': 'Delete the word before the cursor',
+  'Delete the workflow': 'Delete the workflow',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Delete the worktree "{{name}}" for good? {{lost}}',
   'Delete them': 'Delete them',
@@ -508,6 +512,7 @@ export default {
   'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
+  Log: 'Log',
   'Look after the skills that the agent has written itself':
     'Look after the skills that the agent has written itself',
   'Looking at the servers…': 'Looking at the servers…',
@@ -742,6 +747,7 @@ export default {
   'Restore code only': 'Restore code only',
   'Restore conversation only': 'Restore conversation only',
   'Restored files: {{count}}': 'Restored files: {{count}}',
+  Result: 'Result',
   'Resume a session': 'Resume a session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
@@ -779,6 +785,7 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Saved session preview only; full file contents truncated in JSONL',
   'Saved to: {{path}}': 'Saved to: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}': 'Saved. It runs again as /{{name}}: {{path}}',
   'Saving project summary...': 'Saving project summary...',
   'Say what the model can read': 'Say what the model can read',
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
@@ -846,6 +853,8 @@ export default {
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
   'Show the tokens of a day': 'Show the tokens of a day',
   'Show the tokens of a month': 'Show the tokens of a month',
+  'Show the workflows of this project, pause them and let them go on':
+    'Show the workflows of this project, pause them and let them go on',
   'Show tool arguments': 'Show tool arguments',
   'Show version, model and platform': 'Show version, model and platform',
   "Show what fills the model's context window": "Show what fills the model's context window",
@@ -941,6 +950,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    'That is not possible with {{id}} now, or there is no such workflow.',
   'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
   'The ID of a model': 'The ID of a model',
   'The address could not be copied.': 'The address could not be copied.',
@@ -1049,6 +1060,7 @@ export default {
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There are no hooks.': 'There are no hooks.',
   'There are no rules.': 'There are no rules.',
+  'There are no workflows yet.': 'There are no workflows yet.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
@@ -1066,8 +1078,10 @@ export default {
     'There is no theme "{{name}}". The colours follow the terminal instead.',
   'There is no tool "{{tool}}", so this rule never matches.':
     'There is no tool "{{tool}}", so this rule never matches.',
+  'There is no workflow "{{id}}".': 'There is no workflow "{{id}}".',
   'There is nothing here yet.': 'There is nothing here yet.',
   'There is nothing to export yet.': 'There is nothing to export yet.',
+  'There is one with this name already: {{path}}': 'There is one with this name already: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'These files could not be restored, so the conversation stays as it is: {{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1226,6 +1240,9 @@ export default {
   'Work in another folder': 'Work in another folder',
   'Work in the background is still running:': 'Work in the background is still running:',
   'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
+  Workflows: 'Workflows',
+  'Workflows are switched off, or this folder is not trusted.':
+    'Workflows are switched off, or this folder is not trusted.',
   Working: 'Working',
   'Working tree is clean.': 'Working tree is clean.',
   'Working…': 'Working…',
@@ -1276,6 +1293,8 @@ export default {
     'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1307,6 +1326,7 @@ export default {
   audio: 'audio',
   'auto-accept edits': 'auto-accept edits',
   available: 'available',
+  cancels: 'cancels',
   changes: 'changes',
   'check failed': 'check failed',
   chooses: 'chooses',
@@ -1322,6 +1342,7 @@ export default {
   connecting: 'connecting',
   d: 'd',
   'day|month [value] [file]': 'day|month [value] [file]',
+  deletes: 'deletes',
   disabled: 'disabled',
   'else the program goes by its name': 'else the program goes by its name',
   enabled: 'enabled',
@@ -1383,6 +1404,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, an address, an npm package or a folder',
   'parse error': 'parse error',
+  pauses: 'pauses',
   pdf: 'pdf',
   'plan mode': 'plan mode',
   'reads again': 'reads again',
@@ -1485,6 +1507,14 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} could not be read as a list.',
   '{{folder}} is not in the workspace.': '{{folder}} is not in the workspace.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} does not answer. {{to}} takes over.',
+  '{{id}} goes on as {{next}}.': '{{id}} goes on as {{next}}.',
+  '{{id}} goes on.': '{{id}} goes on.',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} is being changed already. Try again in a moment.',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} is cancelled. It can be resumed.',
+  '{{id}} is deleted.': '{{id}} is deleted.',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} pauses as soon as its agents have finished.',
   '{{key}} shows them': '{{key}} shows them',
   '{{label}} is not trusted any more.': '{{label}} is not trusted any more.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

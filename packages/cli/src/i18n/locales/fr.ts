@@ -193,6 +193,8 @@ export default {
   'By source:': 'Par source :',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'En cache (inclus dans l’entrée) : {{tokens}}',
+  'Cancel "{{name}}"?': 'Annuler "{{name}}" ?',
+  'Cancel the workflow': 'Annuler le workflow',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
   'Cancelled. Nothing was saved.': "Annulé. Rien n'a été enregistré.",
   'Cannot run /recap while another operation is in progress.':
@@ -299,12 +301,14 @@ export default {
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
+  'Delete "{{name}}"?': 'Supprimer "{{name}}" ?',
   'Delete a rule': 'Supprimer une règle',
   'Delete a saved conversation': 'Supprimer une conversation enregistrée',
   'Delete it': 'Supprimer',
   'Delete saved sessions': 'Supprimer des sessions enregistrées',
   'Delete sessions': 'Supprimer des sessions',
   'Delete the word before the cursor': 'Supprimer le mot avant le curseur',
+  'Delete the workflow': 'Supprimer le workflow',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Supprimer définitivement l’arbre de travail "{{name}}" ? {{lost}}',
   'Delete them': 'Les supprimer',
@@ -526,6 +530,7 @@ export default {
     "Recharger les extensions telles qu'elles sont maintenant",
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
+  Log: 'Journal',
   'Look after the skills that the agent has written itself':
     "Gérer les compétences que l'agent a écrites lui-même",
   'Looking at the servers…': 'Examen des serveurs…',
@@ -761,6 +766,7 @@ export default {
   'Restore code only': 'Restaurer seulement le code',
   'Restore conversation only': 'Restaurer seulement la conversation',
   'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
+  Result: 'Résultat',
   'Resume a session': 'Reprendre une session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
@@ -798,6 +804,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Aperçu enregistré de la session seulement ; le contenu des fichiers est tronqué dans le JSONL',
   'Saved to: {{path}}': 'Enregistré dans : {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    'Enregistré. Il se relance avec /{{name}} : {{path}}',
   'Saving project summary...': 'Enregistrement du résumé du projet...',
   'Say what the model can read': 'Indiquer ce que le modèle peut lire',
   'Say whether what this folder brings may run':
@@ -870,6 +878,8 @@ export default {
     'Afficher les compétences, les activer et les désactiver',
   'Show the tokens of a day': 'Montre les jetons d’un jour',
   'Show the tokens of a month': 'Montre les jetons d’un mois',
+  'Show the workflows of this project, pause them and let them go on':
+    'Afficher les workflows de ce projet, les mettre en pause et les reprendre',
   'Show tool arguments': 'Afficher les arguments',
   'Show version, model and platform': 'Afficher la version, le modèle et la plateforme',
   "Show what fills the model's context window":
@@ -970,6 +980,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    "Ce n'est pas possible avec {{id}} pour le moment, ou ce workflow n'existe pas.",
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
@@ -1083,6 +1095,7 @@ export default {
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
   'There are no hooks.': "Il n'y a pas de hooks.",
   'There are no rules.': "Il n'y a pas de règles.",
+  'There are no workflows yet.': "Il n'y a pas encore de workflows.",
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':
@@ -1101,8 +1114,10 @@ export default {
     'Le thème « {{name}} » n’existe pas. Les couleurs suivent le terminal à la place.',
   'There is no tool "{{tool}}", so this rule never matches.':
     "Il n'y a pas d'outil \"{{tool}}\" : cette règle ne s'appliquera jamais.",
+  'There is no workflow "{{id}}".': 'Il n\'y a pas de workflow "{{id}}".',
   'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
+  'There is one with this name already: {{path}}': 'Il y en a déjà un de ce nom : {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
   'These keys do something else already and were left alone: {{keys}}':
@@ -1268,6 +1283,9 @@ export default {
   'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
   'Work on by itself until a goal is met':
     "Continuer tout seul jusqu'à ce qu'un objectif soit atteint",
+  Workflows: 'Workflows',
+  'Workflows are switched off, or this folder is not trusted.':
+    "Les workflows sont désactivés, ou ce dossier n'est pas approuvé.",
   Working: 'En cours',
   'Working tree is clean.': 'L’arbre de travail est propre.',
   'Working…': 'En cours…',
@@ -1322,6 +1340,8 @@ export default {
     'Votre terminal est déjà prêt pour la saisie sur plusieurs lignes (Maj+Entrée et Ctrl+Entrée).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modèle]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1354,6 +1374,7 @@ export default {
   'auto-accept edits': 'accepter les modifications',
   available: 'disponible',
   'back to the prompt': 'revenir à la saisie',
+  cancels: 'annule',
   changes: 'modifie',
   'check failed': 'échec de la vérification',
   chooses: 'choisit',
@@ -1369,6 +1390,7 @@ export default {
   connecting: 'connexion en cours',
   d: 'j',
   'day|month [value] [file]': 'day|month [valeur] [fichier]',
+  deletes: 'supprime',
   disabled: 'désactivé',
   'else the program goes by its name': 'sinon le programme se fie à son nom',
   enabled: 'activée',
@@ -1430,6 +1452,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, une adresse, un paquet npm ou un dossier',
   'parse error': 'erreur d’analyse',
+  pauses: 'met en pause',
   pdf: 'pdf',
   'plan mode': 'mode plan',
   'reads again': 'relit',
@@ -1532,6 +1555,14 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} n’a pas pu être lu comme une liste.',
   '{{folder}} is not in the workspace.': "{{folder}} n'est pas dans l'espace de travail.",
   '{{from}} does not answer. {{to}} takes over.': '{{from}} ne répond pas. {{to}} prend le relais.',
+  '{{id}} goes on as {{next}}.': '{{id}} continue sous {{next}}.',
+  '{{id}} goes on.': '{{id}} continue.',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} est déjà en cours de modification. Réessayez dans un instant.',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} est annulé. Il peut être repris.',
+  '{{id}} is deleted.': '{{id}} est supprimé.',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} se met en pause dès que ses agents ont terminé.',
   '{{key}} shows them': '{{key}} les affiche',
   '{{label}} is not trusted any more.': '{{label}} n’est plus considéré comme fiable.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

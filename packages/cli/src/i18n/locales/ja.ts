@@ -187,6 +187,8 @@ export default {
   'By source:': '発生元別:',
   Cache: 'ｷｬｯｼｭ',
   'Cached (included in Input): {{tokens}}': 'キャッシュ（入力に含む）: {{tokens}}',
+  'Cancel "{{name}}"?': '「{{name}}」を中止しますか?',
+  'Cancel the workflow': 'ワークフローを中止する',
   'Cancel; twice: leave': 'キャンセル、2 回で終了',
   'Cancelled. Nothing was saved.': 'キャンセルしました。何も保存されていません。',
   'Cannot run /recap while another operation is in progress.':
@@ -288,12 +290,14 @@ export default {
   'Debug log': 'デバッグログ',
   'Decide later': '後で決める',
   'DeepSeek models': 'DeepSeek モデル',
+  'Delete "{{name}}"?': '「{{name}}」を削除しますか?',
   'Delete a rule': 'ルールを削除',
   'Delete a saved conversation': '保存した会話を削除する',
   'Delete it': '削除する',
   'Delete saved sessions': '保存したセッションを削除する',
   'Delete sessions': 'セッションの削除',
   'Delete the word before the cursor': 'カーソル前の単語を削除',
+  'Delete the workflow': 'ワークフローを削除する',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'ワークツリー「{{name}}」を完全に削除しますか？{{lost}}',
   'Delete them': '削除する',
@@ -506,6 +510,7 @@ export default {
   'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
   'Loading suggestions...': '候補を読み込み中...',
   'Loading…': '読み込み中…',
+  Log: 'ログ',
   'Look after the skills that the agent has written itself':
     'エージェントが自分で書いたスキルを管理する',
   'Looking at the servers…': 'サーバーを確認しています…',
@@ -738,6 +743,7 @@ export default {
   'Restore code only': 'コードだけを元に戻す',
   'Restore conversation only': '会話だけを元に戻す',
   'Restored files: {{count}}': '元に戻したファイル: {{count}}',
+  Result: '結果',
   'Resume a session': 'セッションを再開',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後に再試行します… ({{attempt}}/{{maxRetries}} 回目)',
@@ -775,6 +781,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     '保存されたセッションのプレビューのみ。ファイルの内容は JSONL では切り詰められています',
   'Saved to: {{path}}': '保存先: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    '保存しました。/{{name}} で再び実行できます: {{path}}',
   'Saving project summary...': 'プロジェクトの要約を保存中...',
   'Say what the model can read': 'モデルが読めるものを指定',
   'Say whether what this folder brings may run': 'このフォルダーが持ち込むものの実行可否を決める',
@@ -842,6 +850,8 @@ export default {
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
   'Show the tokens of a day': '1 日のトークンを表示する',
   'Show the tokens of a month': '1 か月のトークンを表示する',
+  'Show the workflows of this project, pause them and let them go on':
+    'このプロジェクトのワークフローを表示し、一時停止や再開をする',
   'Show tool arguments': 'ツールの引数を表示',
   'Show version, model and platform': 'バージョン、モデル、プラットフォームを表示',
   "Show what fills the model's context window": 'モデルのコンテキストを何が占めているか表示する',
@@ -938,6 +948,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    '{{id}} では今それができないか、そのワークフローがありません。',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
@@ -1041,6 +1053,7 @@ export default {
   'There are no commands of your own yet.': 'カスタムコマンドはまだありません。',
   'There are no hooks.': 'フックはありません。',
   'There are no rules.': 'ルールはありません。',
+  'There are no workflows yet.': 'ワークフローはまだありません。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
@@ -1058,8 +1071,10 @@ export default {
     'テーマ「{{name}}」はありません。代わりに端末に合わせた色を使います。',
   'There is no tool "{{tool}}", so this rule never matches.':
     'ツール "{{tool}}" は存在しないため、このルールは一致しません。',
+  'There is no workflow "{{id}}".': 'ワークフロー「{{id}}」はありません。',
   'There is nothing here yet.': 'まだ何もありません。',
   'There is nothing to export yet.': 'まだ書き出すものがありません。',
+  'There is one with this name already: {{path}}': 'この名前のものがすでにあります: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1220,6 +1235,9 @@ export default {
   'Work in another folder': '別のフォルダーで作業する',
   'Work in the background is still running:': 'バックグラウンドの作業がまだ動いています:',
   'Work on by itself until a goal is met': '目標が達成されるまで自動で作業を続ける',
+  Workflows: 'ワークフロー',
+  'Workflows are switched off, or this folder is not trusted.':
+    'ワークフローが無効か、このフォルダーが信頼されていません。',
   Working: '作業中',
   'Working tree is clean.': '作業ツリーに変更はありません。',
   'Working…': '処理中…',
@@ -1272,6 +1290,8 @@ export default {
     'この端末は複数行の入力（Shift+Enter と Ctrl+Enter）に既に対応しています。',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [モデル]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1304,6 +1324,7 @@ export default {
   'auto-accept edits': '編集を自動承認',
   available: '利用可能',
   'back to the prompt': '入力に戻る',
+  cancels: '中止する',
   changes: '変更',
   'check failed': '確認に失敗',
   chooses: '選択',
@@ -1319,6 +1340,7 @@ export default {
   connecting: '接続中',
   d: '日',
   'day|month [value] [file]': 'day|month [値] [ファイル]',
+  deletes: '削除する',
   disabled: '無効',
   'else the program goes by its name': '指定しなければ名前から判断します',
   enabled: '有効',
@@ -1379,6 +1401,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo、アドレス、npm パッケージ、フォルダー',
   'parse error': '解析エラー',
+  pauses: '一時停止する',
   pdf: 'PDF',
   'plan mode': '計画モード',
   'reads again': '再読み込み',
@@ -1483,6 +1506,14 @@ export default {
   '{{folder}} is not in the workspace.': '{{folder}} はワークスペースにありません。',
   '{{from}} does not answer. {{to}} takes over.':
     '{{from}} が応答しません。{{to}} が引き継ぎます。',
+  '{{id}} goes on as {{next}}.': '{{id}} は {{next}} として続きます。',
+  '{{id}} goes on.': '{{id}} は続きます。',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} はすでに変更中です。少し待ってからもう一度試してください。',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} を中止しました。再開できます。',
+  '{{id}} is deleted.': '{{id}} を削除しました。',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} はエージェントが終わり次第、一時停止します。',
   '{{key}} shows them': '{{key}} で表示',
   '{{label}} is not trusted any more.': '{{label}} は信頼されなくなりました。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

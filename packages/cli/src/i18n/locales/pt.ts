@@ -188,6 +188,8 @@ export default {
   'By source:': 'Por origem:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Em cache (incluídos na entrada): {{tokens}}',
+  'Cancel "{{name}}"?': 'Cancelar "{{name}}"?',
+  'Cancel the workflow': 'Cancelar o fluxo de trabalho',
   'Cancel; twice: leave': 'Cancelar; duas vezes: sair',
   'Cancelled. Nothing was saved.': 'Cancelado. Nada foi salvo.',
   'Cannot run /recap while another operation is in progress.':
@@ -294,12 +296,14 @@ export default {
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
+  'Delete "{{name}}"?': 'Excluir "{{name}}"?',
   'Delete a rule': 'Excluir uma regra',
   'Delete a saved conversation': 'Apagar uma conversa guardada',
   'Delete it': 'Excluir',
   'Delete saved sessions': 'Apagar sessões guardadas',
   'Delete sessions': 'Apagar sessões',
   'Delete the word before the cursor': 'Apagar a palavra antes do cursor',
+  'Delete the workflow': 'Excluir o fluxo de trabalho',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Eliminar definitivamente a árvore de trabalho "{{name}}"? {{lost}}',
   'Delete them': 'Apagá-las',
@@ -516,6 +520,7 @@ export default {
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
+  Log: 'Registro',
   'Look after the skills that the agent has written itself':
     'Cuidar das habilidades que o agente escreveu sozinho',
   'Looking at the servers…': 'Verificando os servidores…',
@@ -748,6 +753,7 @@ export default {
   'Restore code only': 'Restaurar só o código',
   'Restore conversation only': 'Restaurar só a conversa',
   'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
+  Result: 'Resultado',
   'Resume a session': 'Retomar uma sessão',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
@@ -785,6 +791,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Apenas a pré-visualização guardada da sessão; o conteúdo dos ficheiros está truncado no JSONL',
   'Saved to: {{path}}': 'Salvo em: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    'Salvo. Ele é executado de novo com /{{name}}: {{path}}',
   'Saving project summary...': 'Salvando o resumo do projeto...',
   'Say what the model can read': 'Dizer o que o modelo pode ler',
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
@@ -854,6 +862,8 @@ export default {
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
   'Show the tokens of a day': 'Mostra os tokens de um dia',
   'Show the tokens of a month': 'Mostra os tokens de um mês',
+  'Show the workflows of this project, pause them and let them go on':
+    'Mostrar os fluxos de trabalho deste projeto, pausá-los e continuá-los',
   'Show tool arguments': 'Mostrar argumentos',
   'Show version, model and platform': 'Mostrar a versão, o modelo e a plataforma',
   "Show what fills the model's context window": 'Mostra o que ocupa a janela de contexto do modelo',
@@ -950,6 +960,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    'Isso não é possível com {{id}} agora, ou esse fluxo de trabalho não existe.',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
@@ -1056,6 +1068,7 @@ export default {
   'There are no commands of your own yet.': 'Ainda não há comandos personalizados.',
   'There are no hooks.': 'Não há hooks.',
   'There are no rules.': 'Não há regras.',
+  'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
@@ -1073,8 +1086,10 @@ export default {
     'O tema "{{name}}" não existe. As cores seguem o terminal.',
   'There is no tool "{{tool}}", so this rule never matches.':
     'Não há ferramenta "{{tool}}", então esta regra nunca se aplica.',
+  'There is no workflow "{{id}}".': 'Não há fluxo de trabalho "{{id}}".',
   'There is nothing here yet.': 'Ainda não há nada aqui.',
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
+  'There is one with this name already: {{path}}': 'Já existe um com esse nome: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1237,6 +1252,9 @@ export default {
   'Work in another folder': 'Trabalhar em outra pasta',
   'Work in the background is still running:': 'Ainda há trabalho em segundo plano:',
   'Work on by itself until a goal is met': 'Continua trabalhando sozinho até atingir um objetivo',
+  Workflows: 'Fluxos de trabalho',
+  'Workflows are switched off, or this folder is not trusted.':
+    'Os fluxos de trabalho estão desativados, ou esta pasta não é confiável.',
   Working: 'Trabalhando',
   'Working tree is clean.': 'A árvore de trabalho está limpa.',
   'Working…': 'Trabalhando…',
@@ -1289,6 +1307,8 @@ export default {
     'Seu terminal já está pronto para várias linhas (Shift+Enter e Ctrl+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modelo]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1322,6 +1342,7 @@ export default {
   'auto-accept edits': 'aceitar edições',
   available: 'disponível',
   'back to the prompt': 'voltar à entrada',
+  cancels: 'cancela',
   changes: 'muda',
   'check failed': 'a verificação falhou',
   chooses: 'escolhe',
@@ -1337,6 +1358,7 @@ export default {
   connecting: 'conectando',
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [arquivo]',
+  deletes: 'exclui',
   disabled: 'desativado',
   'else the program goes by its name': 'senão o programa se guia pelo nome',
   enabled: 'ativada',
@@ -1399,6 +1421,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, um endereço, um pacote npm ou uma pasta',
   'parse error': 'erro de análise',
+  pauses: 'pausa',
   pdf: 'pdf',
   'plan mode': 'modo de planejamento',
   'reads again': 'lê de novo',
@@ -1501,6 +1524,14 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} não pôde ser lido como lista.',
   '{{folder}} is not in the workspace.': '{{folder}} não está no espaço de trabalho.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} não responde. {{to}} assume.',
+  '{{id}} goes on as {{next}}.': '{{id}} continua como {{next}}.',
+  '{{id}} goes on.': '{{id}} continua.',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} já está sendo alterado. Tente de novo em um instante.',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} foi cancelado. Pode ser retomado.',
+  '{{id}} is deleted.': '{{id}} foi excluído.',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} pausa assim que seus agentes terminarem.',
   '{{key}} shows them': '{{key}} mostra-os',
   '{{label}} is not trusted any more.': '{{label}} já não é de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

@@ -185,6 +185,8 @@ export default {
   'By source:': 'По источнику:',
   Cache: 'Кэш',
   'Cached (included in Input): {{tokens}}': 'Из кэша (входит во ввод): {{tokens}}',
+  'Cancel "{{name}}"?': 'Отменить «{{name}}»?',
+  'Cancel the workflow': 'Отменить сценарий',
   'Cancel; twice: leave': 'Отменить; дважды: выйти',
   'Cancelled. Nothing was saved.': 'Отменено. Ничего не сохранено.',
   'Cannot run /recap while another operation is in progress.':
@@ -287,12 +289,14 @@ export default {
   'Debug log': 'Журнал отладки',
   'Decide later': 'Решить позже',
   'DeepSeek models': 'Модели DeepSeek',
+  'Delete "{{name}}"?': 'Удалить «{{name}}»?',
   'Delete a rule': 'Удалить правило',
   'Delete a saved conversation': 'Удалить сохранённый разговор',
   'Delete it': 'Удалить',
   'Delete saved sessions': 'Удалить сохранённые сессии',
   'Delete sessions': 'Удаление сессий',
   'Delete the word before the cursor': 'Удалить слово перед курсором',
+  'Delete the workflow': 'Удалить сценарий',
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Удалить рабочее дерево «{{name}}» навсегда? {{lost}}',
   'Delete them': 'Удалить их',
@@ -507,6 +511,7 @@ export default {
   'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
   'Loading suggestions...': 'Загрузка подсказок...',
   'Loading…': 'Загрузка…',
+  Log: 'Журнал',
   'Look after the skills that the agent has written itself':
     'Управлять навыками, которые агент написал сам',
   'Looking at the servers…': 'Проверяю серверы…',
@@ -739,6 +744,7 @@ export default {
   'Restore code only': 'Вернуть только код',
   'Restore conversation only': 'Вернуть только разговор',
   'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
+  Result: 'Результат',
   'Resume a session': 'Продолжить сеанс',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Повтор через {{seconds}} с… (попытка {{attempt}}/{{maxRetries}})',
@@ -776,6 +782,8 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     'Только сохранённый предпросмотр сеанса; содержимое файлов в JSONL сокращено',
   'Saved to: {{path}}': 'Сохранено в: {{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}':
+    'Сохранено. Снова запускается командой /{{name}}: {{path}}',
   'Saving project summary...': 'Сводка проекта сохраняется...',
   'Say what the model can read': 'Указать, что модель умеет читать',
   'Say whether what this folder brings may run':
@@ -845,6 +853,8 @@ export default {
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
   'Show the tokens of a day': 'Показать токены за день',
   'Show the tokens of a month': 'Показать токены за месяц',
+  'Show the workflows of this project, pause them and let them go on':
+    'Показать сценарии этого проекта, приостановить и продолжить их',
   'Show tool arguments': 'Показывать аргументы',
   'Show version, model and platform': 'Показать версию, модель и платформу',
   "Show what fills the model's context window": 'Показать, чем занято контекстное окно модели',
@@ -942,6 +952,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    'Сейчас это невозможно для {{id}}, или такого сценария нет.',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
@@ -1047,6 +1059,7 @@ export default {
   'There are no commands of your own yet.': 'Своих команд пока нет.',
   'There are no hooks.': 'Хуков нет.',
   'There are no rules.': 'Правил нет.',
+  'There are no workflows yet.': 'Сценариев пока нет.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
@@ -1064,8 +1077,10 @@ export default {
     'Темы «{{name}}» нет. Вместо неё цвета подбираются под терминал.',
   'There is no tool "{{tool}}", so this rule never matches.':
     'Инструмента "{{tool}}" нет, поэтому правило никогда не сработает.',
+  'There is no workflow "{{id}}".': 'Сценария «{{id}}» нет.',
   'There is nothing here yet.': 'Здесь пока ничего нет.',
   'There is nothing to export yet.': 'Пока нечего экспортировать.',
+  'There is one with this name already: {{path}}': 'С таким именем уже есть: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1229,6 +1244,9 @@ export default {
   'Work in another folder': 'Работать в другой папке',
   'Work in the background is still running:': 'В фоне ещё идёт работа:',
   'Work on by itself until a goal is met': 'Работать самостоятельно, пока цель не достигнута',
+  Workflows: 'Сценарии',
+  'Workflows are switched off, or this folder is not trusted.':
+    'Сценарии отключены, или этой папке не доверяют.',
   Working: 'Работает',
   'Working tree is clean.': 'Рабочее дерево чистое.',
   'Working…': 'Выполняется…',
@@ -1281,6 +1299,8 @@ export default {
     'Терминал уже готов к многострочному вводу (Shift+Enter и Ctrl+Enter).',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [модель]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1314,6 +1334,7 @@ export default {
   'auto-accept edits': 'принимать правки',
   available: 'доступен',
   'back to the prompt': 'вернуться к вводу',
+  cancels: 'отменяет',
   changes: 'изменить',
   'check failed': 'проверка не удалась',
   chooses: 'выбрать',
@@ -1329,6 +1350,7 @@ export default {
   connecting: 'подключается',
   d: 'д',
   'day|month [value] [file]': 'day|month [значение] [файл]',
+  deletes: 'удаляет',
   disabled: 'выключен',
   'else the program goes by its name': 'иначе программа судит по названию',
   enabled: 'включено',
@@ -1388,6 +1410,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo, адрес или папка',
   'owner/repo, an address, an npm package or a folder': 'owner/repo, адрес, пакет npm или папка',
   'parse error': 'ошибка разбора',
+  pauses: 'приостанавливает',
   pdf: 'pdf',
   'plan mode': 'режим плана',
   'reads again': 'читает заново',
@@ -1490,6 +1513,14 @@ export default {
   '{{file}} could not be read as a list.': '{{file}} не удалось прочитать как список.',
   '{{folder}} is not in the workspace.': '{{folder}} не входит в рабочую область.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} не отвечает. Продолжает {{to}}.',
+  '{{id}} goes on as {{next}}.': '{{id}} продолжается как {{next}}.',
+  '{{id}} goes on.': '{{id}} продолжается.',
+  '{{id}} is being changed already. Try again in a moment.':
+    '{{id}} уже изменяется. Повторите чуть позже.',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} отменён. Его можно продолжить.',
+  '{{id}} is deleted.': '{{id}} удалён.',
+  '{{id}} pauses as soon as its agents have finished.':
+    '{{id}} остановится, как только его агенты закончат.',
   '{{key}} shows them': '{{key}} показывает их',
   '{{label}} is not trusted any more.': '{{label}} больше не пользуется доверием.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

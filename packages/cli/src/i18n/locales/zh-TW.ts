@@ -175,6 +175,8 @@ export default {
   'By source:': '依來源：',
   Cache: '快取',
   'Cached (included in Input): {{tokens}}': '快取（已含在輸入中）：{{tokens}}',
+  'Cancel "{{name}}"?': '要取消「{{name}}」嗎？',
+  'Cancel the workflow': '取消工作流程',
   'Cancel; twice: leave': '取消;按兩次離開',
   'Cancelled. Nothing was saved.': '已取消，未儲存任何內容。',
   'Cannot run /recap while another operation is in progress.':
@@ -268,12 +270,14 @@ export default {
   'Debug log': '偵錯記錄',
   'Decide later': '稍後決定',
   'DeepSeek models': 'DeepSeek 模型',
+  'Delete "{{name}}"?': '要刪除「{{name}}」嗎？',
   'Delete a rule': '刪除規則',
   'Delete a saved conversation': '刪除已儲存的對話',
   'Delete it': '刪除',
   'Delete saved sessions': '刪除已儲存的工作階段',
   'Delete sessions': '刪除工作階段',
   'Delete the word before the cursor': '刪除游標前的單字',
+  'Delete the workflow': '刪除工作流程',
   'Delete the worktree "{{name}}" for good? {{lost}}': '要永久刪除工作樹「{{name}}」嗎？{{lost}}',
   'Delete them': '刪除',
   'Delete to the end of the line': '刪除到行尾',
@@ -474,6 +478,7 @@ export default {
   'Load the extensions again, as they are now': '依目前狀態重新載入擴充功能',
   'Loading suggestions...': '正在載入建議……',
   'Loading…': '載入中…',
+  Log: '記錄',
   'Look after the skills that the agent has written itself': '管理代理自行撰寫的技能',
   'Looking at the servers…': '正在查看伺服器…',
   'Looking for changes…': '正在尋找變更…',
@@ -695,6 +700,7 @@ export default {
   'Restore code only': '僅還原程式碼',
   'Restore conversation only': '僅還原對話',
   'Restored files: {{count}}': '已還原的檔案：{{count}}',
+  Result: '結果',
   'Resume a session': '繼續工作階段',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後重試…（第 {{attempt}}/{{maxRetries}} 次）',
@@ -730,6 +736,7 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     '僅為已儲存工作階段的預覽；JSONL 中的檔案內容已截斷',
   'Saved to: {{path}}': '已儲存到：{{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}': '已儲存。可用 /{{name}} 再次執行：{{path}}',
   'Saving project summary...': '正在儲存專案摘要...',
   'Say what the model can read': '指定模型可讀取的內容',
   'Say whether what this folder brings may run': '決定此資料夾帶來的內容能否執行',
@@ -791,6 +798,8 @@ export default {
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show the tokens of a day': '顯示某天的權杖',
   'Show the tokens of a month': '顯示某月的權杖',
+  'Show the workflows of this project, pause them and let them go on':
+    '顯示此專案的工作流程，並可暫停和繼續',
   'Show tool arguments': '顯示工具參數',
   'Show version, model and platform': '顯示版本、模型與平台',
   "Show what fills the model's context window": '顯示模型上下文視窗被什麼佔用',
@@ -884,6 +893,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    '{{id}} 目前無法這樣做，或沒有這個工作流程。',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '無法複製位址。',
@@ -980,6 +991,7 @@ export default {
   'There are no commands of your own yet.': '還沒有自訂命令。',
   'There are no hooks.': '沒有掛鉤。',
   'There are no rules.': '沒有規則。',
+  'There are no workflows yet.': '還沒有工作流程。',
   'There is no conversation to save yet.': '還沒有可儲存的對話。',
   'There is no conversation to summarise yet.': '還沒有可總結的對話。',
   'There is no earlier prompt to go back to.': '沒有可以回溯到的較早提示。',
@@ -997,8 +1009,10 @@ export default {
     '沒有名為「{{name}}」的佈景主題。將改用與終端機相符的色彩。',
   'There is no tool "{{tool}}", so this rule never matches.':
     '沒有工具 "{{tool}}"，因此此規則永遠不會符合。',
+  'There is no workflow "{{id}}".': '沒有工作流程「{{id}}」。',
   'There is nothing here yet.': '這裡還沒有內容。',
   'There is nothing to export yet.': '還沒有可匯出的內容。',
+  'There is one with this name already: {{path}}': '已有同名的工作流程：{{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '以下檔案無法還原，因此對話保持不變：{{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1151,6 +1165,9 @@ export default {
   'Work in another folder': '在另一個資料夾中工作',
   'Work in the background is still running:': '背景仍有工作在進行:',
   'Work on by itself until a goal is met': '自動持續工作，直到目標達成',
+  Workflows: '工作流程',
+  'Workflows are switched off, or this folder is not trusted.':
+    '工作流程已關閉，或此資料夾不受信任。',
   Working: '處理中',
   'Working tree is clean.': '工作樹沒有變更。',
   'Working…': '處理中…',
@@ -1200,6 +1217,8 @@ export default {
     '你的終端機已支援多行輸入（Shift+Enter 和 Ctrl+Enter）。',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [模型]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1232,6 +1251,7 @@ export default {
   'auto-accept edits': '自動接受編輯',
   available: '可用',
   'back to the prompt': '返回輸入框',
+  cancels: '取消',
   changes: '變更',
   'check failed': '檢查失敗',
   chooses: '選擇',
@@ -1247,6 +1267,7 @@ export default {
   connecting: '正在連線',
   d: '天',
   'day|month [value] [file]': 'day|month [值] [檔案]',
+  deletes: '刪除',
   disabled: '已停用',
   'else the program goes by its name': '否則程式依名稱判斷',
   enabled: '已啟用',
@@ -1305,6 +1326,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo、位址或資料夾',
   'owner/repo, an address, an npm package or a folder': 'owner/repo、位址、npm 套件或資料夾',
   'parse error': '剖析錯誤',
+  pauses: '暫停',
   pdf: 'PDF',
   'plan mode': '計畫模式',
   'reads again': '重新讀取',
@@ -1405,6 +1427,12 @@ export default {
   '{{file}} could not be read as a list.': '無法把 {{file}} 讀作清單。',
   '{{folder}} is not in the workspace.': '{{folder}} 不在工作區中。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 沒有回應，由 {{to}} 接替。',
+  '{{id}} goes on as {{next}}.': '{{id}} 以 {{next}} 繼續。',
+  '{{id}} goes on.': '{{id}} 繼續執行。',
+  '{{id}} is being changed already. Try again in a moment.': '{{id}} 正在變更中。請稍後再試。',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} 已取消。可以恢復。',
+  '{{id}} is deleted.': '{{id}} 已刪除。',
+  '{{id}} pauses as soon as its agents have finished.': '{{id}} 會在其代理完成後暫停。',
   '{{key}} shows them': '{{key}} 查看',
   '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

@@ -174,6 +174,8 @@ export default {
   'By source:': '按来源：',
   Cache: '缓存',
   'Cached (included in Input): {{tokens}}': '缓存（已含在输入中）：{{tokens}}',
+  'Cancel "{{name}}"?': '取消“{{name}}”？',
+  'Cancel the workflow': '取消工作流',
   'Cancel; twice: leave': '取消;按两次退出',
   'Cancelled. Nothing was saved.': '已取消，未保存任何内容。',
   'Cannot run /recap while another operation is in progress.':
@@ -266,12 +268,14 @@ export default {
   'Debug log': '调试日志',
   'Decide later': '稍后决定',
   'DeepSeek models': 'DeepSeek 模型',
+  'Delete "{{name}}"?': '删除“{{name}}”？',
   'Delete a rule': '删除规则',
   'Delete a saved conversation': '删除已保存的对话',
   'Delete it': '删除',
   'Delete saved sessions': '删除已保存的会话',
   'Delete sessions': '删除会话',
   'Delete the word before the cursor': '删除光标前的单词',
+  'Delete the workflow': '删除工作流',
   'Delete the worktree "{{name}}" for good? {{lost}}': '要永久删除工作树“{{name}}”吗？{{lost}}',
   'Delete them': '删除',
   'Delete to the end of the line': '删除到行尾',
@@ -472,6 +476,7 @@ export default {
   'Load the extensions again, as they are now': '按当前状态重新加载扩展',
   'Loading suggestions...': '正在加载建议……',
   'Loading…': '正在加载…',
+  Log: '日志',
   'Look after the skills that the agent has written itself': '管理代理自己编写的技能',
   'Looking at the servers…': '正在查看服务器…',
   'Looking for changes…': '正在查找更改…',
@@ -692,6 +697,7 @@ export default {
   'Restore code only': '仅恢复代码',
   'Restore conversation only': '仅恢复对话',
   'Restored files: {{count}}': '已恢复的文件：{{count}}',
+  Result: '结果',
   'Resume a session': '恢复会话',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒后重试…（第 {{attempt}}/{{maxRetries}} 次）',
@@ -727,6 +733,7 @@ export default {
   'Saved session preview only; full file contents truncated in JSONL':
     '仅为已保存会话的预览；JSONL 中的文件内容已截断',
   'Saved to: {{path}}': '已保存到：{{path}}',
+  'Saved. It runs again as /{{name}}: {{path}}': '已保存。可用 /{{name}} 再次运行：{{path}}',
   'Saving project summary...': '正在保存项目摘要...',
   'Say what the model can read': '指定模型可读取的内容',
   'Say whether what this folder brings may run': '决定此文件夹带来的内容能否运行',
@@ -788,6 +795,8 @@ export default {
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show the tokens of a day': '显示某天的令牌',
   'Show the tokens of a month': '显示某月的令牌',
+  'Show the workflows of this project, pause them and let them go on':
+    '显示此项目的工作流，并可暂停和继续',
   'Show tool arguments': '显示工具参数',
   'Show version, model and platform': '显示版本、模型和平台',
   "Show what fills the model's context window": '显示模型上下文窗口被什么占用',
@@ -880,6 +889,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
+  'That is not possible with {{id}} now, or there is no such workflow.':
+    '{{id}} 目前无法这样做，或者没有这个工作流。',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '无法复制地址。',
@@ -976,6 +987,7 @@ export default {
   'There are no commands of your own yet.': '还没有自定义命令。',
   'There are no hooks.': '没有钩子。',
   'There are no rules.': '没有规则。',
+  'There are no workflows yet.': '还没有工作流。',
   'There is no conversation to save yet.': '还没有可保存的对话。',
   'There is no conversation to summarise yet.': '还没有可总结的对话。',
   'There is no earlier prompt to go back to.': '没有可以回退到的较早提示。',
@@ -993,8 +1005,10 @@ export default {
     '没有名为“{{name}}”的主题。将改用与终端相符的颜色。',
   'There is no tool "{{tool}}", so this rule never matches.':
     '没有工具 "{{tool}}"，因此此规则永远不会匹配。',
+  'There is no workflow "{{id}}".': '没有工作流“{{id}}”。',
   'There is nothing here yet.': '这里还没有内容。',
   'There is nothing to export yet.': '还没有可导出的内容。',
+  'There is one with this name already: {{path}}': '已有同名的工作流：{{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '以下文件无法恢复，因此对话保持不变：{{files}}',
   'These keys do something else already and were left alone: {{keys}}':
@@ -1147,6 +1161,9 @@ export default {
   'Work in another folder': '在另一个文件夹中工作',
   'Work in the background is still running:': '后台仍有工作在进行:',
   'Work on by itself until a goal is met': '自动持续工作，直到目标达成',
+  Workflows: '工作流',
+  'Workflows are switched off, or this folder is not trusted.':
+    '工作流已关闭，或此文件夹不受信任。',
   Working: '处理中',
   'Working tree is clean.': '工作树没有更改。',
   'Working…': '处理中…',
@@ -1196,6 +1213,8 @@ export default {
     '你的终端已支持多行输入（Shift+Enter 和 Ctrl+Enter）。',
   '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
     '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [模型]',
+  '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
+    '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',
   '[YYYY-MM]': '[YYYY-MM]',
   '[claude-code|claude-desktop|all] [--scope user|project]':
@@ -1228,6 +1247,7 @@ export default {
   'auto-accept edits': '自动接受编辑',
   available: '可用',
   'back to the prompt': '返回输入框',
+  cancels: '取消',
   changes: '更改',
   'check failed': '检查失败',
   chooses: '选择',
@@ -1243,6 +1263,7 @@ export default {
   connecting: '正在连接',
   d: '天',
   'day|month [value] [file]': 'day|month [值] [文件]',
+  deletes: '删除',
   disabled: '已停用',
   'else the program goes by its name': '否则程序根据名称判断',
   enabled: '已启用',
@@ -1301,6 +1322,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo、地址或文件夹',
   'owner/repo, an address, an npm package or a folder': 'owner/repo、地址、npm 包或文件夹',
   'parse error': '解析错误',
+  pauses: '暂停',
   pdf: 'PDF',
   'plan mode': '计划模式',
   'reads again': '重新读取',
@@ -1401,6 +1423,12 @@ export default {
   '{{file}} could not be read as a list.': '无法把 {{file}} 读作列表。',
   '{{folder}} is not in the workspace.': '{{folder}} 不在工作区中。',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} 没有响应，由 {{to}} 接替。',
+  '{{id}} goes on as {{next}}.': '{{id}} 以 {{next}} 继续。',
+  '{{id}} goes on.': '{{id}} 继续运行。',
+  '{{id}} is being changed already. Try again in a moment.': '{{id}} 正在被更改。请稍后再试。',
+  '{{id}} is cancelled. It can be resumed.': '{{id}} 已取消。可以恢复。',
+  '{{id}} is deleted.': '{{id}} 已删除。',
+  '{{id}} pauses as soon as its agents have finished.': '{{id}} 会在其智能体完成后暂停。',
   '{{key}} shows them': '{{key}} 查看',
   '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':

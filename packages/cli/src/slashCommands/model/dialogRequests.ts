@@ -31,6 +31,8 @@ export interface DialogParameters {
   diff: undefined;
   'worktree-exit': undefined;
   background_tasks: undefined;
+  /** With the run that is opened at once. */
+  workflows: { runId?: string };
   agents: { isNew: boolean };
   arena: { view: ArenaView };
   /** The conversations of those who work beside this one. */

@@ -654,6 +654,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     load: async () => (await import('../settings/preferenceCommands.ts')).vim,
   },
+  {
+    name: 'workflows',
+    description: 'Show the workflows of this project, pause them and let them go on',
+    argumentHint: '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../work/workflowsCommand.ts')).workflows,
+  },
 ];
 
 /** Brings commands of one origin into the list. */

@@ -17,6 +17,10 @@ function createLoaders(config: Config | undefined): CommandLoader[] {
       return new FileCommandLoader(config);
     }),
     loadLater(async () => {
+      const { WorkflowCommandLoader } = await import('../loaders/workflowCommandLoader.ts');
+      return new WorkflowCommandLoader(config);
+    }),
+    loadLater(async () => {
       const { McpPromptLoader } = await import('../loaders/mcpPromptLoader.ts');
       return new McpPromptLoader(config);
     }),

@@ -32,6 +32,8 @@ export interface HeadlessCommandOptions {
   mode?: Exclude<CommandExecutionMode, 'interactive'>;
   /** Told of the calls that a command makes. Whoever can be asked answers them there. */
   onCallEvent?: (event: CallEvent) => void;
+  /** Called before a tool that is the command's whole work: its agents ask the model. */
+  signIn?: (() => Promise<void>) | undefined;
 }
 
 /** Runs a text for which `isSlashCommand` is true. */
@@ -39,7 +41,7 @@ export async function runHeadlessSlashCommand(
   text: string,
   config: Config,
   signal: AbortSignal,
-  { settings, conversation, mode = 'non_interactive', onCallEvent }: HeadlessCommandOptions,
+  { settings, conversation, mode = 'non_interactive', onCallEvent, signIn }: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
   const items: HistoryItemContent[] = [];
   const runTool: NonNullable<SlashCommandHost['runTool']> = async (name, args, toolSignal) =>
@@ -62,6 +64,7 @@ export async function runHeadlessSlashCommand(
     case 'open_dialog':
       return { kind: 'answer', text: needsInterface(text.trim()), isError: true };
     case 'schedule_tool':
+      await signIn?.();
       return describeResult(await runTool(outcome.toolName, outcome.toolArgs, signal));
   }
 }

@@ -40,6 +40,9 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   background_tasks: async () => ({
     default: (await import('./backgroundTasks/BackgroundTasksDialog.tsx')).BackgroundTasksDialog,
   }),
+  workflows: async () => ({
+    default: (await import('./workflows/WorkflowsDialog.tsx')).WorkflowsDialog,
+  }),
   'delete-sessions': async () => ({
     default: (await import('./sessions/DeleteSessionsDialog.tsx')).DeleteSessionsDialog,
   }),

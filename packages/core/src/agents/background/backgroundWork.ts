@@ -1,5 +1,6 @@
 /** Everything that goes on beside the conversation, told in one way. */
 import type { Config } from '../../config/config.ts';
+import type { WorkflowRunEntry } from '../../workflows/runEntry.ts';
 import type { BackgroundAgentEntry } from './backgroundTaskRegistry.ts';
 import { buildBackgroundEntryLabel } from './entryLabel.ts';
 
@@ -15,6 +16,8 @@ export interface BackgroundWorkItem {
   error?: string | undefined;
   /** There for agents, which may have others below them. */
   agent?: BackgroundAgentEntry;
+  /** There for workflows, with all that they have done. */
+  run?: WorkflowRunEntry;
   /** The session can be left while it goes on. */
   isQuiet?: true;
 }
@@ -27,6 +30,7 @@ type WorkHost = Pick<
   | 'getMonitorRegistry'
   | 'getActiveTeam'
   | 'getArenaManager'
+  | 'getWorkflowRunRegistry'
   | 'getMemoryManager'
   | 'getProjectRoot'
 >;
@@ -82,6 +86,14 @@ const ROWS = {
         }),
       ),
     stop: (config, id) => config.getMonitorRegistry()?.cancel(id),
+  },
+  workflow: {
+    list: config =>
+      (config.getWorkflowRunRegistry()?.list() ?? []).map(run => ({
+        ...{ id: run.runId, label: run.meta?.name ?? run.runId, status: run.status },
+        ...{ startTime: run.startTime, endTime: run.endTime, error: run.error, run },
+      })),
+    stop: (config, id) => void config.getWorkflowRunRegistry()?.cancel(id),
   },
   dream: {
     list: config =>

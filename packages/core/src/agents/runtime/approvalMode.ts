@@ -1,7 +1,7 @@
 import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
 
 /** In a definition: the agent asks, and its questions go to the user of the conversation. */
-const BUBBLE_APPROVAL_MODE = 'bubble';
+export const BUBBLE_APPROVAL_MODE = 'bubble';
 
 const FREE_MODES: ReadonlySet<ApprovalMode> = new Set([
   ApprovalMode.YOLO,

@@ -6,6 +6,7 @@ import type { GenerateContentConfig } from '../../engine/contentGenerator/conten
 import { NO_TOOL_SPANS, type SubagentSpanSpec } from '../../engine/scheduler/toolSpans.ts';
 import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
 import { runWithTeamIdentity } from '../../runtime/asyncContexts.ts';
+import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type {
   AgentEnd,
@@ -57,6 +58,10 @@ export interface AgentLaunch {
   /** A worktree of its own, or one that is there. */
   isolation?: 'worktree' | undefined;
   workingDirectory?: string | undefined;
+  /** Tools that no other agent has. */
+  ownTools?: readonly DeclarativeTool[];
+  /** What the user allows it counts for the call alone, as for agents in the background. */
+  asksOnce?: boolean;
   /** Ends it, beside the registry. */
   signal?: AbortSignal | undefined;
   /** Told before it begins to work. */
@@ -96,6 +101,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     await place.leave();
     throw error;
   });
+  for (const tool of launch.ownTools ?? []) own.getToolRegistry()?.registerTool(tool);
   const transcriptPath = getTranscriptPath(config, agentId);
   const agentType = definition.name;
   const hooked = { agentId, agentType, transcriptPath };
@@ -106,7 +112,8 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
   const { core } = agent;
-  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded });
+  const asksOnce = isBackgrounded || launch.asksOnce === true;
+  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: asksOnce });
   const { agentId: parentAgentId, name: parentName } = agentPlaceOf.get(config);
   const entry = registry.register({
     ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
@@ -215,11 +222,14 @@ function describePrompt({
   definition,
   fork,
   earlier,
+  ownTools,
 }: AgentLaunch): Pick<AgentCoreOptions, 'promptConfig' | 'modelConfig' | 'toolConfig'> {
   const history = earlier?.history ?? [];
   const { tools, disallowedTools, systemPrompt } = definition;
   if (!fork) {
-    const toolConfig = { ...(tools && { tools }), disallowedTools };
+    const own = ownTools?.map(({ schema }) => schema);
+    const selected = own ? [...(tools ?? ['*']), ...own] : tools;
+    const toolConfig = { ...(selected && { tools: selected }), disallowedTools };
     return { promptConfig: { systemPrompt, initialMessages: history }, toolConfig };
   }
   const { generationConfig, initialMessages, executionAllowedTools } = fork;

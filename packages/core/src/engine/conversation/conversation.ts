@@ -231,7 +231,7 @@ export class Conversation {
     let message = typeof parts === 'function' ? parts() : parts;
     if (kind === 'prompt') {
       if (this.isMain) noteTypedPrompt(this.config, request.displayText ?? joinTexts(message));
-      message = preparePromptParts(message, request.displayText, this.config);
+      message = await preparePromptParts(message, request.displayText, this.config);
     }
     if (news) message = [...message, ...(await this.recordNews(news, prompt))];
     // The results of calls come right behind them.

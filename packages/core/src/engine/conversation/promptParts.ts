@@ -1,18 +1,26 @@
 /** What becomes of a typed prompt before the model gets it, whichever front end took it. */
 import type { Config } from '../../config/config.ts';
+import { WorkflowKeywordEvent } from '../../telemetry/events/toolEvents.ts';
+import { logWorkflowKeyword } from '../../telemetry/loggers.ts';
+import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { isSupportedImageMimeType } from '../../utils/files/imageTypes.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import { partToString, toParts } from '../content/parts.ts';
 
-export function preparePromptParts(
+export async function preparePromptParts(
   given: readonly Part[],
   displayText: string | undefined,
-  config: Pick<Config, 'getToolRegistry'>,
-): Part[] {
+  config: Config,
+): Promise<Part[]> {
   const parts = removeUnsupportedImages(given);
-  const hasWorkflows = config.getToolRegistry()?.getAllToolNames().includes(ToolNames.WORKFLOW);
+  const registry = config.getToolRegistry();
+  const hasWorkflows = registry?.getAllToolNames().includes(ToolNames.WORKFLOW);
   if (!hasWorkflows || !mentionsWorkflow(displayText ?? partToString(parts))) return parts;
+  reportSafely(() => logWorkflowKeyword(config, new WorkflowKeywordEvent()));
+  // Its description is long, so that most conversations do without.
+  registry?.revealDeferredTool(ToolNames.WORKFLOW);
+  await config.getLlmClient()?.setTools();
   return [...parts, { text: buildWorkflowSteeringNotice() }];
 }
 

@@ -51,7 +51,7 @@ test.each([
 ])('a plan with the todo items %j stands for %j', (todoIds, expected) => {
   const revision = { planId: 'p', sourceCallId: 'c', todoIds, approved: false };
   const config = new Config({ sessionWorkflowEnabled: true });
-  config.setSessionWorkflowPlanRevision(revision);
+  deriveConfig(config).setSessionWorkflowPlanRevision(revision);
   expect(config.getSessionWorkflowPlanRevision()).toEqual(
     expected && { planId: 'p', sourceCallId: 'c', todoIds: expected },
   );

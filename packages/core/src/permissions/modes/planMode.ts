@@ -1,5 +1,5 @@
 import { ApprovalMode } from '../../config/approvalMode.ts';
-import { isDerivedConfig } from '../../config/derivedConfig.ts';
+import { getSessionConfig, isDerivedConfig } from '../../config/derivedConfig.ts';
 import { keepForConfig, keepInherited } from '../../config/sessionState.ts';
 import { TrustGateError } from '../../config/trustVerdict.ts';
 import { getPlanExitEvent, type ModeHost, modeOf } from './modeState.ts';
@@ -69,7 +69,8 @@ export function setSessionWorkflowPlanRevision(
   const ids = new Set(todoIds.filter(id => typeof id === 'string' && id.trim() !== ''));
   const isUsable =
     config.isSessionWorkflowEnabled() && planId.trim() && sourceCallId.trim() && ids.size > 0;
-  workflowPlans.set(config, {
+  // What an agent plans is the plan of the session.
+  workflowPlans.set(getSessionConfig(config), {
     revision: isUsable
       ? { planId, sourceCallId, todoIds: [...ids], ...(approved && { approved: true }) }
       : undefined,

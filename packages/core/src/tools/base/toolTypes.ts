@@ -132,6 +132,8 @@ interface ConfirmationBase {
 export interface InfoConfirmationDetails extends ConfirmationBase {
   type: 'info';
   prompt: string;
+  /** What is to run, when that is a program of many lines. */
+  script?: string;
   urls?: string[];
   permissionRules?: string[];
 }

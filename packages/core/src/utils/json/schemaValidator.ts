@@ -1,5 +1,7 @@
 import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 import { Ajv2020 } from 'ajv/dist/2020.js';
+import { getErrorMessage } from '../errors/errors.ts';
+import { isRecord } from './isRecord.ts';
 import { safeJsonParse } from './safeJsonParse.ts';
 import {
   fixNumericValues,
@@ -34,6 +36,20 @@ export const SchemaValidator = {
     return (check.errors ?? []).map(error => describe(error, data)).join('\n');
   },
 };
+
+/** Why nothing can be checked against a schema that somebody has written for an answer. */
+export function findSchemaFault(schema: unknown): string | undefined {
+  if (!isRecord(schema)) return 'It must be a JSON object.';
+  if (schema['type'] !== 'object') {
+    return 'Its "type" must be "object"; a list or a text can be a member of that.';
+  }
+  try {
+    validatorFor(schema).compile(withoutId(schema));
+    return undefined;
+  } catch (error) {
+    return getErrorMessage(error);
+  }
+}
 
 const OPTIONS = {
   strict: false,

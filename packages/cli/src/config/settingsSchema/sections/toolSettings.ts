@@ -49,6 +49,9 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
   useBuiltinRipgrep: flag('Built-in search', 'Search with the program that comes along.', {
     default: true,
   }),
+  workflows: flag('Workflows', 'Let the model run many agents by a script that it writes.', {
+    default: true,
+  }),
   recordArtifact: flag('Record artifacts', 'Let the model list the files that it made for you.'),
 });
 

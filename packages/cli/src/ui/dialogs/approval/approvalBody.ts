@@ -58,9 +58,12 @@ export function drawApprovalBody(
       return drawText(JSON.stringify(args, undefined, 2), width, 'json');
     case 'info':
       // The prompt alone, a pattern perhaps, doesn't tell what is going to happen with it.
-      return [`${toolName} ${details.prompt}`, ...(details.urls ?? [])].flatMap(text =>
-        drawText(makeVisibleLine(text), width),
-      );
+      return [
+        ...[`${toolName} ${details.prompt}`, ...(details.urls ?? [])].flatMap(text =>
+          drawText(makeVisibleLine(text), width),
+        ),
+        ...(details.script ? drawText(`\n${details.script}`, width, 'javascript') : []),
+      ];
     case 'plan':
       return drawMarkdown(makeVisible(details.plan), {
         contentWidth: width,

@@ -9,6 +9,7 @@ import { getStreamPath } from '@tarn-code/core/agents/records/agentTranscript';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
 import { t } from '../../../i18n/translate.ts';
+import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
 import { elapsedLabel } from '../../components/messages/workStatus.ts';
 import {
   computeAgentTreeInfo,
@@ -73,7 +74,8 @@ const STATUSES = (): Readonly<Record<string, { icon: string; verb: string }>> =>
 
 /** All that can be said of one, with what it has written so far. */
 export async function describeEntry(entry: DialogEntry): Promise<string> {
-  const { agent, error, breadcrumb, outputFile } = entry;
+  const { agent, error, breadcrumb, outputFile, run } = entry;
+  if (run) return describeRunTree(run, Date.now());
   const file = agent && outputFile ? getStreamPath(outputFile) : outputFile;
   const preview = file ? await readPreviewChunk(file).catch(() => undefined) : undefined;
   const written = preview && `${preview.text.trim()}${preview.truncated ? '\n…' : ''}`;

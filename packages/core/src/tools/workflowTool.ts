@@ -1,0 +1,217 @@
+import { basename } from 'node:path';
+import type { Config } from '../config/config.ts';
+import { resolvePath } from '../utils/paths/paths.ts';
+import { sanitizeLine } from '../utils/text/sanitizeText.ts';
+import type { WorkflowMeta } from '../workflows/metaLiteral.ts';
+import type { WorkflowRunEntry } from '../workflows/runEntry.ts';
+import { extractAndStripMeta } from '../workflows/scriptCompiler.ts';
+import {
+  isGeneratedWorkflowScriptPath,
+  readWorkflowFileSecurely,
+} from '../workflows/scriptFiles.ts';
+import {
+  MAX_TOKENS_PER_WORKFLOW_ENV,
+  resolveConcurrencyLimit,
+  resolveMaxAgentsPerRun,
+  resolveMaxTokensPerWorkflow,
+} from '../workflows/workflowLimits.ts';
+import { BaseDeclarativeTool, BaseToolInvocation, type OutputCallback } from './base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import {
+  type InfoConfirmationDetails,
+  Kind,
+  type PermissionDecision,
+  type ToolResult,
+} from './base/toolTypes.ts';
+import { WORKFLOW_DESCRIPTION, WORKFLOW_SCHEMA } from './workflowToolTexts.ts';
+
+export interface WorkflowToolParams {
+  script?: string;
+  scriptPath?: string;
+  args?: unknown;
+  resumeFromRunId?: string;
+  run_in_background?: boolean;
+}
+
+export class WorkflowTool extends BaseDeclarativeTool<WorkflowToolParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(
+      ToolNames.WORKFLOW,
+      ToolDisplayNames.WORKFLOW,
+      WORKFLOW_DESCRIPTION,
+      Kind.Other,
+      WORKFLOW_SCHEMA,
+      ...([true, true, true, false] as const),
+      'workflow script orchestrate many agents phases parallel pipeline fan out',
+    );
+    this.config = config;
+  }
+
+  protected override validateToolParamValues({
+    script,
+    scriptPath,
+  }: WorkflowToolParams): string | null {
+    const isClear = (script === undefined) !== (scriptPath === undefined);
+    return isClear ? null : 'Give either `script` or `scriptPath`.';
+  }
+
+  protected createInvocation(params: WorkflowToolParams): WorkflowToolInvocation {
+    return new WorkflowToolInvocation(params, this.config);
+  }
+}
+
+class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
+  private readonly config: Config;
+  private readonly scriptPath: string | undefined;
+  /** Absent until the first question; null when the script has none that can be read. */
+  private meta: WorkflowMeta | null | undefined;
+  private callId: string | undefined;
+  /** What the user was asked about. */
+  private shownScript: string | undefined;
+
+  constructor(params: WorkflowToolParams, config: Config) {
+    super(params);
+    this.config = config;
+    this.scriptPath = params.scriptPath && resolvePath(config.getTargetDir(), params.scriptPath);
+  }
+
+  setCallId(callId: string): void {
+    this.callId = callId;
+  }
+
+  getDescription(): string {
+    const { script = '' } = this.params;
+    const meta = this.resolveMeta();
+    if (meta) return `Run workflow: ${sanitizeLine(meta.name)}`;
+    if (!this.scriptPath) return `Run a workflow script (${script.length} chars)`;
+    const isGenerated = isGeneratedWorkflowScriptPath(this.scriptPath, this.config);
+    const file = sanitizeLine(basename(this.scriptPath));
+    return isGenerated ? `Run generated workflow script (${file})` : `Run saved workflow (${file})`;
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return 'ask';
+  }
+
+  override async getConfirmationDetails(): Promise<InfoConfirmationDetails> {
+    const script = this.scriptPath
+      ? await readWorkflowFileSecurely(this.scriptPath, this.config)
+      : (this.params.script ?? '');
+    this.shownScript = script;
+    const { args } = this.params;
+    const data = args === undefined ? '' : `\n\n// args\n${JSON.stringify(args, null, 2)}`;
+    const meta = readMetaForConfirmation(script);
+    const phases = meta?.phases?.map(({ title }) => sanitizeLine(title)).join(' → ');
+    const limits = `at most ${resolveMaxAgentsPerRun()} agents, ${resolveConcurrencyLimit()} at once`;
+    const parts = [this.getDescription(), meta?.description, phases, limits];
+    return {
+      ...{ type: 'info', title: 'Run this workflow?', script: script + data },
+      prompt: parts.filter(Boolean).join(' · '),
+      ...(!this.config.isWorkflowUsageWarningSkipped() && {
+        warnings: [buildUsageBanner(resolveMaxTokensPerWorkflow()).replace('> ', '').trim()],
+      }),
+      onConfirm: async () => {},
+    };
+  }
+
+  async execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult> {
+    const {
+      script,
+      args,
+      resumeFromRunId,
+      run_in_background: isBackgrounded = false,
+    } = this.params;
+    // Most sessions never run one.
+    const { startWorkflow } = await import('../workflows/workflowRunner.ts');
+    const run = await startWorkflow(this.config, {
+      ...{ script, scriptPath: this.scriptPath, args, resumeFromRunId, isBackgrounded },
+      ...{ toolUseId: this.callId, approvedScript: this.shownScript },
+    });
+    const { entry } = run;
+    if (isBackgrounded) {
+      const text = buildBackgroundStartText(entry);
+      return { llmContent: text, returnDisplay: text };
+    }
+    const registry = this.config.getWorkflowRunRegistry();
+    const cancel = () => registry?.cancel(run.runId);
+    signal.addEventListener('abort', cancel, { once: true });
+    if (signal.aborted) cancel();
+    const stopShowing = updateOutput && showProgress(entry, updateOutput);
+    await run.completion;
+    stopShowing?.();
+    signal.removeEventListener('abort', cancel);
+    const { describeRun, formatResult } = await import('../workflows/runNotifications.ts');
+    const text = describeRun(entry);
+    const isGood = entry.status === 'completed';
+    return {
+      ...{ llmContent: text, returnDisplay: isGood ? formatResult(entry) : text },
+      ...(!isGood && { error: { message: text } }),
+    };
+  }
+
+  private resolveMeta(): WorkflowMeta | null {
+    if (this.meta === undefined) this.meta = readMetaForConfirmation(this.params.script ?? '');
+    return this.meta;
+  }
+}
+
+/** What is wrong with the script is said when it is started. */
+function readMetaForConfirmation(script: string): WorkflowMeta | null {
+  try {
+    return extractAndStripMeta(script).meta;
+  } catch {
+    return null;
+  }
+}
+
+function buildBackgroundStartText({
+  runId,
+  status,
+  scriptPath,
+  journalPath,
+}: WorkflowRunEntry): string {
+  return [
+    'Workflow started in background.',
+    `Run ID: ${runId}`,
+    `Status: ${status}`,
+    ...(scriptPath ? [`Script file: ${sanitizeLine(scriptPath)}`] : []),
+    ...(journalPath ? [`Journal: ${sanitizeLine(journalPath)}`] : []),
+    `You will be notified when it settles. Use /workflows ${runId} for the live phase tree.`,
+  ].join('\n');
+}
+
+/** Agents tell of many changes in a moment. */
+function showProgress(entry: WorkflowRunEntry, update: OutputCallback): () => void {
+  let shown = '';
+  const show = () => {
+    const next = buildLivePhaseTreeDisplay(entry);
+    if (next !== shown) update(next);
+    shown = next;
+  };
+  show();
+  const timer = setInterval(show, PROGRESS_MS);
+  return () => clearInterval(timer);
+}
+
+const PROGRESS_MS = 200;
+
+function buildLivePhaseTreeDisplay(entry: WorkflowRunEntry): string {
+  const { runId, meta, status, currentPhase, phases, agentsDispatched, agentsCompleted } = entry;
+  const { tokensSpent: spent, tokenBudgetTotal: total } = entry;
+  const payload = {
+    ...{ runId, ...(meta && { meta }), status, currentPhase, phases },
+    ...{ agentsDispatched, agentsCompleted },
+    ...((spent > 0 || total !== null) && { tokens: { spent, total } }),
+  };
+  return `\`\`\`json\n${JSON.stringify(payload, null, 2)}\n\`\`\``;
+}
+
+function buildUsageBanner(total: number | null): string {
+  const name = MAX_TOKENS_PER_WORKFLOW_ENV;
+  const suppress = 'Suppress this notice with `skipWorkflowUsageWarning: true` in settings.';
+  return total === null
+    ? `> Workflows have no per-run token cap. Set \`${name}=<n>\` (env) for a soft cap. ${suppress}\n\n`
+    : `> Workflow token cap is ${total} (per \`${name}\`). ${suppress}\n\n`;
+}
