@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { MemoryManager } from '../memory/memoryManager.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
 import { SessionService } from '../sessions/store/sessionService.ts';
 import { changeSession } from './changeSession.ts';
 import { Config } from './config.ts';
@@ -18,6 +19,7 @@ test('a window goes on with another session and comes back, and each transcript 
   config.factories = {
     ...{ sessionService, chatRecordingService, createFileHistoryService },
     memoryManager: it => new MemoryManager(it),
+    permissionManager: it => new PermissionManager(it),
     workflowRunRegistry: it => {
       const owner = it.getSessionId();
       return { abortAll: () => void ended.push(owner) };
@@ -27,6 +29,7 @@ test('a window goes on with another session and comes back, and each transcript 
   const { memoryManager } = config;
   const histories = new Set([config.getFileHistoryService()]);
   config.setApprovalMode('plan');
+  config.getPermissionManager()?.addSessionRule('Bash(make *)', 'allow');
   config.getChatRecordingService()?.recordUserMessage('one');
 
   await expect(changeSession(deriveConfig(config), second, 'new')).rejects.toThrow('Derived');
@@ -34,6 +37,7 @@ test('a window goes on with another session and comes back, and each transcript 
   expect(ended).toEqual([first]);
   expect(config.getMemoryManager()).toBe(memoryManager);
   expect(config.getPrePlanMode()).toBe('default');
+  expect(config.getPermissionManager()?.listRules()).toEqual([]);
   expect(histories.add(config.getFileHistoryService()).size).toBe(2);
   config.getChatRecordingService()?.recordUserMessage('two');
 
