@@ -272,6 +272,22 @@ test('the client chooses model, mode and effort, and brings a tool server along'
   expect(JSON.stringify(server.requests[0]?.body)).toContain('mcp__notes__');
 });
 
+test('the prompts of a tool server are there for the editor and for the model', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project, {
+    mcpServers: [{ name: 'post', command: process.execPath, args: [toolServer, '{}'], env: [] }],
+  });
+  server.addSteps(
+    { toolCalls: [{ name: 'skill', arguments: { skill: 'letter', args: 'Ada the rain' } }] },
+    DONE,
+  );
+  await client.prompt(sessionId, 'Write a letter');
+  expect(server.requests[1]?.lastMessage).toContain('Write to Ada about the rain.');
+  await client.waitFor(() =>
+    client.updates().some(update => JSON.stringify(update).includes('"name":"letter"')),
+  );
+});
+
 test('a session comes back in the editor as it was, also while it is live', async () => {
   const client = await connect();
   const { sessionId } = await client.newSession(home.project);

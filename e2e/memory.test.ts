@@ -74,6 +74,7 @@ test('what was said once is known in the next session, until it is forgotten', a
   expect(next?.system).toContain('[Tabs](feedback/tabs.md)');
 
   await server.close();
+  expect((await ask('/memory')).stdout).toMatch(/User memory: .*\n- \[Tabs\]/);
   const { stdout } = await ask('/forget tabs');
   expect(stdout).toContain('Indent with tabs.');
   expect(existsSync(file)).toBe(false);

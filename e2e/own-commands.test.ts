@@ -70,6 +70,18 @@ test('a command file brings in files and output, and nothing in them runs', asyn
   expect(existsSync(join(home.project, 'pwned'))).toBe(false);
 });
 
+test('a command file is offered as soon as it is written, however deep it lies', async () => {
+  const screen = await start();
+  // The folders are not there yet either.
+  home.write('.tarn/commands/one.md', 'First');
+  await screen.type('/on');
+  await screen.waitForText('First');
+  home.write('.tarn/commands/a/b/other.md', 'Second');
+  for (const _ of '/on') screen.press('backspace');
+  await screen.type('/a:b');
+  await screen.waitForText('Second');
+});
+
 test('rules and questions hold for the commands of a file', async () => {
   writeFix();
   home.write('.tarn/commands/make.md', 'Made: !{touch made && echo yes}');

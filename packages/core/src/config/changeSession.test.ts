@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { MemoryManager } from '../memory/memoryManager.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
 import { SessionService } from '../sessions/store/sessionService.ts';
 import { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import { changeSession } from './changeSession.ts';
@@ -19,6 +20,7 @@ test('a window goes on with another session and comes back, and each transcript 
   config.factories = {
     ...{ sessionService, chatRecordingService, createFileHistoryService },
     memoryManager: it => new MemoryManager(it),
+    permissionManager: it => new PermissionManager(it),
     workflowRunRegistry: it => {
       const owner = it.getSessionId();
       return Object.assign(new WorkflowRunRegistry(), {
@@ -31,6 +33,7 @@ test('a window goes on with another session and comes back, and each transcript 
   const { memoryManager } = config;
   const histories = new Set([config.getFileHistoryService()]);
   config.setApprovalMode('plan');
+  config.getPermissionManager()?.addSessionRule('Bash(make *)', 'allow');
   config.getChatRecordingService()?.recordUserMessage('one');
 
   await expect(changeSession(deriveConfig(config), second, 'new')).rejects.toThrow('Derived');
@@ -39,6 +42,7 @@ test('a window goes on with another session and comes back, and each transcript 
   expect(ended).toEqual([first]);
   expect(config.getMemoryManager()).toBe(memoryManager);
   expect(config.getPrePlanMode()).toBe('default');
+  expect(config.getPermissionManager()?.listRules()).toEqual([]);
   expect(histories.add(config.getFileHistoryService()).size).toBe(2);
   config.getChatRecordingService()?.recordUserMessage('two');
 

@@ -26,6 +26,7 @@ export async function changeSession(
   ]);
   unregisterSessionModel(config.getSessionId());
   forgetSessionState(config);
+  config.getPermissionManager()?.forgetSessionRules();
   Object.assign(config, Object.fromEntries(rows.map(([name]) => [name, undefined])));
   config.fileHistoryService = undefined;
   config.resumedSessionData = undefined;

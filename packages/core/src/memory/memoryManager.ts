@@ -141,6 +141,8 @@ export class MemoryManager {
     const client = config.getLlmClient();
     if (!client || this.end.signal.aborted || this.isReviewing) return;
     const { toolCallCount, skillsModifiedInSession } = client.completedTools;
+    // They are counted anew in each session of the window.
+    if (toolCallCount < this.reviewedCalls) this.reviewedCalls = 0;
     if (skillsModifiedInSession || toolCallCount - this.reviewedCalls < CALLS_PER_REVIEW) return;
     this.reviewedCalls = toolCallCount;
     this.isReviewing = true;

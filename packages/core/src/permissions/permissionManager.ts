@@ -202,6 +202,10 @@ export class PermissionManager {
     return this.rules.addForSession(raw, type, options);
   }
 
+  forgetSessionRules(): void {
+    this.rules.forgetSession();
+  }
+
   listRules(): ListedRule[] {
     return this.rules.list();
   }

@@ -89,6 +89,13 @@ export class SessionRules {
     return rule;
   }
 
+  /** The window goes on with another session, in which no skill has been loaded. */
+  forgetSession(): void {
+    for (const rules of Object.values(this.sessionRules)) rules.length = 0;
+    this.trustGated.clear();
+    if (this.strippedAllowRules) this.strippedAllowRules.session = [];
+  }
+
   list(): ListedRule[] {
     return (['deny', 'ask', 'allow'] as const).flatMap(type => [
       ...this.getSessionRules(type).map(rule => ({ rule, type, scope: 'session' as const })),

@@ -1,6 +1,7 @@
 /** What the model is told that it can load. */
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import { getToolAliases } from '../tools/base/toolEnablement.ts';
+import { cutText } from '../utils/text/formatters.ts';
 import { isSkillEnabled, type SkillSwitches } from './isSkillEnabled.ts';
 import type { SkillConfig } from './skillConfig.ts';
 
@@ -43,12 +44,19 @@ export function toEntries(
   });
   return [
     ...offered.map(({ name, description, whenToUse, level }) => ({
-      ...{ name, description, level },
-      ...(whenToUse && { whenToUse }),
+      ...{ name, description: bound(description), level },
+      ...(whenToUse && { whenToUse: bound(whenToUse) }),
     })),
-    ...prompts.map(({ name, description = '' }) => ({ name, description })),
+    ...prompts.map(({ name, description = '' }) => ({ name, description: bound(description) })),
   ];
 }
+
+/** The list goes with every request, and a project or a server may have put a whole book there. */
+function bound(text: string): string {
+  return text.length > MAX_LISTED_CHARS ? `${cutText(text, MAX_LISTED_CHARS - 1)}…` : text;
+}
+
+const MAX_LISTED_CHARS = 1_500;
 
 /** Switched on, and with all the tools that it speaks of. */
 export function isUsable(

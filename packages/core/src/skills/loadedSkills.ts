@@ -11,10 +11,23 @@ export type SkillLoader = SideEffectsHost & Parameters<typeof logSkillLaunch>[0]
 
 /** Gives the text for the model, and puts into force what the skill brings along. */
 export function loadSkillText(config: SkillLoader, skill: SkillConfig, promptId?: string): string {
+  putSkillIntoForce(config, skill, promptId);
+  return getSkillText(skill);
+}
+
+/** Only when the model really gets its text. */
+export function putSkillIntoForce(
+  config: SkillLoader,
+  skill: SkillConfig,
+  promptId?: string,
+): void {
   applySkillSideEffects(config, skill);
   logSkillLaunch(config, new SkillLaunchEvent(skill.name, true, promptId));
   recordSkillInvocation(config, { skillName: skill.name, success: true });
-  return buildSkillLlmContent(dirname(skill.filePath), skill.body);
+}
+
+export function getSkillText({ filePath, body }: SkillConfig): string {
+  return buildSkillLlmContent(dirname(filePath), body);
 }
 
 /** For an agent whose definition names skills: it begins with their texts. Unknown names are left out. */

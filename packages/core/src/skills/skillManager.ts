@@ -3,6 +3,7 @@ import { keepForSession } from '../config/sessionState.ts';
 import type { Storage } from '../config/storage/storage.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
+import { watchFolders } from '../files/watchFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { shippedFolderPath } from '../runtime/shippedFiles.ts';
@@ -11,9 +12,13 @@ import { collectAvailableSkillEntries, type SkillUser } from './availableSkills.
 import type { SkillSwitches } from './isSkillEnabled.ts';
 import { PathActivationRegistry } from './pathActivation.ts';
 import { SKILL_LEVELS, type SkillConfig, type SkillError, type SkillLevel } from './skillConfig.ts';
-import { type FoundSkills, readSkillFiles, readSkillsFolder } from './skillFolders.ts';
+import {
+  type FoundSkills,
+  listSkillFolders,
+  readSkillFiles,
+  readSkillsFolder,
+} from './skillFolders.ts';
 import { getProjectSkillsRoot } from './skillPaths.ts';
-import { watchSkillFolders } from './watchSkillFolders.ts';
 
 export interface SkillManagerHost
   extends SkillSwitches,
@@ -163,7 +168,9 @@ export class SkillManager {
   /** Watches first: what changes while the files are read brings the next refresh. */
   private async refreshWatched(): Promise<void> {
     const roots = this.getOwnRoots().map(([, root]) => root);
-    const stop = await watchSkillFolders(roots, () => this.scheduleRefresh());
+    const stop = await watchFolders('skills', roots, listSkillFolders, () =>
+      this.scheduleRefresh(),
+    );
     this.stopCurrentWatchers();
     this.stopCurrentWatchers = stop;
     if (!this.isWatching) return stop();

@@ -18,6 +18,7 @@ import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpda
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { runModelCommand } from '../../slashCommands/registry/modelCommands.ts';
 import type { AcpClient } from '../acpClient.ts';
 import { CallApprovals } from '../permissions/callApprovals.ts';
 import type { PermissionQueue } from '../permissions/permissionRequests.ts';
@@ -64,6 +65,8 @@ export class Session {
     this.config = config;
     this.settings = settings;
     this.client = client;
+    config.modelInvocableCommandsExecutor = (name, args) =>
+      runModelCommand(config, settings, name, args);
     this.conversation = new Conversation({ config, audience: 'user' });
     this.updates = new UpdateQueue(id, update => client.sendUpdate(id, update));
     this.context = { sessionId: id, config, sendUpdate: update => this.sendUpdate(update) };
@@ -206,6 +209,9 @@ export class Session {
 
   async tellFailedToolServers(): Promise<void> {
     await this.config.waitForMcpReady();
+    // Their prompts are commands, and the client has the list of before.
+    const hasPrompts = Boolean(this.config.getPromptRegistry()?.getAllPrompts().length);
+    if (hasPrompts && !this.gates.disposed) await this.sendAvailableCommandsUpdate();
     const failed = this.config.getFailedMcpServerNames();
     if (failed.length === 0 || this.gates.disposed) return;
     await this.messages.emitNotice(

@@ -1,7 +1,10 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
-import { getAvailableCommands } from '../../slashCommands/registry/commandService.ts';
+import {
+  getAvailableCommands,
+  getCommandService,
+} from '../../slashCommands/registry/commandService.ts';
 
 export interface CommandsSnapshot {
   availableCommands: AvailableCommand[];
@@ -10,6 +13,8 @@ export interface CommandsSnapshot {
 
 /** Exactly the commands that run here. */
 export async function buildAvailableCommandsSnapshot(config: Config): Promise<CommandsSnapshot> {
+  // It is asked for when something has changed.
+  await (await getCommandService(config)).reload();
   const commands = (await getAvailableCommands(config, undefined, 'acp')).filter(
     ({ hidden, userInvocable }) => !hidden && userInvocable !== false,
   );

@@ -10,6 +10,7 @@ import { ExtensionFileWatcher } from './extensionFileWatcher.ts';
 import { type LspConfigChangeEvent, LspConfigWatcher } from './lspConfigWatcher.ts';
 import { applySettingsChange } from './settingsActions.ts';
 import { SettingsWatcher } from './settingsWatcher.ts';
+import { watchCommandFiles } from './watchCommandFiles.ts';
 
 export interface WatchedSession {
   config: Config;
@@ -60,6 +61,10 @@ export async function startWatchers(
   });
   config.afterStart(() => watchExtensions(config, frontEnd));
   config.afterStart(() => watchSkills(config, frontEnd));
+  config.afterStart(() => {
+    const release = watchCommandFiles(config, () => void frontEnd.reloadCommands?.());
+    config.addOwnedResource({ name: 'command file watcher', release });
+  });
   await Promise.all([settingsWatcher.startWatching(), watchLspConfig(config, frontEnd)]);
 }
 

@@ -1301,6 +1301,8 @@ export default {
   'You are signed out.': 'Heu tancat la sessió.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Podeu continuar escrivint mentre el model treballa: rep el text al pas següent.',
+  'You do not trust this folder, so its commands do not run.':
+    "No confieu en aquesta carpeta, així que les seves ordres no s'executen.",
   'You do not trust this folder. Nothing of it runs any more.':
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
   'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',

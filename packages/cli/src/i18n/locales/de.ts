@@ -1312,6 +1312,8 @@ export default {
   'You are signed out.': 'Du bist abgemeldet.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Du kannst weiterschreiben, während das Modell arbeitet: Es bekommt die Eingabe beim nächsten Schritt.',
+  'You do not trust this folder, so its commands do not run.':
+    'Du vertraust diesem Ordner nicht, daher werden seine Befehle nicht ausgeführt.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Du vertraust diesem Ordner nicht. Nichts davon läuft mehr.',
   'You have not said that you trust this folder.':

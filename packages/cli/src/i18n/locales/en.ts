@@ -1277,6 +1277,8 @@ export default {
   'You are signed out.': 'You are signed out.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'You can go on typing while the model works: it gets your prompt at its next step.',
+  'You do not trust this folder, so its commands do not run.':
+    'You do not trust this folder, so its commands do not run.',
   'You do not trust this folder. Nothing of it runs any more.':
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',

@@ -1321,6 +1321,8 @@ export default {
   'You are signed out.': 'Vous êtes déconnecté.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Vous pouvez continuer à écrire pendant que le modèle travaille : il reçoit votre saisie à l’étape suivante.',
+  'You do not trust this folder, so its commands do not run.':
+    'Vous ne faites pas confiance à ce dossier ; ses commandes ne sont donc pas exécutées.',
   'You do not trust this folder. Nothing of it runs any more.':
     "Vous ne faites pas confiance à ce dossier. Rien n'en est plus exécuté.",
   'You have not said that you trust this folder.':

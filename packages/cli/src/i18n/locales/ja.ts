@@ -1272,6 +1272,8 @@ export default {
   'You are signed out.': 'サインアウトしました。',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'モデルの作業中も入力を続けられます。次のステップで届きます。',
+  'You do not trust this folder, so its commands do not run.':
+    'このフォルダーは信頼されていないため、そのコマンドは実行されません。',
   'You do not trust this folder. Nothing of it runs any more.':
     'このフォルダーは信頼されていません。もう何も実行されません。',
   'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',

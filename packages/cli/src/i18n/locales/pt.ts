@@ -1289,6 +1289,8 @@ export default {
   'You are signed out.': 'Você saiu.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Você pode continuar digitando enquanto o modelo trabalha: ele recebe o texto no próximo passo.',
+  'You do not trust this folder, so its commands do not run.':
+    'Você não confia nesta pasta, por isso os comandos dela não são executados.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Você não confia nesta pasta. Nada dela roda mais.',
   'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',

@@ -1281,6 +1281,8 @@ export default {
   'You are signed out.': 'Вы вышли.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     'Можно печатать дальше, пока модель работает: она получит запрос на следующем шаге.',
+  'You do not trust this folder, so its commands do not run.':
+    'Вы не доверяете этой папке, поэтому её команды не выполняются.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',

@@ -1200,6 +1200,8 @@ export default {
   'You are signed out.': '您已登出。',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     '模型工作時您可以繼續輸入：它會在下一步收到。',
+  'You do not trust this folder, so its commands do not run.':
+    '您不信任此資料夾，因此不會執行其中的命令。',
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此資料夾，其中任何內容都不再執行。',
   'You have not said that you trust this folder.': '您尚未表示信任此資料夾。',

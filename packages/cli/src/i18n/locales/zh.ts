@@ -1196,6 +1196,8 @@ export default {
   'You are signed out.': '您已退出登录。',
   'You can go on typing while the model works: it gets your prompt at its next step.':
     '模型工作时您可以继续输入：它会在下一步收到。',
+  'You do not trust this folder, so its commands do not run.':
+    '您不信任此文件夹，因此不会运行其中的命令。',
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此文件夹，其中任何内容都不再运行。',
   'You have not said that you trust this folder.': '您尚未表示信任此文件夹。',

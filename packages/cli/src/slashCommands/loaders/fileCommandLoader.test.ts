@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CommandContext } from '../model/slashCommand.ts';
 import { FileCommandLoader } from './fileCommandLoader.ts';
 
 let home: TestHome;
@@ -60,4 +61,17 @@ test.skipIf(process.platform === 'win32')('a file that is none keeps nobody wait
     { name: 'large', description: expect.stringContaining('larger than') },
     { name: 'pipe', description: expect.stringContaining('not a regular file') },
   ]);
+});
+
+test('a command of a project ends with the trust in it, however old the list is', async () => {
+  home.write('.tarn/commands/make.md', 'Made');
+  let isTrusted = true;
+  const config = Object.assign(new Config({ sessionId: 's', targetDir: home.project }), {
+    isTrustedFolder: () => isTrusted,
+  });
+  const [make] = await new FileCommandLoader(config).loadCommands(new AbortController().signal);
+  const context = { services: { config } } as unknown as CommandContext;
+  expect(await make?.action?.(context, '')).toMatchObject({ content: 'Made' });
+  isTrusted = false;
+  await expect(make?.action?.(context, '')).rejects.toThrow('You do not trust this folder');
 });

@@ -13,6 +13,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import { t } from '../../i18n/translate.ts';
 import type { SlashCommand } from '../model/slashCommand.ts';
 import type { CommandLoader } from '../registry/builtinCommands.ts';
 import { readCommandFile } from './markdownCommand.ts';
@@ -118,6 +119,11 @@ async function createCommand(
     ...(extensionName && { sourceLabel: extensionName }),
     // The file is read once more, so that a change of it counts at once.
     action: async (context, args) => {
+      // The list may be older than a change of mind.
+      const isTrusted = mayRunProjectCode(context.services.config?.isTrustedFolder());
+      if (source === 'project' && !extensionName && !isTrusted) {
+        throw new Error(t('You do not trust this folder, so its commands do not run.'));
+      }
       const { prompt } = await readCommandFile(path);
       if (!prompt && !args) throw new Error(`${path}: There is no text below the header.`);
       const { expandPrompt } = await import('./expandPrompt.ts');

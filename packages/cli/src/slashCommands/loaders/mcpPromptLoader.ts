@@ -5,6 +5,7 @@ import { mcpBlockToParts } from '@tarn-code/core/mcp/tools/mcpContent';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
+import { toCommandName } from '../model/parseSlashCommand.ts';
 import type { SlashCommand } from '../model/slashCommand.ts';
 import type { CommandLoader } from '../registry/builtinCommands.ts';
 import {
@@ -31,8 +32,7 @@ function createCommand(prompt: McpPrompt): SlashCommand {
   const argumentHint = sanitizeLine(describePromptArguments(declared));
   const description = prompt.description || prompt.title || prompt.name;
   return {
-    // Blanks end the name of a command.
-    name: sanitizeLine(prompt.name).replace(/[\s/]+/g, '_'),
+    name: toCommandName(prompt.name),
     description: sanitizeLine(description),
     ...{ kind: 'mcp-prompt', source: serverName, modelInvocable: true },
     ...(argumentHint && { argumentHint }),

@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { isInlineModelOverrideAllowed } from '@tarn-code/core/models/inlineModelOverride';
 import { isUsable } from '@tarn-code/core/skills/availableSkills';
-import { loadSkillText } from '@tarn-code/core/skills/loadedSkills';
+import { getSkillText, putSkillIntoForce } from '@tarn-code/core/skills/loadedSkills';
 import type { SkillConfig } from '@tarn-code/core/skills/skillConfig';
 import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
@@ -70,10 +70,11 @@ function createAction(name: string): CommandAction {
       });
       ui.addItem({ type: 'warning', text }, Date.now());
     }
-    const text = loadSkillText(config, skill);
+    const text = getSkillText(skill);
     return {
       type: 'submit_prompt',
       content: args ? `${text}\n\n${args}` : text,
+      onAccepted: () => putSkillIntoForce(config, skill),
       ...(hasModel && { modelOverride: model }),
     };
   };

@@ -1,3 +1,4 @@
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { SlashCommand } from './slashCommand.ts';
 
 export interface ParsedSlashCommand {
@@ -8,12 +9,27 @@ export interface ParsedSlashCommand {
   canonicalPath: string[];
 }
 
-/** Finds the command that a submitted line names, and what is left for it. */
+/** Blanks and slashes in the middle of a name can't be told from what stands around it. */
+export function toCommandName(name: string): string {
+  return sanitizeLine(name).replace(/[\s/]+/g, '_');
+}
+
+/**
+ * Finds the command that a submitted line names, and what is left for it. The files that people name
+ * as they like may have blanks in their names.
+ */
 export function parseSlashCommand(
   query: string,
   commands: readonly SlashCommand[],
 ): ParsedSlashCommand {
   const text = query.trim().slice(1).trim();
+  const spaced = commands.find(
+    ({ name }) => name.includes(' ') && `${text} `.startsWith(`${name} `),
+  );
+  if (spaced) {
+    const args = text.slice(spaced.name.length).trim();
+    return { commandToExecute: spaced, args, canonicalPath: [spaced.name] };
+  }
   const words = text.split(/\s+/).filter(Boolean);
   const canonicalPath: string[] = [];
   let commandToExecute: SlashCommand | undefined;

@@ -119,6 +119,8 @@ export type DialogResult = { type: 'dialog' } & DialogRequest;
 export interface SubmitPromptResult {
   type: 'submit_prompt';
   content: PartUnion;
+  /** Runs when no hook has refused the prompt, before it is sent. */
+  onAccepted?: () => void;
   /** Runs when the submitted turn has ended, also after an error. */
   onComplete?: () => unknown;
   modelOverride?: string;

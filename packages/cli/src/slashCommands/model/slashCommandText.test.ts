@@ -21,6 +21,7 @@ const commands = [
   command('secret', { hidden: true }),
   command('review', { modelInvocable: true, kind: 'skill' }),
   command('tidy', { kind: 'skill' }),
+  command('my notes', { kind: 'file' }),
   command('internal', { kind: 'skill', modelInvocable: true, userInvocable: false }),
 ];
 
@@ -31,6 +32,8 @@ test.each([
   ['/memory add add', ['memory', 'add'], 'add'],
   ['/Memory add', [], 'Memory add'],
   ['/nosuch  a  b', [], 'nosuch a b'],
+  ['/my notes  a', ['my notes'], 'a'],
+  ['/my notesbook', [], 'my notesbook'],
   ['/', [], ''],
 ])('%s', (query, canonicalPath, args) => {
   const parsed = parseSlashCommand(query, commands);

@@ -383,7 +383,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
   {
     name: 'memory',
     description: 'Open what the agent remembers',
-    supportedModes: ['interactive'],
+    supportedModes: ALL_MODES,
     load: async () => (await import('../workspace/memoryCommand.ts')).memory,
   },
   {

@@ -2,6 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { partToString } from '@tarn-code/core/engine/content/parts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import { toCommandName } from '../model/parseSlashCommand.ts';
 import { getCommandService } from './commandService.ts';
 import { runSlashCommand } from './runSlashCommand.ts';
 
@@ -12,12 +13,20 @@ export async function runModelCommand(
   name: string,
   args = '',
 ): Promise<string | { error: string } | undefined> {
-  const commands = (await getCommandService(config)).getCommands();
-  const command = commands.find(
-    ({ kind, modelInvocable, source, ...each }) =>
-      // Skills have a tool of their own. A prompt may have had to put its server's name before its own.
-      kind !== 'skill' && modelInvocable && [name, `${source}:${name}`].includes(each.name),
-  );
+  const service = await getCommandService(config);
+  const wanted = toCommandName(name);
+  const find = () =>
+    service.getCommands().find(
+      ({ kind, modelInvocable, source, ...each }) =>
+        // Skills have a tool of their own. A prompt may have had to put its server's name before its own.
+        kind !== 'skill' && modelInvocable && [wanted, `${source}:${wanted}`].includes(each.name),
+    );
+  let command = find();
+  if (!command) {
+    // Its server may have connected after the list was made.
+    await service.reload();
+    command = find();
+  }
   if (!command) return undefined;
   const items: HistoryItemContent[] = [];
   const outcome = await runSlashCommand(`/${command.name} ${args}`, {

@@ -71,6 +71,26 @@ test.each([
   expect(await run('/try')).toEqual(outcome);
 });
 
+test.each([false, true])('a skill that a hook has refused (%s) is not in force', async blocked => {
+  const onAccepted = vi.fn();
+  const { run, config } = createSession(
+    async () => ({ type: 'submit_prompt', content: 'x', onAccepted }),
+    { kind: 'skill' },
+  );
+  const output = {
+    getBlockingError: () => ({ blocked, reason: 'Not today.' }),
+    ...{ shouldStopExecution: () => false, getAdditionalContext: () => undefined },
+  };
+  Object.assign(config, {
+    hasHooksForEvent: () => true,
+    getHookSystem: () => ({ fireUserPromptExpansionEvent: async () => output }),
+  });
+  expect(await run('/try')).toEqual(
+    blocked ? { kind: 'blocked' } : { kind: 'submit_prompt', content: 'x' },
+  );
+  expect(onAccepted).toHaveBeenCalledTimes(blocked ? 0 : 1);
+});
+
 test('what can not run is said in one sentence', async () => {
   const failing = createSession(async () => {
     throw new Error('The disk is full.');

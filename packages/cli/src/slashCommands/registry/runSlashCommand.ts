@@ -213,11 +213,14 @@ async function carryOver(
       return { kind: 'open_dialog', request };
     }
     case 'submit_prompt': {
-      const { type: _, ...prompt } = result;
+      const { type: _, onAccepted, ...prompt } = result;
       const { content, blocked } = await pass(prompt.content);
-      if (!blocked) return { kind: 'submit_prompt', ...prompt, content };
-      output.add({ type: 'error', text: blocked.content });
-      return { kind: 'blocked' };
+      if (blocked) {
+        output.add({ type: 'error', text: blocked.content });
+        return { kind: 'blocked' };
+      }
+      onAccepted?.();
+      return { kind: 'submit_prompt', ...prompt, content };
     }
     case 'tool': {
       const { type: _, ...call } = result;

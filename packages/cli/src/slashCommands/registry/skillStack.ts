@@ -48,6 +48,9 @@ function joinPrompts(prompts: readonly SubmitPromptResult[]): SubmitPromptResult
   return {
     type: 'submit_prompt',
     content: prompts.flatMap(({ content }) => toParts(content)),
+    onAccepted: () => {
+      for (const { onAccepted } of prompts) onAccepted?.();
+    },
     ...(model && { modelOverride: model }),
   };
 }

@@ -10,6 +10,6 @@ export type SlashOutcome =
   /** The text only looks like a command, and belongs to the model. */
   | { kind: 'not_a_command' }
   | { kind: 'open_dialog'; request: DialogRequest }
-  | ({ kind: 'submit_prompt' } & Omit<SubmitPromptResult, 'type'>)
+  | ({ kind: 'submit_prompt' } & Omit<SubmitPromptResult, 'type' | 'onAccepted'>)
   | ({ kind: 'schedule_tool' } & Omit<ToolResult, 'type'>)
   | { kind: 'quit'; messages: readonly HistoryItemContent[] };

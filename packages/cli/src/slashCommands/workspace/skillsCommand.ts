@@ -7,7 +7,7 @@ import { type LoadedSettings, SettingScope } from '../../config/settings/setting
 import { t } from '../../i18n/translate.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { failWith, inform } from '../model/answers.ts';
-import type { CommandAction, CommandCompletion } from '../model/slashCommand.ts';
+import type { CommandAction, CommandCompletion, CommandContext } from '../model/slashCommand.ts';
 import { buildHigherDisabled, namesFromScope, normalizeNames } from '../shared/higherDisabled.ts';
 
 /** Lists the skills, with the reason where the model is not told of one. */
@@ -31,11 +31,9 @@ export const skills: CommandAction = async ({ services: { config, settings } }, 
   return inform(groups.join('\n\n') || t('There is nothing here yet.'));
 };
 
-export const enableSkill: CommandAction = (context, name) =>
-  switchSkill(context.services, name, true);
+export const enableSkill: CommandAction = (context, name) => switchSkill(context, name, true);
 
-export const disableSkill: CommandAction = (context, name) =>
-  switchSkill(context.services, name, false);
+export const disableSkill: CommandAction = (context, name) => switchSkill(context, name, false);
 
 export const completeDisabledSkill: CommandCompletion = async ({ services: { settings } }, typed) =>
   (settings.merged.skills?.disabled ?? []).filter(name => name.startsWith(typed));
@@ -51,7 +49,7 @@ const LEVELS: readonly SkillLevel[] = ['project', 'user', 'extension', 'bundled'
 const MAX_DESCRIPTION = 100;
 
 async function switchSkill(
-  { config, settings }: { config?: Config; settings: LoadedSettings },
+  { services: { config, settings }, ui }: CommandContext,
   args: string,
   isOn: boolean,
 ) {
@@ -66,7 +64,10 @@ async function switchSkill(
   try {
     writeDisabled(settings, chooseScope(config, settings), name, isOn);
     config.disabledSkillNames = settings.merged.skills?.disabled ?? [];
+    // The next thing typed may be the name of this very skill.
+    manager.suppressNextSlashReload();
     await manager.notifyConfigChanged();
+    await ui.reloadCommands();
   } catch (error) {
     return failWith(getErrorMessage(error));
   }

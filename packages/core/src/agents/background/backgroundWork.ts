@@ -101,7 +101,7 @@ const ROWS = {
         .filter(({ status }) => status !== 'skipped')
         .map(({ id, status, updatedAt, error, progressText }) => ({
           ...{ id, status: status === 'pending' ? 'running' : status, error, isQuiet: true },
-          label: progressText ?? '',
+          label: progressText ?? 'Tidying the memory of this project',
           startTime: Date.parse(updatedAt),
         })),
     stop: (config, id) => void config.getMemoryManager()?.cancelTask(id),

@@ -25,6 +25,13 @@ export class CompletedTools {
     this.toolCallCount++;
   }
 
+  /** The next session has called nothing and written no skill. */
+  reset(): void {
+    this.recentNames = [];
+    this.skillsModifiedInSession = false;
+    this.toolCallCount = 0;
+  }
+
   rememberName(name: string): void {
     const trimmed = name.trim();
     if (!trimmed) return;

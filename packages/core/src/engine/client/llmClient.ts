@@ -143,6 +143,7 @@ export class LlmClient {
     this.lastHookContext = undefined;
     this.work = createPromptWork();
     this.loopDetector.reset('');
+    this.completedTools.reset();
     this.forgetWhatHistoryHeld('resetChat');
     uiTelemetryService.setLastPromptTokenCount(0);
     this.config.getMemoryPressureMonitor()?.resetForNewSession();

@@ -79,6 +79,14 @@ function withoutNulls(mapping: Record<string, unknown>): Record<string, unknown>
   return Object.fromEntries(
     Object.entries(mapping)
       .filter(([, value]) => value !== null && value !== undefined)
-      .map(([key, value]) => [key, isRecord(value) ? withoutNulls(value) : value]),
+      .map(([key, value]) => [key, clean(value)]),
   );
+}
+
+/** Dates and data that a tag asks for become text. */
+function clean(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter(each => each !== null).map(clean);
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? '' : value.toISOString();
+  if (value instanceof Uint8Array) return Buffer.from(value).toString('utf8');
+  return isRecord(value) ? withoutNulls(value) : value;
 }

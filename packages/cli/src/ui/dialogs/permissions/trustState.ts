@@ -72,6 +72,7 @@ async function leaveProjectOut({
   await applySettingsChange({ ...starting, folder: config.getTargetDir() }, settingsFrontEnd, [
     { scope: 'Workspace', path, changeType: 'modified', changedKeys, previous },
   ]);
+  await settingsFrontEnd.reloadCommands?.();
 }
 
 /** Projects bring these in other files too. */

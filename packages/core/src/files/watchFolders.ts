@@ -1,20 +1,22 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { listSkillFolders } from './skillFolders.ts';
 
 /**
- * Tells when skills come, go or change in one of these folders, which need not exist yet. Where there
- * is a new folder the caller has to watch anew. Gives a function that ends it.
+ * Tells when something comes, goes or changes in one of these folders, which need not exist yet, or in
+ * those inside of them that `listInner` names. Where there is a new folder the caller has to watch anew.
+ * Gives a function that ends it.
  */
-export async function watchSkillFolders(
+export async function watchFolders(
+  subject: 'skills' | 'commands',
   roots: readonly string[],
+  listInner: (root: string) => Promise<readonly string[]>,
   onChange: () => void,
 ): Promise<() => void> {
-  const folders = (await Promise.all(roots.map(findWatchedFolders))).flat();
-  const watchers = folders.flatMap(folder => watchFolder(folder, onChange) ?? []);
+  const found = await Promise.all(roots.map(root => findWatchedFolders(root, listInner)));
+  const watchers = found.flat().flatMap(folder => watchFolder(folder, onChange) ?? []);
   return () => {
-    for (const watcher of watchers) closeWatcher(watcher);
+    for (const watcher of watchers) closeWatcher(watcher, subject);
   };
 }
 
@@ -24,9 +26,12 @@ interface WatchedFolder {
   entry?: string;
 }
 
-async function findWatchedFolders(root: string): Promise<WatchedFolder[]> {
+async function findWatchedFolders(
+  root: string,
+  listInner: (root: string) => Promise<readonly string[]>,
+): Promise<WatchedFolder[]> {
   if (!existsSync(root)) return [findNearestFolder(root)];
-  const names = await listSkillFolders(root).catch(() => []);
+  const names = await listInner(root).catch(() => []);
   return [{ path: root }, ...names.map(name => ({ path: join(root, name) }))];
 }
 
@@ -49,12 +54,12 @@ function watchFolder({ path, entry }: WatchedFolder, onChange: () => void): FSWa
   }
 }
 
-function closeWatcher(watcher: FSWatcher): void {
+function closeWatcher(watcher: FSWatcher, subject: string): void {
   try {
     watcher.close();
   } catch (error) {
-    log.warn('Failed to close skills watcher:', error);
+    log.warn(`Failed to close ${subject} watcher:`, error);
   }
 }
 
-const log = createDebugLogger('SKILLS');
+const log = createDebugLogger('WATCHERS');
