@@ -7,6 +7,7 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { measureEditor } from './benchEditor.mjs';
 import { createWork, measureWork, median, workFiles, workSettings } from './benchWork.mjs';
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
@@ -31,6 +32,9 @@ const runs = [
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
   // In a terminal, until the prompt can be seen.
   { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
+  // For an editor: until it knows what the agent can do, and until it has a session.
+  { name: 'tarn --acp', command: [tarn, '--acp'], goal: 2.5, requestCount: 1 },
+  { name: 'session/new', command: [tarn, '--acp'], goal: 5, requestCount: 2 },
   // Among 500 that have been read before. The program measures this part of its run itself.
   {
     name: 'choose memories',
@@ -82,18 +86,15 @@ const env = {
 
 try {
   // A new build is compiled by its first start, which keeps the result after a second.
-  for (const { command, until } of runs) {
-    if (until) await measureInTerminal(command, until, 1500);
-    else measure(command);
+  for (const run of runs) {
+    if (run.until) await measureInTerminal(run.command, run.until, 1500);
+    else await measureRun(run);
   }
 
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { command, until, isReported }] of runs.entries()) {
-      const measureRun = isReported ? readMeasurement : measure;
-      durations[index]?.push(until ? await measureInTerminal(command, until) : measureRun(command));
-    }
+    for (const [index, run] of runs.entries()) durations[index]?.push(await measureRun(run));
   }
 
   const medians = durations.map(median);
@@ -112,6 +113,13 @@ try {
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}
+
+/** @param {(typeof runs)[number]} run */
+async function measureRun({ command, until, isReported, requestCount }) {
+  if (until) return measureInTerminal(command, until);
+  if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
+  return isReported ? readMeasurement(command) : measure(command);
 }
 
 /** @param {string[]} command */

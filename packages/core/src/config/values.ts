@@ -142,6 +142,7 @@ export class ConfigValues {
   shellDefaultTimeoutMs: number | undefined = undefined;
   toolInvocationGuard: values.ToolInvocationGuard | undefined = undefined;
   subSessionSpawner: values.SubSessionSpawner | undefined = undefined;
+  scheduledTaskCreator: values.ScheduledTaskCreator | undefined = undefined;
   modelInvocableCommandsExecutor: values.ModelInvocableCommandsExecutor | undefined = undefined;
   gitCoAuthor: GitCoAuthor = { commit: true, pr: true };
   cronRecurringMaxAgeDays: number | undefined = undefined;
@@ -293,6 +294,7 @@ export const VALUE_GETTERS = {
   getShellDefaultTimeoutMs: 'shellDefaultTimeoutMs',
   getToolInvocationGuard: 'toolInvocationGuard',
   getSubSessionSpawner: 'subSessionSpawner',
+  getScheduledTaskCreator: 'scheduledTaskCreator',
   getModelInvocableCommandsExecutor: 'modelInvocableCommandsExecutor',
   getGitCoAuthor: 'gitCoAuthor',
   getCronRecurringMaxAgeDays: 'cronRecurringMaxAgeDays',
