@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
+import { measureEditor } from './benchEditor.mjs';
 import { recordLongSession } from './benchSession.mjs';
 import {
   createExtensions,
@@ -41,7 +42,7 @@ const withServers = (...servers) => {
 };
 const never = { startDelayMs: 1e9 };
 
-/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean }[]} */
+/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean, requestCount?: number }[]} */
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
@@ -51,6 +52,9 @@ const runs = [
   { name: 'tarn -p, 40 ext.', command: [tarn, '-p', 'hi'], goal: 5.75, hasExtensions: true },
   // In a terminal, until the prompt can be seen.
   { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
+  // For an editor: until it knows what the agent can do, and until it has a session.
+  { name: 'tarn --acp', command: [tarn, '--acp'], goal: 2.5, requestCount: 1 },
+  { name: 'session/new', command: [tarn, '--acp'], goal: 5, requestCount: 2 },
   // Among 500 that have been read before. The program measures this part of its run itself.
   {
     name: 'choose memories',
@@ -125,22 +129,15 @@ try {
     });
   }
   // A new build is compiled by its first start, which keeps the result after a second.
-  for (const { command, cwd, until, hasExtensions } of runs) {
-    if (until) await measureInTerminal(command, until, { stayMs: 1500, cwd });
-    else measure(command, hasExtensions);
+  for (const run of runs) {
+    if (run.until) await measureInTerminal(run.command, run.until, { stayMs: 1500, cwd: run.cwd });
+    else await measureRun(run);
   }
 
   const durations = runs.map(() => /** @type {number[]} */ ([]));
   // Taking turns, so that other work on the machine slows all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, { command, cwd, until, isReported, hasExtensions }] of runs.entries()) {
-      const measureRun = isReported ? readMeasurement : measure;
-      durations[index]?.push(
-        until
-          ? await measureInTerminal(command, until, { cwd })
-          : measureRun(command, hasExtensions),
-      );
-    }
+    for (const [index, run] of runs.entries()) durations[index]?.push(await measureRun(run));
   }
 
   const medians = durations.map(median);
@@ -180,6 +177,13 @@ async function installUpdated() {
   const record = { version: '99.0.0', bootstrap, baseVersion, bootstrapCtimeMs };
   writeFileSync(installation.getActiveRecordPath(launcherRoot), JSON.stringify(record));
   return bootstrap;
+}
+
+/** @param {(typeof runs)[number]} run */
+async function measureRun({ command, cwd, until, isReported, requestCount, hasExtensions }) {
+  if (until) return measureInTerminal(command, until, { cwd });
+  if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
+  return isReported ? readMeasurement(command) : measure(command, hasExtensions);
 }
 
 /**

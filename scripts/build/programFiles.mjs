@@ -137,6 +137,7 @@ const STARTING = [
   'packages/cli/src/cli.ts',
   'packages/cli/src/entry/defaultRoute.ts',
   'packages/core/src/runtime/exitCleanup.ts',
+  'packages/cli/src/acpAgent/earlyAnswer.ts',
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
 

@@ -72,6 +72,24 @@ export const SERVE_STATUS_EXT_METHODS = {
   workspaceTools: 'tarn/status/workspace/tools',
 } as const;
 
+/** For clients with a screen for settings. */
+export const SETTINGS_EXT_METHODS = {
+  hooksList: 'tarn/settings/hooks/list',
+  hooksWrite: 'tarn/settings/hooks/write',
+  hooksRemove: 'tarn/settings/hooks/remove',
+  mcpServersList: 'tarn/settings/mcp_servers/list',
+  mcpServersWrite: 'tarn/settings/mcp_servers/write',
+  mcpServersRemove: 'tarn/settings/mcp_servers/remove',
+  memoryPaths: 'tarn/settings/memory/paths',
+  memoryRead: 'tarn/settings/memory/read',
+  memoryWrite: 'tarn/settings/memory/write',
+  providersConnect: 'tarn/settings/providers/connect',
+  providersList: 'tarn/settings/providers/list',
+  skillsDelete: 'tarn/settings/skills/delete',
+  skillsInstall: 'tarn/settings/skills/install',
+  skillsSetEnabled: 'tarn/settings/skills/set_enabled',
+} as const;
+
 export const PROMPT_CANCEL_METHOD = 'tarn/control/session/cancel_prompt';
 export const TODO_STOP_GUARD_QUEUE_RELEASE_METHOD = 'tarn/control/session/release_todo_guard';
 export const TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD = 'tarn/client/claim_continuation';

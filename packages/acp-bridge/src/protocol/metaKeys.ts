@@ -1,5 +1,9 @@
 /** What travels in the `_meta` of requests and answers, beside what the protocol knows. */
 export const DAEMON_META_KEYS = {
+  /** Sent with `initialize`: how often the daemon wants to hear of active work. */
+  activeWorkIntervalMs: 'tarn.daemon.activeWorkIntervalMs',
+  /** On the answer to `initialize`: what the reports about active work may name. */
+  activeWorkCategories: 'tarn.daemon.activeWorkCategories',
   channelDelivery: 'tarn.daemon.channelDelivery',
   invocation: 'tarn.daemon.invocation',
   /** The proof of a parent that started the agent itself. */
@@ -10,11 +14,20 @@ export const DAEMON_META_KEYS = {
   tracestate: 'tarn.daemon.tracestate',
 } as const;
 
+/** Sent with `initialize`. */
+export const CLIENT_META_KEYS = {
+  /** The methods to the client, by name, that this one answers. */
+  offers: 'tarn.client.offers',
+} as const;
+
 export const SESSION_META_KEYS = {
   continuation: 'tarn.session.continuation',
+  hideInheritedHistory: 'tarn.session.hideInheritedHistory',
   initializationDeadline: 'tarn.session.initializationDeadline',
   loadReplay: 'tarn.session.loadReplay',
   loadReplayPageSize: 'tarn.session.loadReplayPageSize',
+  /** The folder that the daemon has made for the session. */
+  managedConversation: 'tarn.session.managedConversation',
   persistReasoningSelection: 'tarn.session.persistReasoningSelection',
   reasoningSelectionPersisted: 'tarn.session.reasoningSelectionPersisted',
   /** The id that the client wants for a new session. */
@@ -27,3 +40,6 @@ export const BRANCH_POINT_META_KEY = 'tarn.branchPoint';
 
 /** Holds the secret by which an agent knows the parent that started it. */
 export const PARENT_CAPABILITY_ENV = 'TARN_ACP_PARENT_CAPABILITY';
+
+/** In the configuration of a tool server that is added at run time: the client hosts it itself. */
+export const CLIENT_MCP_CONFIG_FLAG = 'clientMcpOverWs';

@@ -3,8 +3,14 @@ import type {
   ClientCapabilities,
   SessionNotification,
 } from '@agentclientprotocol/sdk';
+import {
+  MID_TURN_QUEUE_DRAIN_METHOD,
+  TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { CLIENT_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { readMember } from '@tarn-code/core/utils/json/members';
 
 /** What the client is told besides what happens in the conversation. */
 export type SessionStateUpdate = Extract<
@@ -15,10 +21,23 @@ export type SessionStateUpdate = Extract<
 /** The editor, daemon or channel that drives the agent. There is one for each process. */
 export class AcpClient {
   capabilities: ClientCapabilities = {};
+  /** Methods beside those of the protocol that the agent may call. */
+  private offered: ReadonlySet<string> = new Set();
   private readonly connection: AgentContext;
 
   constructor(connection: AgentContext) {
     this.connection = connection;
+  }
+
+  /** Called with the `_meta` of `initialize`. Most services are only for a parent that is trusted. */
+  readOffers(meta: unknown, isTrusted: boolean): void {
+    const given = readMember(meta, CLIENT_META_KEYS.offers);
+    const methods = Array.isArray(given) ? given.map(String) : [];
+    this.offered = new Set(methods.filter(method => isTrusted || OFFERED_BY_ANY.has(method)));
+  }
+
+  offers(method: string): boolean {
+    return this.offered.has(method);
   }
 
   /** Completes when the update has been handed to the stream. */
@@ -44,4 +63,8 @@ export class AcpClient {
   }
 }
 
+const OFFERED_BY_ANY: ReadonlySet<string> = new Set([
+  MID_TURN_QUEUE_DRAIN_METHOD,
+  TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
+]);
 const logger = createDebugLogger('ACP');

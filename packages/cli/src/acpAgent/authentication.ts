@@ -20,6 +20,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { requireAuthType } from '../config/credentialCheck.ts';
 import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
+import { AUTH_METHODS } from './agentDescription.ts';
 import { invalidParams } from './requestErrors.ts';
 
 type Signing = { config: Config; settings: LoadedSettings };
@@ -82,24 +83,6 @@ export function pickAuthMethodsForAuthRequired(selected?: AuthType): AuthMethod[
   const methods = AUTH_METHODS.filter(({ id }) => !selected || id === selected);
   return methods.length > 0 ? methods : [...AUTH_METHODS];
 }
-
-export const AUTH_METHODS: readonly AuthMethod[] = [
-  {
-    id: AuthType.TARN_OAUTH,
-    name: 'Sign in with your account',
-    description: 'Opens a page in the browser',
-  },
-  {
-    id: AuthType.OPENAI,
-    name: 'Use an OpenAI API key',
-    description: 'Needs the variable OPENAI_API_KEY, or a key in the settings',
-  },
-  {
-    id: AuthType.ANTHROPIC,
-    name: 'Use an Anthropic API key',
-    description: 'Needs the variable ANTHROPIC_API_KEY, or a key in the settings',
-  },
-];
 
 function authRequired(message: string, selected?: AuthType): RequestError {
   const { code } = RequestError.authRequired();

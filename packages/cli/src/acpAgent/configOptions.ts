@@ -25,10 +25,10 @@ export async function changeConfigOption(
   if (typeof value !== 'string') throw invalidParams(`${configId} takes one of its values.`);
   switch (configId) {
     case MODE_OPTION_ID:
-      session.setMode(value);
+      session.choices.setMode(value);
       return {};
     case MODEL_OPTION_ID:
-      return { _meta: { tarnModelSwitch: { modelId: await session.setModel(value) } } };
+      return { _meta: { tarnModelSwitch: { modelId: await session.choices.setModel(value) } } };
     case EFFORT_OPTION_ID: {
       const selection = selectEffort(session, value);
       if (readMember(_meta, SESSION_META_KEYS.persistReasoningSelection) !== true) return {};
@@ -52,8 +52,8 @@ function selectEffort(session: Session, value: string): ReasoningSelection {
   if (!isSupported) throw invalidParams(`${modelId} has no reasoning effort "${value}".`);
   if (generator && configured && !configured.toggleOnly) clearReasoningRequestOverrides(generator);
   applyReasoningSelection(config, selection, getDefaultReasoningConfig(config, settings));
-  session.reasoningSelection = selection;
-  session.tellOptions();
+  session.choices.reasoningSelection = selection;
+  session.choices.tellOptions();
   return selection;
 }
 

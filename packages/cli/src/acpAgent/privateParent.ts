@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto';
 import { DAEMON_META_KEYS, PARENT_CAPABILITY_ENV } from '@tarn-code/acp-bridge/protocol/metaKeys';
-import { readText } from '@tarn-code/core/utils/json/members';
+import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { internalError, invalidParams } from './requestErrors.ts';
 
 /**
@@ -32,6 +33,20 @@ export class PrivateParent {
     if (this.isExpected && !this.isTrusted) {
       throw invalidParams('Private ACP parent is not initialized');
     }
+  }
+
+  /** Only a parent that has proved itself may speak for others. */
+  readInvocation({ _meta }: { _meta?: unknown }): InvocationContext | undefined {
+    const given = readMember(_meta, DAEMON_META_KEYS.invocation);
+    const sessionId = readText(given, 'sessionId');
+    if (!this.isTrusted || sessionId === undefined) return undefined;
+    const promptId = readText(given, 'promptId');
+    const originatorClientId = readText(given, 'originatorClientId');
+    return {
+      sessionId,
+      ...(promptId !== undefined && { promptId }),
+      ...(originatorClientId !== undefined && { originatorClientId }),
+    };
   }
 
   /** For a session that has to be ready by a given time. Other clients have no such say. */

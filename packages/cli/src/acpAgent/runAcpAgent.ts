@@ -7,9 +7,11 @@ import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { AcpClient } from './acpClient.ts';
+import { withoutSecondAnswer } from './earlyAnswer.ts';
 import { SessionEndHooks } from './sessionEndHooks.ts';
 import { TarnAgent } from './tarnAgent.ts';
 import { startEventLoopMonitor } from './upkeep/eventLoopMonitor.ts';
+import { shutdownManagedAgent } from './upkeep/managedParent.ts';
 
 /** Serves one client over the standard streams until it leaves. Gives the exit status. */
 export async function runAcpAgent(
@@ -27,7 +29,7 @@ export async function runAcpAgent(
   });
   TarnAgent.register(app, () => served.promise);
   const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
-  const connection = app.connect(ndJsonStream(output, input));
+  const connection = app.connect(withoutSecondAnswer(ndJsonStream(output, input)));
 
   const stopped = createDeferred<void>();
   const unregister = registerSignalHandler(() => {
@@ -47,18 +49,24 @@ export async function runAcpAgent(
 }
 
 async function shutDown(tarn: TarnAgent): Promise<number> {
-  const { isTrusted } = tarn.parent;
-  const configs = [...tarn.sessions.values()].map(({ config }) => config);
-  const hooks = new SessionEndHooks();
-  try {
-    await hooks.fireOnce(configs, isTrusted);
-    await tarn.disposeSessions();
-    return 0;
-  } catch (error) {
-    logger.error(isTrusted ? '[ACP] Managed shutdown error:' : '[ACP] Shutdown error:', error);
-    await tarn.disposeSessions();
-    return isTrusted ? 1 : 0;
+  if (tarn.parent.isTrusted) {
+    try {
+      await shutdownManagedAgent(tarn);
+      return 0;
+    } catch (error) {
+      logger.error('[ACP] Managed shutdown error:', error);
+      return 1;
+    }
   }
+  try {
+    const configs = [...tarn.sessions.values()].map(({ config }) => config);
+    await new SessionEndHooks().fireOnce(configs);
+    await tarn.disposeSessions();
+    await tarn.mcpPools.shutDown();
+  } catch (error) {
+    logger.error('[ACP] Shutdown error:', error);
+  }
+  return 0;
 }
 
 const logger = createDebugLogger('ACP');

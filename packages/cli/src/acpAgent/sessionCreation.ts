@@ -6,6 +6,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
+import { resolveAcpChannelFallback } from '@tarn-code/core/runtime/envKeys';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember } from '@tarn-code/core/utils/json/members';
@@ -15,6 +16,8 @@ import type { CliArgs } from '../config/options/parseArguments.ts';
 import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
+import { followSchedules } from '../config/watchers/followSchedules.ts';
+import { startWatchers } from '../config/watchers/startWatchers.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
 import { AcpFileSystemService } from './files/acpFileSystemService.ts';
@@ -22,6 +25,16 @@ import { buildAcpLocalReadRoots } from './files/localReadRoots.ts';
 import { invalidParams } from './requestErrors.ts';
 import type { ReplayedHistory } from './restore/replayHistory.ts';
 import { Session, type SessionHost } from './session/acpSession.ts';
+import {
+  ManagedConversation,
+  type ManagedConversationExpectation,
+} from './session/daemon/managedConversation.ts';
+import { createParentServices } from './session/daemon/parentServices.ts';
+import { followHooks } from './session/hookNotifications.ts';
+import type { SessionSource } from './sessionSource.ts';
+import type { McpPools } from './upkeep/mcpPools.ts';
+import { finishShutdowns, shutDownSession } from './upkeep/sessionShutdown.ts';
+import type { WorkspaceMcp } from './upkeep/workspaceMcp.ts';
 
 export interface SessionRequest {
   sessionId: string;
@@ -29,6 +42,9 @@ export interface SessionRequest {
   mcpServers: readonly McpServer[];
   origin: 'new' | 'chosen' | 'resumed';
   signal?: AbortSignal | undefined;
+  source?: SessionSource | undefined;
+  /** The session belongs to this folder, and waits until the daemon lets it go. */
+  conversation?: ManagedConversationExpectation | undefined;
   /** Shows the client what was said before, while nothing in the session acts by itself yet. */
   show?: ((session: Session, history: ReplayedHistory) => Promise<void>) | undefined;
 }
@@ -52,14 +68,15 @@ export function readWantedSessionId({
 export async function createSession(
   request: SessionRequest,
   args: CliArgs,
-  host: SessionHost,
+  host: SessionHost & ServerHost,
 ): Promise<CreatedSession> {
   const { sessionId, cwd, signal, show } = request;
   await assertFolder(cwd);
+  await finishShutdowns(sessionId);
   const settings = loadSettings(cwd);
   return runInRuntimeFolder(settings.merged, cwd, () =>
     sessionIdContext.run(sessionId, async () => {
-      const config = await makeConfig(request, args, settings);
+      const config = await makeConfig(request, args, settings, host);
       const session = new Session(sessionId, config, settings, host);
       const warnings: string[] = [];
       try {
@@ -82,16 +99,40 @@ export async function createSession(
         signal?.throwIfAborted();
         setupFileSystem(session);
         session.installRewriter();
-        session.startAutomaticTurns();
+        await followFiles(session, args);
+        followHooks(session);
+        const activate = async () => {
+          session.startAutomaticTurns();
+          await followSchedules(config);
+        };
+        if (request.conversation) {
+          const place = { id: sessionId, targetDir: config.getTargetDir() };
+          session.managedConversation = new ManagedConversation(
+            ...([place, request.conversation, activate] as const),
+          );
+        } else await activate();
       } catch (error) {
         session.dispose();
-        await config.shutdown({ shutdownTelemetry: false }).catch(() => {});
+        await shutDownSession(config);
         throw signal?.aborted ? signal.reason : error;
       }
       const waiting = describeWaitingServers(config);
       if (waiting) warnings.push(waiting);
       return { session, warnings };
     }),
+  );
+}
+
+/** What the user writes into his files reaches the session as it does in the terminal. */
+function followFiles(session: Session, args: CliArgs): Promise<void> {
+  const { config, settings, messages } = session;
+  return startWatchers(
+    { config, settings, args },
+    {
+      notify: (kind, text) =>
+        void messages.emitNotice(text, 'settings', { level: kind }).catch(() => {}),
+      reloadCommands: () => session.sendAvailableCommandsUpdate(),
+    },
   );
 }
 
@@ -104,12 +145,22 @@ async function assertFolder(cwd: string): Promise<void> {
     throw invalidParams(`${cwd} is no folder with an absolute path.`);
 }
 
+/** What the sessions of an agent have in common beside their client. */
+interface ServerHost {
+  mcpPools: McpPools;
+  workspaceMcp: Pick<WorkspaceMcp, 'runtimeServers'>;
+}
+
 function makeConfig(
-  { sessionId, cwd, mcpServers, origin }: SessionRequest,
+  { sessionId, cwd, mcpServers, origin, source }: SessionRequest,
   args: CliArgs,
   settings: LoadedSettings,
+  { client, mcpPools, workspaceMcp }: Pick<SessionHost, 'client'> & ServerHost,
 ): Promise<Config> {
   const { resume: _resumed, worktree: _worktree, ...common } = args;
+  const ownServers = Object.fromEntries(
+    mcpServers.map(server => [server.name, toServerConfig(server)]),
+  );
   return loadCliConfig(
     settings,
     { ...common, acp: true, sessionId },
@@ -117,10 +168,13 @@ function makeConfig(
       parameters: {
         ...{ targetDir: cwd, cwd, sessionId, sessionOrigin: origin },
         ...{ interactive: false, cliVersion: getCliVersion() },
+        channel: resolveAcpChannelFallback(),
+        runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
+        factories: { mcpClientManager: mcpPools.createManagerFactory(ownServers) },
+        ...createParentServices(client, sessionId),
+        ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },
-      mcpServers: Object.fromEntries(
-        mcpServers.map(server => [server.name, toServerConfig(server)]),
-      ),
+      mcpServers: ownServers,
     },
   );
 }

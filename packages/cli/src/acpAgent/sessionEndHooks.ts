@@ -6,7 +6,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 export class SessionEndHooks {
   private hasFired = false;
 
-  /** A parent that manages the agent gives the configs that count, and hears of failures. */
+  /** A parent that manages the agent hears of failures. */
   async fireOnce(configs: Iterable<Config>, isStrict = false): Promise<void> {
     if (this.hasFired) return;
     this.hasFired = true;
@@ -17,12 +17,13 @@ export class SessionEndHooks {
       if (config.sessionEndReported) continue;
       config.sessionEndReported = true;
       try {
-        await config.getHookSystem()?.fireSessionEndEvent('other');
+        const errors = await config.getHookSystem()?.fireSessionEndEvent('other');
+        failures.push(...(errors ?? []));
       } catch (error) {
-        logger.warn(`SessionEnd hook failed: ${getErrorMessage(error)}`);
         failures.push(error);
       }
     }
+    for (const error of failures) logger.warn(`SessionEnd hook failed: ${getErrorMessage(error)}`);
     if (isStrict && failures.length > 0) {
       throw new AggregateError(failures, 'SessionEnd hook shutdown failed');
     }

@@ -1,17 +1,19 @@
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import { readText } from '@tarn-code/core/utils/json/members';
 import type { Session } from './session/acpSession.ts';
-import { formatError } from './session/formatError.ts';
+import { shutDownSession } from './upkeep/sessionShutdown.ts';
+import {
+  beginSessionCloseAfterCurrentGate,
+  SESSION_DRAIN_TIMEOUT_MS,
+  waitForSessionDrain,
+} from './upkeep/sessionWaits.ts';
 
 /** Ends a session and all that it has started. When this completes, others may open it. */
 export async function endSession(session: Session): Promise<void> {
   await session.run(async () => {
     session.dispose();
     await session.gates.waitForActiveTurnsToSettle();
-    await session.config
-      .shutdown({ shutdownTelemetry: false, strictResourceCleanup: true })
-      .catch(error => logger.warn(`A session has left something behind: ${formatError(error)}`));
+    await shutDownSession(session.config);
   });
 }
 
@@ -26,10 +28,10 @@ export async function closeSession(
   const sessionId = normalizeSessionIdForLookup(readText(params, 'sessionId') ?? '');
   const session = agent.sessions.get(sessionId);
   if (!session) return {};
-  session.gates.beginClose();
-  await endSession(session);
+  await beginSessionCloseAfterCurrentGate(session.gates, SESSION_DRAIN_TIMEOUT_MS);
+  // Somebody else may have closed it meanwhile.
+  if (agent.sessions.get(sessionId) !== session) return {};
+  await waitForSessionDrain(endSession(session), SESSION_DRAIN_TIMEOUT_MS, 'close');
   agent.sessions.delete(sessionId);
   return {};
 }
-
-const logger = createDebugLogger('ACP');

@@ -10,18 +10,17 @@ import type {
   SetSessionConfigOptionRequest,
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
-import { PROTOCOL_VERSION } from '@agentclientprotocol/sdk';
+import { ACTIVE_WORK_HOLD_CATEGORIES } from '@tarn-code/acp-bridge/protocol/activeWork';
 import { DAEMON_META_KEYS, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
-import { getCliVersion } from '../utils/version.ts';
 import type { AcpClient } from './acpClient.ts';
-import { AUTH_METHODS, authenticate } from './authentication.ts';
+import { describeAgent } from './agentDescription.ts';
+import { authenticate } from './authentication.ts';
 import { changeConfigOption } from './configOptions.ts';
 import { callExtMethod } from './extMethods/dispatcher.ts';
 import { HistoryMutations } from './extMethods/historyMutations.ts';
@@ -30,10 +29,15 @@ import { PrivateParent } from './privateParent.ts';
 import { invalidParams, sessionNotFound, toRequestError } from './requestErrors.ts';
 import { loadSession, resumeSession } from './restore/restoreSession.ts';
 import type { Session } from './session/acpSession.ts';
+import { readManagedConversation } from './session/daemon/managedConversation.ts';
 import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
 import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
 import { closeSession, endSession } from './sessionRemoval.ts';
+import { getSessionSource } from './sessionSource.ts';
+import { ActiveWorkReporter } from './upkeep/activeWorkReporter.ts';
+import { McpPools } from './upkeep/mcpPools.ts';
+import { WorkspaceMcp } from './upkeep/workspaceMcp.ts';
 
 /** Serves one client. Its sessions share nothing but the process. */
 export class TarnAgent {
@@ -45,9 +49,14 @@ export class TarnAgent {
   readonly sessions = new Map<string, Session>();
   readonly historyMutations = new HistoryMutations();
   readonly permissions: PermissionQueue;
+  readonly mcpPools: McpPools;
+  readonly workspaceMcp: WorkspaceMcp;
+  readonly activeWork = new ActiveWorkReporter(this);
   /** Of sessions that are on their way. */
   private readonly startingSessionIds = new Set<string>();
   isShuttingDown = false;
+  /** Ends what belongs to no session. */
+  private readonly life = new AbortController();
 
   constructor(
     client: AcpClient,
@@ -58,6 +67,8 @@ export class TarnAgent {
     this.settings = settings;
     this.args = args;
     this.permissions = new PermissionQueue(client);
+    this.mcpPools = new McpPools(this);
+    this.workspaceMcp = new WorkspaceMcp(this);
   }
 
   /** The agent itself comes to be with the connection, which is made of these handlers. */
@@ -97,17 +108,18 @@ export class TarnAgent {
   initialize({ clientCapabilities = {}, _meta }: InitializeRequest): InitializeResponse {
     this.parent.prove(_meta);
     this.client.capabilities = clientCapabilities;
+    this.client.readOffers(_meta, this.parent.isTrusted);
+    if (this.parent.isTrusted) this.activeWork.start(_meta);
     return {
-      protocolVersion: PROTOCOL_VERSION,
-      agentInfo: { name: 'tarn', title: 'Tarn Code', version: getCliVersion() },
-      authMethods: [...AUTH_METHODS],
-      agentCapabilities: {
-        promptCapabilities: { image: true, embeddedContext: true },
-        mcpCapabilities: { http: true, sse: true },
-        loadSession: true,
-        sessionCapabilities: { list: {}, resume: {}, close: {} },
-      },
+      ...describeAgent(),
+      ...(this.parent.isTrusted && {
+        _meta: { [DAEMON_META_KEYS.activeWorkCategories]: ACTIVE_WORK_HOLD_CATEGORIES },
+      }),
     };
+  }
+
+  get signal(): AbortSignal {
+    return this.life.signal;
   }
 
   async authenticate(methodId: string): Promise<void> {
@@ -137,15 +149,20 @@ export class TarnAgent {
     try {
       deadline = this.parent.createDeadline(key, readMember(_meta, key));
       const { session, warnings } = await createSession(
-        { sessionId, cwd, mcpServers, origin, show, signal: deadline?.signal },
+        {
+          ...{ sessionId, cwd, mcpServers, origin, show, signal: deadline?.signal },
+          source: getSessionSource({ _meta }),
+          conversation: this.parent.isTrusted ? readManagedConversation(_meta) : undefined,
+        },
         this.args,
-        { client: this.client, permissions: this.permissions },
+        this,
       );
       if (this.isShuttingDown) {
         await endSession(session);
         this.assertAdmission();
       }
       this.sessions.set(sessionId, session);
+      this.activeWork.note();
       // The client learns of the session by the answer, and of all else afterwards.
       setImmediate(() => this.greet(session, warnings));
       return session;
@@ -158,12 +175,12 @@ export class TarnAgent {
   }
 
   describeSession(session: Session): NewSessionResponse {
-    const { config, reasoningSelection } = session;
+    const { config, choices } = session;
     const models = buildAvailableModels(config);
     return {
       sessionId: session.id,
       modes: buildModesData(config),
-      configOptions: buildConfigOptions(config, reasoningSelection),
+      configOptions: buildConfigOptions(config, choices.reasoningSelection),
       ...{ models },
     };
   }
@@ -178,10 +195,18 @@ export class TarnAgent {
 
   /** Ends every session, whatever becomes of the others. */
   async disposeSessions(): Promise<void> {
-    this.isShuttingDown = true;
+    this.beginShutdown();
     const sessions = [...this.sessions.values()];
     this.sessions.clear();
     await Promise.all(sessions.map(endSession));
+    await this.workspaceMcp.dispose().catch(() => {});
+  }
+
+  /** From now on nothing new begins. */
+  beginShutdown(): void {
+    this.activeWork.dispose();
+    this.isShuttingDown = true;
+    this.life.abort(new Error('The agent is shutting down'));
   }
 
   private assertAdmission(): void {
@@ -203,9 +228,13 @@ export class TarnAgent {
     const tell = async () => {
       for (const warning of warnings) await session.messages.emitNotice(warning, 'warning');
       await session.sendAvailableCommandsUpdate();
+      await session.goalCards.tellRecovered();
+      // A daemon asks for it when somebody is there to answer.
+      if (!this.parent.isTrusted) session.askAgain().catch(logFailure);
       await session.tellFailedToolServers();
     };
-    session.run(tell).catch(error => logger.debug('The commands could not be sent:', error));
+    const logFailure = (error: unknown) => logger.debug('The greeting has failed:', error);
+    session.run(tell).catch(logFailure);
   }
 
   // Turns and choices
@@ -216,7 +245,7 @@ export class TarnAgent {
     const cancel = () => controller.abort();
     signal.addEventListener('abort', cancel, { once: true });
     return session
-      .run(() => session.prompt(request, controller, this.readInvocation(request)))
+      .run(() => session.prompt(request, controller, this.parent.readInvocation(request)))
       .catch(error => {
         throw toRequestError(error);
       })
@@ -231,12 +260,12 @@ export class TarnAgent {
 
   setSessionMode({ sessionId, modeId }: { sessionId: string; modeId: string }): void {
     const session = this.getSession(sessionId);
-    session.run(() => session.setMode(modeId));
+    session.run(() => session.choices.setMode(modeId));
   }
 
   async setSessionModel({ sessionId, modelId }: { sessionId: string; modelId: string }) {
     const session = this.getSession(sessionId);
-    const chosen = await session.run(() => session.setModel(modelId));
+    const chosen = await session.run(() => session.choices.setModel(modelId));
     return { _meta: { tarnModelSwitch: { modelId: chosen } } };
   }
 
@@ -245,22 +274,8 @@ export class TarnAgent {
   ): Promise<SetSessionConfigOptionResponse> {
     const session = this.getSession(request.sessionId);
     const answer = await session.run(() => changeConfigOption(session, request));
-    const { config, reasoningSelection } = session;
-    return { configOptions: buildConfigOptions(config, reasoningSelection), ...answer };
-  }
-
-  /** Only a parent that has proved itself may speak for others. */
-  private readInvocation({ _meta }: PromptRequest): InvocationContext | undefined {
-    const given = readMember(_meta, DAEMON_META_KEYS.invocation);
-    const sessionId = readText(given, 'sessionId');
-    if (!this.parent.isTrusted || sessionId === undefined) return undefined;
-    const promptId = readText(given, 'promptId');
-    const originatorClientId = readText(given, 'originatorClientId');
-    return {
-      sessionId,
-      ...(promptId !== undefined && { promptId }),
-      ...(originatorClientId !== undefined && { originatorClientId }),
-    };
+    const { config, choices } = session;
+    return { configOptions: buildConfigOptions(config, choices.reasoningSelection), ...answer };
   }
 }
 

@@ -50,6 +50,10 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
     preResolveHomeEnvOverrides();
     return runSubcommand(subcommand.name, argv);
   }
+  if (hasFlag(argv, '--acp', '--acp')) {
+    const { answerEarly } = await import('../acpAgent/earlyAnswer.ts');
+    await answerEarly();
+  }
   if (opensScreen(argv)) {
     const { startEarlyInputCapture } = await import('../ui/input/earlyInputCapture.ts');
     startEarlyInputCapture();

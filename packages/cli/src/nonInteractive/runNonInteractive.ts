@@ -33,6 +33,7 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import { takeInterruptedTurn } from '../slashCommands/registry/lastTurn.ts';
 import type {
   HeadlessCommandResult,
   HeadlessPrompt,
@@ -44,7 +45,6 @@ import {
   describeError,
   handleToolError,
 } from './errorExits.ts';
-import { takeInterruptedTurn } from './lastTurn.ts';
 import { formatLoopDetectedMessage } from './loopTexts.ts';
 import { buildPromptParts } from './promptParts.ts';
 import { limitTime } from './runBudget.ts';

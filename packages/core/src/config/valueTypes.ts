@@ -123,7 +123,26 @@ export type ModelInvocableCommandsExecutor = (
   args?: string,
 ) => Promise<string | { error: string } | null | undefined>;
 
+/** Below a daemon, which looks after the tasks that outlive a session. */
+export type ScheduledTaskCreator = (task: {
+  cron: string;
+  prompt: string;
+  recurring: boolean;
+  name?: string;
+}) => Promise<{ id: string }>;
+
 /** Starts another full session beside this one; there is one only below the daemon. */
 export interface SubSessionSpawner {
-  spawn(request: object): Promise<object>;
+  spawn(request: SubSessionRequest): Promise<{ sessionId: string; stopReason?: string }>;
+}
+
+export interface SubSessionRequest {
+  prompt: string;
+  name: string;
+  /** For the end of its first turn. */
+  wait: boolean;
+  cwd: string;
+  /** It never gets more rights. */
+  approvalMode: string;
+  toolUseId?: string;
 }

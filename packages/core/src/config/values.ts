@@ -144,6 +144,7 @@ export class ConfigValues {
   shellDefaultTimeoutMs: number | undefined = undefined;
   toolInvocationGuard: values.ToolInvocationGuard | undefined = undefined;
   subSessionSpawner: values.SubSessionSpawner | undefined = undefined;
+  scheduledTaskCreator: values.ScheduledTaskCreator | undefined = undefined;
   modelInvocableCommandsExecutor: values.ModelInvocableCommandsExecutor | undefined = undefined;
   gitCoAuthor: GitCoAuthor = { commit: true, pr: true };
   cronRecurringMaxAgeDays: number | undefined = undefined;
@@ -295,6 +296,7 @@ export const VALUE_GETTERS = {
   getShellDefaultTimeoutMs: 'shellDefaultTimeoutMs',
   getToolInvocationGuard: 'toolInvocationGuard',
   getSubSessionSpawner: 'subSessionSpawner',
+  getScheduledTaskCreator: 'scheduledTaskCreator',
   getModelInvocableCommandsExecutor: 'modelInvocableCommandsExecutor',
   getGitCoAuthor: 'gitCoAuthor',
   getCronRecurringMaxAgeDays: 'cronRecurringMaxAgeDays',

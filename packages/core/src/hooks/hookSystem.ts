@@ -1,5 +1,6 @@
 import type { SessionValues } from '../config/values.ts';
 import { runInHookSpan } from '../telemetry/tracing/tracing.ts';
+import { readText } from '../utils/json/members.ts';
 import type { AggregatedHookResult } from './hookAggregator.ts';
 import { type HookEventConfig, HookEventHandler } from './hookEventHandler.ts';
 import type { HookEventFields, SessionEndReason } from './hookInputs.ts';
@@ -27,6 +28,14 @@ export interface HookSystemConfig
   isTrustedFolder(): boolean | undefined;
 }
 
+/** Files and pages that hooks want to have shown, and what they have to do with. */
+export interface HookArtifacts {
+  hookEventName: HookEventName;
+  toolName?: string;
+  toolCallId?: string;
+  artifacts: ReturnType<DefaultHookOutput['getArtifacts']>;
+}
+
 /**
  * The one object through which the agent uses hooks. Each firing gives what all hooks of the event
  * have said together, or nothing when none said anything.
@@ -40,6 +49,7 @@ export class HookSystem {
   private readonly handler: HookEventHandler;
   /** The session whose end the hooks have heard of. */
   private endedSessionId: string | undefined;
+  private readonly artifactListeners = new Set<(artifacts: HookArtifacts) => void>();
 
   constructor(config: HookSystemConfig) {
     const { messages } = this;
@@ -70,7 +80,22 @@ export class HookSystem {
   ): Promise<HookOutputOf<Event> | undefined> {
     if (!this.hasHooksForEvent(event)) return undefined;
     const { finalOutput } = await this.run(event, fields, signal);
-    return finalOutput && createHookOutput(event, finalOutput);
+    const output = finalOutput && createHookOutput(event, finalOutput);
+    if (output && this.artifactListeners.size > 0) this.tellArtifacts(event, fields, output);
+    return output;
+  }
+
+  private tellArtifacts(event: HookEventName, fields: object, output: DefaultHookOutput): void {
+    const artifacts = output.getArtifacts();
+    if (artifacts.length === 0) return;
+    const toolName = readText(fields, 'tool_name');
+    const toolCallId = readText(fields, 'tool_call_id');
+    const told = {
+      ...{ hookEventName: event, artifacts },
+      ...(toolName !== undefined && { toolName }),
+      ...(toolCallId !== undefined && { toolCallId }),
+    };
+    for (const listener of this.artifactListeners) listener(told);
   }
 
   private run(
@@ -115,6 +140,11 @@ export class HookSystem {
 
   onMessage(listener: HookMessageListener): () => void {
     return this.messages.subscribe(listener);
+  }
+
+  onArtifacts(listener: (artifacts: HookArtifacts) => void): () => void {
+    this.artifactListeners.add(listener);
+    return () => void this.artifactListeners.delete(listener);
   }
 
   takePendingHookContext(): string | undefined {
@@ -218,12 +248,13 @@ export class HookSystem {
     return this.fire('SessionStart', { permission_mode, source, model, agent_type }, signal);
   }
 
-  /** Several places see a session end. Its hooks hear of it once. */
-  async fireSessionEndEvent(reason: SessionEndReason): Promise<DefaultHookOutput | undefined> {
+  /** Several places see a session end. Its hooks hear of it once. Gives what has gone wrong. */
+  async fireSessionEndEvent(reason: SessionEndReason): Promise<readonly Error[]> {
     const sessionId = this.config.getSessionId();
-    if (this.endedSessionId === sessionId) return undefined;
+    if (this.endedSessionId === sessionId || !this.hasHooksForEvent('SessionEnd')) return [];
     this.endedSessionId = sessionId;
-    return this.fire('SessionEnd', { reason });
+    const { errors } = await this.run('SessionEnd', { reason });
+    return errors;
   }
 
   fireSessionDeleteEvent(deleted_session_id: string) {

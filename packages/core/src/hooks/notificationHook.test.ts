@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { HookExecutionResponse } from './hookTypes.ts';
 import { MessageBus } from './messageBus.ts';
-import { appendAdditionalContext, fireNotificationHook } from './notificationHook.ts';
+import { fireNotificationHook } from './notificationHook.ts';
 
 test.each<[string, () => Promise<HookExecutionResponse>, object]>([
   [
@@ -22,10 +22,4 @@ test.each<[string, () => Promise<HookExecutionResponse>, object]>([
   expect(await fireNotificationHook(bus, 'Done', 'idle')).toEqual({});
   Object.assign(config, { hookSystem: { answerRequest: answer } });
   expect(await fireNotificationHook(bus, 'Done', 'idle')).toEqual(result);
-});
-
-test('context is added behind content of any form', () => {
-  expect(appendAdditionalContext('text', undefined)).toBe('text');
-  expect(appendAdditionalContext('text', 'more')).toBe('text\n\nmore');
-  expect(appendAdditionalContext({ text: 'a' }, 'b')).toEqual([{ text: 'a' }, { text: 'b' }]);
 });

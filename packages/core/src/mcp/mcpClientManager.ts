@@ -58,7 +58,9 @@ export const DEFAULT_HEALTH_CONFIG: HealthConfig = {
 
 export interface McpClientManagerOptions {
   /** Shares connections with the other sessions of the workspace. */
-  pool?: McpTransportPool;
+  pool?: McpTransportPool | undefined;
+  /** Whether a server may be shared; all if not given. */
+  isShared?: (name: string) => boolean;
   eventEmitter?: EventEmitter;
   sendSdkMcpMessage?: SendSdkMessage | undefined;
   healthConfig?: Partial<HealthConfig>;
@@ -138,9 +140,9 @@ export class McpClientManager implements ToolRegistryMcpManager {
     if (!server || this.isStopped) return;
     const running = this.serverDiscoveryPromises.get(name);
     if (running) return running;
-    const { pool } = this.options;
+    const { pool, isShared = () => true } = this.options;
     const discovery =
-      pool && !isSdkServer(server)
+      pool && !isSdkServer(server) && isShared(name)
         ? this.discoverThroughPool(pool, name, server)
         : this.discover(name, server);
     const recorded = discovery.finally(async () => {

@@ -138,3 +138,8 @@ export function matchesServerPattern(name: string, pattern: string): boolean {
   while (pattern[patternAt] === '*') patternAt += 1;
   return patternAt === pattern.length;
 }
+
+/** For names that come from outside: they become part of the names of tools, and keys of records. */
+export function isValidServerName(name: string): boolean {
+  return /^[A-Za-z0-9_-]{1,256}$/.test(name) && !(name in Object.prototype);
+}

@@ -36,6 +36,8 @@ export interface CronSchedulerOptions {
   recurringMaxAgeMs: number;
   /** Whether this session may fire the project's tasks. */
   firesDurable: boolean;
+  /** Of those only the ones that belong to this session; others are looked after elsewhere. */
+  firesOnlyBound?: boolean;
   now?: () => number;
 }
 
@@ -278,12 +280,14 @@ export class CronScheduler {
     await this.startFileWatcher(projectRoot);
     await this.reload();
     this.start();
-    await this.followLock();
+    if (this.options.firesOnlyBound) await this.catchUp(projectRoot);
+    else await this.followLock();
   }
 
   private async followLock(): Promise<void> {
-    const { projectRoot, sessionId, firesDurable } = this.options;
-    if (!projectRoot || !firesDurable || !this.watcher || this.isDisabled) return;
+    const { projectRoot, sessionId, firesDurable, firesOnlyBound } = this.options;
+    if (!projectRoot || !firesDurable || firesOnlyBound) return;
+    if (!this.watcher || this.isDisabled) return;
     const hadLock = this.holdsLock;
     try {
       this.holdsLock = await takeLock(projectRoot, sessionId, this.lockId);

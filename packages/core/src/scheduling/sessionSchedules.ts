@@ -30,15 +30,17 @@ export class SessionSchedules {
   constructor(config: Config) {
     this.config = config;
     this.inbox = getInbox(config);
-    const isInteractive = config.isInteractive();
-    this.mayWait = isInteractive || config.getInputFormat() === 'stream-json';
+    const hasUser = config.isInteractive() || config.getExperimentalZedIntegration();
+    this.mayWait = hasUser || config.getInputFormat() === 'stream-json';
     const days = config.getCronRecurringMaxAgeDays() ?? Number.POSITIVE_INFINITY;
     this.scheduler = new CronScheduler({
       projectRoot: config.getProjectRoot(),
       sessionId: config.getSessionId(),
       recurringMaxAgeMs: days * 24 * 60 * 60 * 1_000,
       // Whoever drives the session has not asked for them.
-      firesDurable: isInteractive,
+      firesDurable: hasUser,
+      // A daemon starts the others itself.
+      firesOnlyBound: config.getChannel() === 'daemon',
     });
     this.loops = new LoopTickResolver({
       projectRoot: config.getProjectRoot(),
@@ -60,7 +62,7 @@ export class SessionSchedules {
       },
     });
     this.scheduler.onFire = job => {
-      if (!isInteractive && skipHeadlessLoopSentinel(this.scheduler, job)) return;
+      if (!hasUser && skipHeadlessLoopSentinel(this.scheduler, job)) return;
       this.queue(job);
     };
     this.scheduler.onMissed = tasks => {
@@ -82,6 +84,20 @@ export class SessionSchedules {
   scheduleWakeup(seconds: number, prompt: string): LoopWakeup {
     this.scheduler.start();
     return this.scheduler.wakeups.schedule(seconds, prompt, Date.now());
+  }
+
+  /** Outlives the session. */
+  async createDurable(
+    cron: string,
+    prompt: string,
+    recurring: boolean,
+    name?: string,
+  ): Promise<{ id: string }> {
+    const create = this.config.getScheduledTaskCreator();
+    if (!create) return this.scheduler.createDurable(cron, prompt, recurring, name);
+    const task = await create({ cron, prompt, recurring, ...(name !== undefined && { name }) });
+    await this.scheduler.followProject();
+    return task;
   }
 
   /** Also one of the project that this session does not know. */

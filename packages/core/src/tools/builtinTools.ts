@@ -201,6 +201,12 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
   },
   {
+    name: ToolNames.CREATE_SUB_SESSION,
+    load: async config =>
+      new (await import('./subSession/createSubSessionTool.ts')).CreateSubSessionTool(config),
+    existsWhen: config => config.getSubSessionSpawner() !== undefined,
+  },
+  {
     name: ToolNames.GET_GOAL,
     load: async config => new (await import('./goals/getGoalTool.ts')).GetGoalTool(config),
     ...{ deferred: true, existsWhen: isMainSession },

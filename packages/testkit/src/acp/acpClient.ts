@@ -1,5 +1,6 @@
 /** An editor as the agent sees it: the official library, with answers from a table. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { Readable, Writable } from 'node:stream';
 import {
   type ClientCapabilities,
@@ -31,7 +32,11 @@ export interface AcpClientOptions {
   handlers?: Record<string, (params: Frame) => unknown>;
   /** Sent with `initialize`. */
   meta?: object;
+  /** Starts the agent as the daemon does, which may ask for more. */
+  isDaemon?: boolean;
 }
+
+const PARENT_SECRET = randomBytes(32).toString('base64url');
 
 export class AcpTestClient {
   readonly child: ChildProcessWithoutNullStreams;
@@ -48,10 +53,14 @@ export class AcpTestClient {
     programArguments = [],
     answer = () => 'proceed_once',
     handlers = {},
+    isDaemon = false,
   }: AcpClientOptions) {
     this.child = spawn(process.execPath, [tarnProgram, '--acp', ...programArguments], {
       cwd: home.project,
-      env: { ...home.env, ...env },
+      env: {
+        ...{ ...home.env, ...env },
+        ...(isDaemon && { TARN_ACP_PARENT_CAPABILITY: PARENT_SECRET, TARN_CODE_SERVE: '1' }),
+      },
     });
     this.child.stderr.setEncoding('utf8').on('data', text => {
       this.stderr += text;
@@ -99,7 +108,11 @@ export class AcpTestClient {
     const started = new AcpTestClient(options);
     await started.request<InitializeResponse>('initialize', {
       ...{ protocolVersion: 1, clientCapabilities: options.capabilities ?? {} },
-      ...(options.meta && { _meta: options.meta }),
+      _meta: {
+        'tarn.client.offers': Object.keys(options.handlers ?? {}),
+        ...options.meta,
+        ...(options.isDaemon && { 'tarn.daemon.parentCapability': PARENT_SECRET }),
+      },
     });
     return started;
   }

@@ -8,15 +8,8 @@ import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/s
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
-import { closeSession } from '../sessionRemoval.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
-
-export type ExtParams = Readonly<Record<string, unknown>>;
-export type ExtHandler = (agent: TarnAgent, params: ExtParams) => Promise<object>;
-
-const HANDLERS: Readonly<Record<string, ExtHandler>> = {
-  [SERVE_CONTROL_EXT_METHODS.sessionClose]: closeSession,
-};
+import type { ExtParams } from './extHandler.ts';
 
 /** The only entrance for methods that the protocol itself does not know. */
 export async function callExtMethod(
@@ -24,14 +17,17 @@ export async function callExtMethod(
   method: string,
   given: unknown,
 ): Promise<object> {
-  const handler = Object.hasOwn(HANDLERS, method) ? HANDLERS[method] : undefined;
+  // An editor may never call one.
+  const { EXT_HANDLERS, PARENT_ONLY_METHODS } = await import('./handlers.ts');
+  const handler = Object.hasOwn(EXT_HANDLERS, method) ? EXT_HANDLERS[method] : undefined;
   if (!handler) throw RequestError.methodNotFound(method);
   const params = readParams(given);
-  if (
-    method === SERVE_CONTROL_EXT_METHODS.sessionBackgroundNotification &&
-    !agent.parent.isTrusted
-  ) {
-    throw invalidParams('Background notifications require a trusted private ACP parent');
+  if (PARENT_ONLY_METHODS.has(method) && !agent.parent.isTrusted) {
+    throw invalidParams(
+      method === SERVE_CONTROL_EXT_METHODS.sessionBackgroundNotification
+        ? 'Background notifications require a trusted private ACP parent'
+        : `${method} requires a trusted private ACP parent`,
+    );
   }
   const call = () =>
     handler(agent, params).catch(error => {

@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { waitForSessionDrain } from '../upkeep/sessionWaits.ts';
 
 /** Changes of one session's history come one after the other; those of others don't wait for them. */
 export class HistoryMutations {
@@ -19,20 +19,11 @@ export class HistoryMutations {
       if (this.tails.get(sessionId) === tail) this.tails.delete(sessionId);
     });
     try {
-      await waitAtMost(before, timeoutMs);
+      if (timeoutMs === undefined) await before;
+      else await waitForSessionDrain(before, timeoutMs, 'close');
       return await operation();
     } finally {
       gate.resolve();
     }
   }
-}
-
-async function waitAtMost(work: Promise<unknown>, timeoutMs: number | undefined): Promise<void> {
-  if (timeoutMs === undefined) return void (await work);
-  const timer = new AbortController();
-  const isLate = await Promise.race([
-    work.then(() => false),
-    sleep(timeoutMs, true, { signal: timer.signal }),
-  ]).finally(() => timer.abort());
-  if (isLate) throw new Error(`Session close timed out after ${timeoutMs}ms`);
 }

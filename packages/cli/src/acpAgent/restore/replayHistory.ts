@@ -1,3 +1,4 @@
+import type { FunctionCall } from '@tarn-code/core/engine/content/contentTypes';
 import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pendingQuestions';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
@@ -16,7 +17,7 @@ export function* replayUpdates(
   session: Session,
   { records, gaps = [] }: ReplayedHistory,
 ): Generator<SessionUpdate, void, void> {
-  const kept = getOpenQuestionIds(session);
+  const kept = getOpenQuestions(session).flatMap(({ id }) => id ?? []);
   const replay = replayTranscript(records, {
     ...{ gaps, presentation: createPresentation(session) },
     ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
@@ -25,10 +26,9 @@ export function* replayUpdates(
 }
 
 /** A question can be asked again only when the client was started for that. */
-export function getOpenQuestionIds({ config }: Session): string[] {
+export function getOpenQuestions({ config }: Pick<Session, 'config'>): readonly FunctionCall[] {
   if (!config.getRestoreAskUserQuestion()) return [];
-  const last = config.getLlmClient()?.getHistoryShallow().at(-1);
-  return (findRestorableAskUserQuestion(last) ?? []).flatMap(({ id }) => id ?? []);
+  return findRestorableAskUserQuestion(config.getLlmClient()?.getHistoryShallow().at(-1)) ?? [];
 }
 
 function createPresentation({ context }: Session): ReplayPresentation {

@@ -1,37 +1,45 @@
 import { resolve } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   LoadSessionRequest,
   LoadSessionResponse,
   ResumeSessionRequest,
 } from '@agentclientprotocol/sdk';
-import { DAEMON_META_KEYS, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { readMember } from '@tarn-code/core/utils/json/members';
-import { invalidParams } from '../requestErrors.ts';
+import { invalidParams, toRequestError } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
+import { readManagedConversation } from '../session/daemon/managedConversation.ts';
+import { withSessionStore } from '../sessionStore.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
-import { getOpenQuestionIds, type ReplayedHistory, replayUpdates } from './replayHistory.ts';
+import { SESSION_DRAIN_TIMEOUT_MS, waitForSessionDrain } from '../upkeep/sessionWaits.ts';
+import { getOpenQuestions, type ReplayedHistory, replayUpdates } from './replayHistory.ts';
+import {
+  readLoadReplayOptions,
+  resolvePersistedSessionIdForRestore,
+  selectRecordsToShow,
+  validateLoadReplay,
+} from './restoreOptions.ts';
 
 /** Brings a stored session back, and shows what was said in it. */
 export async function loadSession(
   agent: TarnAgent,
   request: LoadSessionRequest,
 ): Promise<LoadSessionResponse> {
+  const options = readLoadReplayOptions(request);
   const collected: SessionUpdate[] = [];
-  // A daemon keeps the history for clients that come later, and wants it in one piece.
-  const isBulk = readMember(request._meta, SESSION_META_KEYS.loadReplay) === true;
-  const show = async (session: Session, history: ReplayedHistory) => {
-    for (const update of replayUpdates(session, history)) {
-      if (isBulk) collected.push(update);
+  const show = async (session: Session, { records, gaps }: ReplayedHistory) => {
+    const shown = { records: selectRecordsToShow(records, options), gaps };
+    for (const update of replayUpdates(session, shown)) {
+      if (options.isBulk) collected.push(update);
       else await session.client.sendUpdate(session.id, update);
     }
+    if (options.isBulk) validateLoadReplay(session.id, collected);
   };
   const answer = await restore(agent, request, show);
-  if (!isBulk) return answer;
+  if (!options.isBulk) return answer;
   return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates: collected } } };
 }
 
@@ -50,14 +58,23 @@ async function restore(
   request: LoadSessionRequest,
   show: Show,
 ): Promise<LoadSessionResponse> {
-  const sessionId = normalizeSessionIdForLookup(request.sessionId);
+  const wanted = normalizeSessionIdForLookup(request.sessionId);
   // It becomes the name of a file.
-  if (!isValidSessionId(sessionId))
-    throw invalidParams(`${request.sessionId} is no id of a session.`);
-  const live = agent.sessions.get(sessionId);
+  if (!isValidSessionId(wanted)) throw invalidParams(`${request.sessionId} is no id of a session.`);
+  const live = agent.sessions.get(wanted);
+  const sessionId = live
+    ? wanted
+    : await withSessionStore({ cwd: request.cwd }, undefined, store =>
+        resolvePersistedSessionIdForRestore(store, wanted),
+      );
   const session =
     live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
-  if (live) await live.run(() => restoreLive(live, request.cwd, show));
+  if (live) {
+    const expectation = agent.parent.isTrusted && readManagedConversation(request._meta);
+    if (expectation) live.managedConversation?.expectAgain(expectation);
+    await live.run(() => restoreLive(live, request.cwd, show));
+    setImmediate(() => void live.goalCards.tellCurrent());
+  }
   const { sessionId: _known, ...answer } = agent.describeSession(session);
   return withAskUserQuestionRestoreHint(session, answer);
 }
@@ -68,20 +85,18 @@ async function restoreLive(session: Session, cwd: string, show: Show): Promise<v
   if (resolve(config.getProjectRoot()) !== resolve(cwd)) {
     throw invalidParams('The live session belongs to another workspace.');
   }
-  await session.assertCanStartTurn();
+  gates.assertOpen();
+  await config.assertCanStartTurn().catch(error => {
+    throw toRequestError(error);
+  });
   const release = gates.beginClose();
-  const timer = new AbortController();
   try {
-    const isLate = await Promise.race([
-      gates.waitForActiveTurnsToSettle().then(() => false),
-      sleep(SESSION_DRAIN_TIMEOUT_MS, true, { signal: timer.signal }),
-    ]);
-    if (isLate) throw new Error(`Session restore timed out after ${SESSION_DRAIN_TIMEOUT_MS}ms`);
+    const ended = gates.waitForActiveTurnsToSettle();
+    await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'restore');
     const recorder = config.getChatRecordingService();
     await recorder?.flush();
     await show(session, { records: (await recorder?.readActiveTranscriptChain()) ?? [] });
   } finally {
-    timer.abort();
     release();
   }
 }
@@ -90,9 +105,7 @@ function withAskUserQuestionRestoreHint(
   session: Session,
   answer: LoadSessionResponse,
 ): LoadSessionResponse {
-  if (getOpenQuestionIds(session).length === 0) return answer;
+  if (getOpenQuestions(session).length === 0) return answer;
   const meta = isRecord(answer._meta) ? answer._meta : {};
   return { ...answer, _meta: { ...meta, [DAEMON_META_KEYS.restoreAskUserQuestion]: true } };
 }
-
-const SESSION_DRAIN_TIMEOUT_MS = 30_000;

@@ -1,42 +1,49 @@
 import type { PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { NOTIFICATION_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { fireNotificationHook } from '@tarn-code/core/hooks/notificationHook';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import {
   type InvocationContext,
   runWithInvocationContext,
   sessionIdContext,
 } from '@tarn-code/core/runtime/asyncContexts';
-import { recordDaemonSessionModelFromConfig } from '@tarn-code/core/sessions/recording/sessionModelRecord';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
-import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
 import { runModelCommand } from '../../slashCommands/registry/modelCommands.ts';
 import type { AcpClient } from '../acpClient.ts';
 import { CallApprovals } from '../permissions/callApprovals.ts';
 import type { PermissionQueue } from '../permissions/permissionRequests.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
-import { buildConfigOptions, readCurrentModelId } from '../sessionPayloads.ts';
+import { getOpenQuestions } from '../restore/replayHistory.ts';
 import { MessageEmitter } from '../updates/messageEmitter.ts';
 import { UpdateQueue } from '../updates/updateQueue.ts';
 import { AutomaticTurns } from './automatic/automaticTurns.ts';
+import { BackgroundNotifications } from './automatic/backgroundNotifications.ts';
+import { GoalCards } from './automatic/goalCards.ts';
+import { StopContinuation } from './automatic/stopContinuation.ts';
 import { buildAvailableCommandsSnapshot } from './availableCommands.ts';
+import { LiveConversation } from './daemon/liveConversation.ts';
+import type { ManagedConversation } from './daemon/managedConversation.ts';
+import { MidTurnMessages } from './daemon/midTurnMessages.ts';
 import { loadRewriteConfig, MessageRewriteMiddleware } from './messageRewriter.ts';
-import { changeMode, describeMode, MODE_UPDATE_METHOD } from './modes.ts';
+import { PromptCalls } from './promptCalls.ts';
 import { runPromptTurn } from './promptTurn.ts';
+import { SessionChoices } from './sessionChoices.ts';
 import { SessionGates } from './sessionGates.ts';
 
 export interface SessionHost {
   client: AcpClient;
   /** Shared by all sessions of the client. */
   permissions: PermissionQueue;
+  /** Told when the session may have begun or ended something. */
+  activeWork: { note(): void };
 }
 
 /** One conversation with a client. Its config, tools and transcript are its own. */
@@ -50,17 +57,23 @@ export class Session {
   readonly context: EmitterContext;
   readonly messages: MessageEmitter;
   readonly approvals: CallApprovals;
-  reasoningSelection: ReasoningSelection | undefined;
+  readonly notifications: BackgroundNotifications;
+  readonly continuation: StopContinuation;
+  readonly midTurnMessages: MidTurnMessages;
+  readonly goalCards: GoalCards;
+  readonly choices: SessionChoices;
+  readonly liveConversation: LiveConversation;
+  /** There for a session whose folder the daemon looks after. */
+  managedConversation: ManagedConversation | undefined;
+  readonly noteActivity: () => void;
   messageRewriter: MessageRewriteMiddleware | undefined;
   private readonly updates: UpdateQueue;
   private readonly automaticTurns: AutomaticTurns;
   private prompts: Promise<unknown> = Promise.resolve();
-  /** Those that wait included. */
-  private readonly promptCalls = new Set<AbortController>();
-  private lastMode: string;
+  private readonly promptCalls = new PromptCalls();
 
   constructor(id: string, config: Config, settings: LoadedSettings, host: SessionHost) {
-    const { client, permissions: queue } = host;
+    const { client, permissions: queue, activeWork } = host;
     this.id = id;
     this.config = config;
     this.settings = settings;
@@ -75,9 +88,18 @@ export class Session {
       ...{ config, client, queue, context: this.context },
       notify: (message, type) => this.fireNotificationHook(message, type),
     });
+    this.noteActivity = () => activeWork.note();
+    this.notifications = new BackgroundNotifications(this);
+    this.continuation = new StopContinuation(this);
+    this.midTurnMessages = new MidTurnMessages(this);
+    this.goalCards = new GoalCards(this);
+    this.choices = new SessionChoices(id, config, client);
+    this.liveConversation = new LiveConversation(this);
     this.automaticTurns = new AutomaticTurns(this);
-    this.gates = new SessionGates(() => this.automaticTurns.start());
-    this.lastMode = config.getApprovalMode();
+    this.gates = new SessionGates({
+      onChange: this.noteActivity,
+      onFree: this.startNextAutomaticTurn,
+    });
   }
 
   /** Logs, figures and files of what happens inside belong to this session. */
@@ -92,11 +114,16 @@ export class Session {
     return this.updates.send(update);
   }
 
+  waitForUpdates(): Promise<void> {
+    return this.updates.waitUntilSent();
+  }
+
   // Turns
 
   /** Fails when no turn may begin now. The answer may change while the transcript is asked. */
   async assertCanStartTurn(): Promise<void> {
     this.gates.assertOpen();
+    await this.managedConversation?.assertReady();
     await this.config.assertCanStartTurn().catch(error => {
       throw toRequestError(error);
     });
@@ -112,13 +139,15 @@ export class Session {
     if (invocation && invocation.sessionId !== this.config.getSessionId()) {
       throw invalidParams('Invocation context session does not match the active session');
     }
-    this.promptCalls.add(controller);
+    this.promptCalls.add(controller, invocation?.promptId);
     const turn = this.prompts.then(async () => {
       await this.assertCanStartTurn();
+      this.promptCalls.noteStart(controller);
       return this.gates.runTurn('prompt', controller, () =>
-        runWithInvocationContext(invocation, () =>
-          runPromptTurn(this, request, controller.signal, invocation),
-        ),
+        runWithInvocationContext(invocation, () => {
+          this.continuation.begin();
+          return runPromptTurn(this, request, controller.signal, invocation);
+        }),
       );
     });
     this.prompts = turn.catch(() => {});
@@ -127,15 +156,42 @@ export class Session {
 
   /** Also those prompts that still wait for their turn. */
   cancel(): void {
-    for (const controller of this.promptCalls) controller.abort();
+    this.promptCalls.abort();
     for (const { controller } of this.gates.turns) controller.abort();
+  }
+
+  /** One that runs or waits, by the id of the daemon. Whether there was such a prompt. */
+  cancelPrompt(promptId: string | undefined): boolean {
+    return this.promptCalls.abort(promptId);
+  }
+
+  findRunningPrompt(promptId?: string): object | undefined {
+    return this.promptCalls.find(promptId);
   }
 
   /** Results and goals that nobody has asked about lead to turns of their own from now on. */
   startAutomaticTurns(): void {
     const stopAsking = this.approvals.followAgents(this.automaticTurns.signal);
     this.config.addOwnedResource({ name: 'questions of agents', release: stopAsking });
+    const followers = { messages: this.midTurnMessages.follow(), goals: this.goalCards.follow() };
+    for (const [name, release] of Object.entries(followers)) {
+      this.config.addOwnedResource({ name, release });
+    }
+    this.notifications.resume();
     this.automaticTurns.follow();
+  }
+
+  readonly startNextAutomaticTurn = (): void => this.automaticTurns.start();
+
+  /** The question that stood open when the session was left. */
+  async askAgain(): Promise<void> {
+    if (getOpenQuestions(this).length === 0) return;
+    const _meta = { [SESSION_META_KEYS.continuation]: true };
+    const request = { sessionId: this.id, prompt: [], _meta };
+    const { stopReason } = await this.prompt(request, new AbortController());
+    this.client.notify(NOTIFY_METHODS.endTurn, {
+      ...{ sessionId: this.id, reason: stopReason, source: 'restored_question' },
+    });
   }
 
   restoreHistory(history: readonly Content[]): void {
@@ -143,6 +199,22 @@ export class Session {
       throw invalidParams('Cannot restore history while a prompt is running');
     }
     this.config.getLlmClient()?.setHistory(structuredClone([...history]));
+    this.noteHistoryChange();
+  }
+
+  /** What was known of the conversation may not be true any more. */
+  noteHistoryChange(): void {
+    this.continuation.begin();
+  }
+
+  async reloadModelProvidersFromDisk(): Promise<void> {
+    const { settings, config } = this;
+    const scopes = [SettingScope.User, SettingScope.Workspace];
+    if (!settings.reloadScopesFromDiskAtomically(scopes)) {
+      throw new Error('Unable to reload model-provider settings from disk.');
+    }
+    const { modelProviders, providerProtocol } = settings.merged;
+    await config.reloadModelProvidersConfig(modelProviders, providerProtocol);
   }
 
   dispose(): void {
@@ -151,51 +223,7 @@ export class Session {
     this.automaticTurns.stop();
   }
 
-  // What the client chooses
-
-  setMode(modeId: string): void {
-    this.lastMode = changeMode(this.config, modeId);
-    this.client.notify(MODE_UPDATE_METHOD, describeMode(this.config, this.id));
-    this.tellOptions();
-  }
-
-  /** After each turn: a tool or an answer of the user may have changed the mode. */
-  async tellOwnModeChange(): Promise<void> {
-    const currentModeId = this.config.getApprovalMode();
-    if (currentModeId === this.lastMode) return;
-    this.lastMode = currentModeId;
-    const legacyFrameSent = await this.client
-      .sendUpdate(this.id, { sessionUpdate: 'current_mode_update', currentModeId })
-      .then(
-        () => true,
-        error => {
-          logger.debug('current_mode_update notification failed', error);
-          return false;
-        },
-      );
-    const description = describeMode(this.config, this.id);
-    this.client.notify(MODE_UPDATE_METHOD, { ...description, legacyFrameSent });
-    this.tellOptions();
-  }
-
-  /** Gives the id under which the model is listed. */
-  async setModel(modelId: string): Promise<string> {
-    try {
-      await this.config.setModel(modelId);
-    } catch (error) {
-      throw invalidParams(getErrorMessage(error));
-    }
-    await recordDaemonSessionModelFromConfig(this.config);
-    this.tellOptions();
-    return readCurrentModelId(this.config) ?? modelId;
-  }
-
-  tellOptions(): void {
-    const configOptions = buildConfigOptions(this.config, this.reasoningSelection);
-    this.client
-      .sendUpdate(this.id, { sessionUpdate: 'config_option_update', configOptions })
-      .catch(error => logger.debug('config_option_update failed', error));
-  }
+  // What the client is told
 
   async sendAvailableCommandsUpdate(): Promise<void> {
     const { availableCommands, availableSkills } = await buildAvailableCommandsSnapshot(

@@ -1,16 +1,20 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
-import { BRANCH_POINT_META_KEY } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import { takeInterruptedTurn } from '../../slashCommands/registry/lastTurn.ts';
 import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSlashCommand.ts';
 import { internalError } from '../requestErrors.ts';
+import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from './acpSession.ts';
+import { deliverToChannel, parsePromptChannelDelivery } from './daemon/channelDelivery.ts';
 import { buildPromptContent } from './promptContent.ts';
 import { beginTurnRecording } from './turnRecording.ts';
-import { type FinishedTurn, runTurn } from './turnRun.ts';
+import type { FinishedTurn } from './turnRun.ts';
 
 /** Answers one prompt of the client. */
 export async function runPromptTurn(
@@ -20,6 +24,7 @@ export async function runPromptTurn(
   invocation?: InvocationContext,
 ): Promise<PromptResponse> {
   const { config } = session;
+  const delivery = parsePromptChannelDelivery(request);
   const settle = beginTurnRecording(config, request, invocation);
   try {
     const turn = signal.aborted ? CANCELLED : await answer(session, request, signal, invocation);
@@ -29,6 +34,7 @@ export async function runPromptTurn(
       stopReason,
       finalText,
     });
+    if (delivery && stopReason === 'end_turn') deliverToChannel(session, delivery, finalText);
     await config.getChatRecordingService()?.flush();
     const branchPoint = config.getChatRecordingService()?.takeBranchPoint();
     return {
@@ -50,20 +56,32 @@ const CANCELLED: FinishedTurn = { stopReason: 'cancelled', finalText: '' };
 
 async function answer(
   session: Session,
-  { prompt }: PromptRequest,
+  { prompt, _meta }: PromptRequest,
   signal: AbortSignal,
   invocation: InvocationContext | undefined,
 ): Promise<FinishedTurn> {
   const { config, messages } = session;
   const daemonPromptId = invocation?.promptId;
   const common = { signal, ...(daemonPromptId !== undefined && { daemonPromptId }) };
+  if (prompt.length === 0 && readMember(_meta, SESSION_META_KEYS.continuation) === true) {
+    const openCalls = getOpenQuestions(session);
+    if (openCalls.length > 0) {
+      const request = { ...common, kind: 'tool_results', parts: [], openCalls } as const;
+      return session.continuation.run(request);
+    }
+    const { content, turnKind } = takeInterruptedTurn(config);
+    return session.continuation.run({
+      ...{ ...common, parts: toParts(content) },
+      ...(turnKind && { kind: turnKind }),
+    });
+  }
   const command = readCommand(prompt);
   const result = command === undefined ? undefined : await runCommand(session, command, signal);
   if (result?.kind === 'answer') return { stopReason: 'end_turn', finalText: result.text };
   if (result && result.content !== command) {
     const { content, turnKind, modelOverride, onAccepted, onComplete } = result;
     try {
-      return await runTurn(session, {
+      return await session.continuation.run({
         ...{ ...common, parts: toParts(content), displayText: command },
         ...(turnKind && { kind: turnKind }),
         ...(modelOverride && { model: modelOverride }),
@@ -79,7 +97,7 @@ async function answer(
     signal.throwIfAborted();
     throw internalError(getErrorMessage(error));
   });
-  return runTurn(session, { ...common, ...content });
+  return session.continuation.run({ ...common, ...content });
 }
 
 /** Files and pictures beside it make a prompt of anything. */

@@ -3,7 +3,8 @@ import { RequestError } from '@agentclientprotocol/sdk';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { invalidParams } from '../requestErrors.ts';
 
-export type TurnKindOfSession = 'prompt' | 'automatic';
+/** The first is the user's; the others are for news. */
+export type TurnKindOfSession = 'prompt' | 'goal' | 'cron' | 'notification';
 
 export interface ActiveTurn {
   kind: TurnKindOfSession;
@@ -11,17 +12,29 @@ export interface ActiveTurn {
   completion: Promise<unknown>;
 }
 
+interface GateListeners {
+  /** Something has begun or ended. */
+  onChange(): void;
+  /** The session may have become free. */
+  onFree(): void;
+}
+
 /** Keeps apart what must not happen at the same time: turns, changes of the history, the end. */
 export class SessionGates {
   disposed = false;
   readonly turns = new Set<ActiveTurn>();
-  /** Told when the session may have become free. */
-  private readonly onFree: () => void;
+  private readonly listeners: GateListeners;
   private closing: Deferred<void> | undefined;
   private historyMutationActive = false;
+  /** Changes of the history that wait for news to be told. */
+  private waitingMutations = 0;
 
-  constructor(onFree: () => void) {
-    this.onFree = onFree;
+  constructor(listeners: GateListeners) {
+    this.listeners = listeners;
+  }
+
+  get isHistoryChanging(): boolean {
+    return this.historyMutationActive;
   }
 
   hasActiveTurn(): boolean {
@@ -49,10 +62,30 @@ export class SessionGates {
       });
     }
     this.historyMutationActive = true;
+    this.listeners.onChange();
     return once(() => {
       this.historyMutationActive = false;
-      if (!this.disposed) this.onFree();
+      this.tellFree();
     });
+  }
+
+  /** A turn of the user is not to be disturbed, but one for news ends soon, and no other begins first. */
+  async beginHistoryMutationAfterNews(): Promise<() => void> {
+    this.waitingMutations++;
+    try {
+      while (this.turns.size > 0 && [...this.turns].every(({ kind }) => kind !== 'prompt')) {
+        await Promise.allSettled([...this.turns].map(({ completion }) => completion));
+      }
+      return this.beginHistoryMutation();
+    } finally {
+      this.waitingMutations--;
+      this.tellFree();
+    }
+  }
+
+  /** Whether news have to wait. */
+  isTaken(): boolean {
+    return this.hasActiveTurn() || this.waitingMutations > 0;
   }
 
   /** Keeps turns out while the session ends or is loaded anew. Gives what opens it again. */
@@ -65,8 +98,18 @@ export class SessionGates {
       // A session that has ended stays closed.
       if (this.disposed) return;
       if (this.closing === gate) this.closing = undefined;
-      this.onFree();
+      this.tellFree();
     });
+  }
+
+  /** Nothing while somebody else holds the gate. */
+  beginCloseIfAvailable(): (() => void) | undefined {
+    return this.closing ? undefined : this.beginClose();
+  }
+
+  /** Completes at once when the gate is free. */
+  async waitForCloseGateToRelease(): Promise<void> {
+    await this.closing?.promise;
   }
 
   async waitForActiveTurnsToSettle(): Promise<void> {
@@ -86,12 +129,18 @@ export class SessionGates {
     const completion = run();
     const turn: ActiveTurn = { kind, controller, completion };
     this.turns.add(turn);
+    this.listeners.onChange();
     try {
       return await completion;
     } finally {
       this.turns.delete(turn);
-      if (!this.disposed) this.onFree();
+      this.tellFree();
     }
+  }
+
+  private tellFree(): void {
+    this.listeners.onChange();
+    if (!this.disposed) this.listeners.onFree();
   }
 }
 

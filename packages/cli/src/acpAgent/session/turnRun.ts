@@ -1,34 +1,61 @@
 import type { StopReason } from '@agentclientprotocol/sdk';
 import type {
   ConversationEnd,
+  ConversationEvent,
   PromptRequest,
 } from '@tarn-code/core/engine/conversation/conversation';
+import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { internalError, toRequestError } from '../requestErrors.ts';
 import { TurnUpdates } from '../updates/turnUpdates.ts';
 import type { Session } from './acpSession.ts';
+import { ToolLoopGuard } from './toolLoopGuard.ts';
 
 export interface FinishedTurn {
   stopReason: StopReason;
   finalText: string;
+  /** The model has said all it wanted to; neither the user nor a limit has ended the turn. */
+  hasAnswered?: boolean;
+}
+
+export interface TurnView {
+  onEvent?: (event: ConversationEvent) => void;
+  /** Gets each answer as a whole, instead of the client getting it in pieces. */
+  tellAnswer?: (text: string, isLast: boolean) => Promise<void>;
 }
 
 /** Runs what the model shall work on, and shows the client all of it. Fails when the model can't. */
-export async function runTurn(session: Session, request: PromptRequest): Promise<FinishedTurn> {
+export async function runTurn(
+  session: Session,
+  request: PromptRequest,
+  { onEvent, tellAnswer }: TurnView = {},
+): Promise<FinishedTurn> {
   const { context, approvals, messageRewriter, conversation, messages } = session;
   const { signal } = request;
-  const updates = new TurnUpdates(context, approvals, signal, text =>
-    messageRewriter?.endResponse(text, signal),
-  );
-  const end = await conversation.run(request, updates.listener);
+  const updates = new TurnUpdates(context, approvals, signal, {
+    onResponse: text => messageRewriter?.endResponse(text, signal),
+    ...(tellAnswer && { tellAnswer }),
+  });
+  const guard = new ToolLoopGuard(session.config);
+  const end = await conversation.run({ ...request, isDone: guard.isStuck }, (event, prompt) => {
+    onEvent?.(event);
+    updates.listener(event, prompt);
+  });
+  await session.midTurnMessages.settle(end.reason === 'cancelled');
+  showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
   await messageRewriter?.waitForPendingRewrites();
-  await session.tellOwnModeChange();
+  await session.waitForUpdates();
+  await session.choices.tellOwnModeChange();
   if (end.reason === 'unsaved') throw toRequestError(end.error);
   if (end.reason === 'error') {
     throw internalError(updates.failure ?? end.message ?? 'The request to the model failed.');
   }
-  const note = describeEnd(end);
+  const note = guard.note ?? describeEnd(end);
   if (note) await messages.emitNotice(note, 'turn_end');
-  return { stopReason: STOP_REASONS[end.reason], finalText: updates.finalText };
+  if (guard.note) return { stopReason: 'max_turn_requests', finalText: updates.finalText };
+  return {
+    ...{ stopReason: STOP_REASONS[end.reason], finalText: updates.finalText },
+    hasAnswered: end.reason === 'finished' && !end.isStoppedByHooks,
+  };
 }
 
 /** What the client could not know otherwise. */

@@ -47,6 +47,15 @@ export class MessageEmitter extends BaseEmitter {
     );
   }
 
+  /** Without a text: the client may say that hooks keep the agent at work. */
+  emitStopHookLoop(reasons: readonly string[]): Promise<void> {
+    const { length } = reasons;
+    const stopHookLoop = { iterationCount: length, reasons, stopHookCount: length };
+    return this.sendUpdate(
+      createTranscriptMessageUpdate({ role: 'assistant', text: '', extra: { stopHookLoop } }),
+    );
+  }
+
   emitVisionBridgeNotice(text: string, result: VisionBridgeResult): Promise<void> {
     const { status, convertedCount, omittedCount, modelId, modelEndpoint, egressOccurred } = result;
     return this.emitNotice(text, 'vision_bridge_notice', {

@@ -18,6 +18,13 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import type { CallApprovals } from '../permissions/callApprovals.ts';
 import { MessageEmitter } from './messageEmitter.ts';
 
+export interface TurnUpdateOptions {
+  /** Gets what the model has said in one go. */
+  onResponse?: (text: string) => void;
+  /** Sends it, instead of the pieces as they come. */
+  tellAnswer?: (text: string, isLast: boolean) => Promise<void>;
+}
+
 /** Shows the client one turn as it happens, and has it asked about the calls that need a yes. */
 export class TurnUpdates {
   /** Some events say more about the end that follows them than the end itself. */
@@ -30,7 +37,7 @@ export class TurnUpdates {
   private readonly calls: ToolCallEmitter;
   private readonly approvals: CallApprovals;
   private readonly signal: AbortSignal;
-  private readonly onResponse: ((text: string) => void) | undefined;
+  private readonly options: TurnUpdateOptions;
   /** Announced to the client, but without a result. */
   private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly runningCallIds = new Set<string>();
@@ -40,15 +47,14 @@ export class TurnUpdates {
     context: EmitterContext,
     approvals: CallApprovals,
     signal: AbortSignal,
-    /** Gets what the model has said in one go. */
-    onResponse?: (text: string) => void,
+    options: TurnUpdateOptions = {},
   ) {
     this.context = context;
     this.messages = new MessageEmitter(context);
     this.calls = new ToolCallEmitter(context);
     this.approvals = approvals;
     this.signal = signal;
-    this.onResponse = onResponse;
+    this.options = options;
   }
 
   readonly listener: ConversationListener = event => this.take(event);
@@ -85,7 +91,7 @@ export class TurnUpdates {
     switch (event.type) {
       case 'content':
         this.finalText += event.value;
-        this.send(messages.emitMessage(event.value, 'assistant'));
+        if (!this.options.tellAnswer) this.send(messages.emitMessage(event.value, 'assistant'));
         return;
       case 'thought': {
         const { subject, description } = event.value;
@@ -108,6 +114,9 @@ export class TurnUpdates {
       case 'error':
         this.failure = event.value.error.message;
         return;
+      case 'stop_hook_loop':
+        this.send(messages.emitStopHookLoop(event.value));
+        return;
       case 'loop_stopped': {
         const labels: Readonly<Record<string, string>> = LOOP_TYPE_LABELS;
         const what = labels[event.value] ?? event.value;
@@ -123,7 +132,11 @@ export class TurnUpdates {
         if (event.usage) {
           this.send(messages.emitUsageMetadata(event.usage, Date.now() - this.askedAt));
         }
-        this.onResponse?.(this.finalText);
+        if (this.finalText) {
+          const told = this.options.tellAnswer?.(this.finalText, event.reason !== 'tool_calls');
+          if (told) this.send(told);
+        }
+        this.options.onResponse?.(this.finalText);
     }
   }
 
@@ -135,6 +148,7 @@ export class TurnUpdates {
     this.openCalls.clear();
     if (!this.finalText) return;
     this.finalText = '';
+    if (this.options.tellAnswer) return;
     this.send(this.messages.emitNotice('(The answer was cut off and begins again.)', 'retry'));
   }
 

@@ -19,7 +19,7 @@ export class UpdateQueue {
   private readonly deliver: (update: SessionUpdate) => Promise<void>;
   private readonly segments = new SegmentCounter(`live-${Date.now().toString(36)}`);
   private readonly waiting: Waiting[] = [];
-  private isSending = false;
+  private sending: Promise<void> | undefined;
 
   constructor(sessionId: string, deliver: (update: SessionUpdate) => Promise<void>) {
     this.sessionId = sessionId;
@@ -38,16 +38,20 @@ export class UpdateQueue {
     }
     const sent = createDeferred<void>();
     this.waiting.push({ update, sent });
-    if (!this.isSending) void this.sendAll();
+    this.sending ??= this.sendAll();
     return sent.promise;
   }
 
+  /** What ends a turn must not come before what was said in it. */
+  async waitUntilSent(): Promise<void> {
+    await this.sending;
+  }
+
   private async sendAll(): Promise<void> {
-    this.isSending = true;
     for (let next = this.waiting.shift(); next; next = this.waiting.shift()) {
       await this.deliver(next.update).then(next.sent.resolve, next.sent.reject);
     }
-    this.isSending = false;
+    this.sending = undefined;
   }
 }
 

@@ -20,8 +20,8 @@ import {
 import type { CLIUserMessage } from '../../programOutput/outputMessages.ts';
 import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
+import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
-import { classifyLastTurn } from '../lastTurn.ts';
 import { type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
 import { signIn, startHeadlessSession, tidyUpBesides } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';

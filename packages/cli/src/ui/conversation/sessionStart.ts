@@ -1,5 +1,4 @@
 /** What happens between the first frame and a session that answers. */
-import { existsSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import {
@@ -13,6 +12,7 @@ import type { ResumedSessionData } from '@tarn-code/core/sessions/records/chatRe
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { requireAuthType } from '../../config/credentialCheck.ts';
+import { followSchedules } from '../../config/watchers/followSchedules.ts';
 import { t } from '../../i18n/translate.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
 import { StateStore } from '../../utils/stateStore.ts';
@@ -170,13 +170,6 @@ export class SessionStart {
   private change(facts: Partial<SessionStartState>): void {
     this.state.set({ ...this.state.get(), ...facts });
   }
-}
-
-/** Most projects have none, and then nothing is loaded for them. */
-async function followSchedules(config: Config): Promise<void> {
-  if (!config.isCronEnabled() || !existsSync(config.getStorage().getScheduledTasksPath())) return;
-  const { followProjectTasks } = await import('@tarn-code/core/scheduling/sessionSchedules');
-  await followProjectTasks(config);
 }
 
 /** What is missing before a model can be asked; nothing when the session is signed in. */

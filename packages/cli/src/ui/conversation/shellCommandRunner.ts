@@ -1,7 +1,5 @@
 /** Runs what the user types behind "!". Nobody asks for permission: he typed it himself. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { Content } from '@tarn-code/core/engine/content/contentTypes';
-import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import { hideUsedKeys, hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
 import type {
   ShellExecutionResult,
@@ -9,6 +7,10 @@ import type {
 } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { t } from '../../i18n/translate.ts';
+import {
+  describeUserShellResult,
+  recordUserShellCommand,
+} from '../../slashCommands/shared/userShellRecord.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import {
   type HistoryItemContent,
@@ -16,7 +18,6 @@ import {
   type ToolDisplayStatus,
   USER_SHELL_NAME,
 } from '../history/historyItem.ts';
-import { addShellCommandToLlmHistory } from '../history/shellCommandRecord.ts';
 
 export interface UserShellState {
   /** Drawn below the history while the command runs. */
@@ -92,7 +93,7 @@ export class ShellCommandRunner {
     clearTimeout(timer);
     this.state.set(IDLE);
 
-    const text = hideUsedKeys(describeResult(result));
+    const text = hideUsedKeys(describeUserShellResult(result));
     const items = [
       describe(getStatus(result), text),
       ...(isFolderChange(command) && !result.error && !result.exitCode
@@ -100,38 +101,8 @@ export class ShellCommandRunner {
         : []),
     ];
     for (const item of items) addItem(item);
-    this.record(command, text, [prompt, ...items]);
+    recordUserShellCommand(config, command, text, [prompt, ...items]);
   }
-
-  /** The model knows from now on, also after a resume; and the user finds again what he saw. */
-  private record(command: string, text: string, items: readonly HistoryItemContent[]): void {
-    const { config } = this.options;
-    const recorder = config.getChatRecordingService();
-    const client = config.getLlmClient();
-    for (const content of describeForModel(command, text)) {
-      client?.addHistory(content);
-      recorder?.recordNotification(content.parts ?? []);
-    }
-    recorder?.recordSlashCommand({
-      phase: 'result',
-      rawCommand: `!${command}`,
-      outputHistoryItems: items.map(item => ({ ...item, timestamp: new Date() })),
-    });
-  }
-}
-
-/** Without the reminder at its end it would be taken for a prompt that nobody has answered. */
-function describeForModel(command: string, result: string): Content[] {
-  const entries: Content[] = [];
-  addShellCommandToLlmHistory(
-    { addHistory: (content: Content) => void entries.push(content) },
-    command,
-    result,
-  );
-  const text = wrapSystemReminder(
-    'The user ran this command himself. It is context, not a request.',
-  );
-  return [...entries, { role: 'user', parts: [{ text }] }];
 }
 
 interface GroupFields {
@@ -164,21 +135,6 @@ function toDisplay(event: ShellOutputEvent): ToolResultDisplay | undefined {
 function getStatus({ aborted, error, exitCode, signal }: ShellExecutionResult): ToolDisplayStatus {
   if (aborted) return 'Canceled';
   return error || exitCode || signal ? 'Error' : 'Success';
-}
-
-function describeResult(result: ShellExecutionResult): string {
-  const { output, error, exitCode, signal, aborted } = result;
-  const end = aborted
-    ? 'The user cancelled the command.'
-    : error
-      ? `The command could not be run: ${error.message}`
-      : signal
-        ? `The command was ended by signal ${signal}.`
-        : exitCode
-          ? `The command exited with code ${exitCode}.`
-          : '';
-  const text = output.trimEnd();
-  return [text, end].filter(Boolean).join('\n') || '(no output)';
 }
 
 function isFolderChange(command: string): boolean {

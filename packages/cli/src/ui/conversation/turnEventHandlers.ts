@@ -77,6 +77,7 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
     case 'active_goal': // says the same as `goal_state`
     case 'loop_stopped': // the end of the turn has the sentence for these two
     case 'limit_reached':
+    case 'stop_hook_loop': // only of use to programs
       return;
     default:
       event satisfies never;

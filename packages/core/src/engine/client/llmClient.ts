@@ -14,7 +14,7 @@ import { LlmChat } from '../chat/llmChat.ts';
 import { CompressionService } from '../compression/compressionService.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { forgetEvictedReads } from '../compression/resultEviction.ts';
-import type { Content, FunctionCall, Part, PartUnion } from '../content/contentTypes.ts';
+import type { Content, Part, PartUnion } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { LoopDetectionService } from '../loopDetection/loopDetectionService.ts';
@@ -63,7 +63,6 @@ export class LlmClient {
 
   private readonly compressor = new CompressionService();
   private chat: LlmChat | undefined;
-  private pendingQuestions: FunctionCall[] = [];
   private resumeOutcome: ResumeOutcome | undefined;
   private promptSignal: AbortSignal | undefined;
   private startOfConversation: Promise<void> = Promise.resolve();
@@ -97,9 +96,10 @@ export class LlmClient {
   private async beginSession(source: SessionStartSource): Promise<void> {
     const resumed = this.config.getResumedSessionData();
     if (!resumed) return this.begin([], source);
-    const { history, tokenCounts, countedLength, pendingQuestions, outcome } =
-      readResumedConversation(this.config, resumed);
-    this.pendingQuestions = pendingQuestions;
+    const { history, tokenCounts, countedLength, outcome } = readResumedConversation(
+      this.config,
+      resumed,
+    );
     this.resumeOutcome = outcome;
     if (outcome.notice) this.config.warnings.push(outcome.notice);
     await this.begin(history, 'resume', chat => {
@@ -137,7 +137,6 @@ export class LlmClient {
   async resetChat(source: SessionStartSource = 'clear'): Promise<void> {
     this.reportEnd();
     this.memories.cancel('chat_reset');
-    this.pendingQuestions = [];
     this.resumeOutcome = undefined;
     this.lastSessionStart = undefined;
     this.lastHookContext = undefined;
@@ -153,11 +152,6 @@ export class LlmClient {
   getChat(): LlmChat {
     if (!this.chat) throw new Error('The conversation has not been started yet.');
     return this.chat;
-  }
-
-  /** Questions that were open when the session was left; front ends show them again. */
-  getPendingQuestions(): readonly FunctionCall[] {
-    return this.pendingQuestions;
   }
 
   /**

@@ -6,8 +6,8 @@ import {
 /** What is kept while the agent works on one prompt, over all answers that this takes. */
 export interface PromptWork {
   toolFailures: RepeatedToolFailureGuardState;
-  /** How often in a row hooks have kept the agent from stopping. */
-  stopHookBlocks: number;
+  /** Why hooks have kept the agent from stopping, each time in a row. */
+  stopHookReasons: string[];
   /** Provider ids of calls that came again and were told so. */
   answeredAsDuplicate: Set<string>;
   /** The files as they were; tools must not run before that is saved. */
@@ -17,7 +17,7 @@ export interface PromptWork {
 export function createPromptWork(): PromptWork {
   return {
     toolFailures: createRepeatedToolFailureGuardState(),
-    stopHookBlocks: 0,
+    stopHookReasons: [],
     answeredAsDuplicate: new Set(),
     snapshot: Promise.resolve(),
   };

@@ -24,7 +24,7 @@ import {
   ORPHAN_TOOL_USE_REPAIR_REASON,
   repairOrphanedToolUseTurns,
 } from '../chat/historyRepair.ts';
-import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import { findRestorableAskUserQuestion } from '../content/pendingQuestions.ts';
 import type { ToolResultRecorder } from '../scheduler/toolResultRecorder.ts';
 
@@ -33,8 +33,6 @@ export interface ResumedConversation {
   tokenCounts?: ResumeTokenCounts;
   /** How many entries of the history those figures cover. */
   countedLength: number;
-  /** Questions to the user that were open and still are. */
-  pendingQuestions: FunctionCall[];
   outcome: ResumeOutcome;
 }
 
@@ -79,7 +77,7 @@ export function readResumedConversation(
   }
   const damage = describeDamage(history, misplacedCount);
   if (damage) outcome.notice = [damage, outcome.notice].filter(Boolean).join('\n');
-  return { history, tokenCounts, countedLength, pendingQuestions, outcome };
+  return { history, tokenCounts, countedLength, outcome };
 }
 
 /** Nothing when the last turn was not ended by the user, or by a limit that the user has set. */

@@ -63,6 +63,8 @@ export type TurnEvent =
   | { type: 'error'; value: { error: { message: string; status?: number } } }
   | { type: 'cancelled' }
   | { type: 'loop_stopped'; value: string }
+  /** Hooks send the agent back again and again, for these reasons. */
+  | { type: 'stop_hook_loop'; value: readonly string[] }
   | { type: 'limit_reached'; value: TurnLimit }
   | TurnEndEvent;
 

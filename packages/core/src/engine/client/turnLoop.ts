@@ -26,6 +26,7 @@ import type { Content, Part, PartUnion } from '../content/contentTypes.ts';
 import { partToString, toParts } from '../content/parts.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
+import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repeatedToolCalls.ts';
 import { projectActiveGoal } from './activeGoal.ts';
@@ -113,7 +114,7 @@ class Turn {
     if (refusal !== undefined) return this.end('blocked', refusal);
     if (this.hasReachedLimit()) return yield* this.stopAtLimit();
     const failureLoop = findRepeatedFailureLoop(client.work.toolFailures);
-    if (failureLoop) {
+    if (failureLoop && getFailureGuardMode(this.config) === 'enforce') {
       reportFailureGuard(client.work.toolFailures, 'stop', options.promptId);
       client.loopDetector.report(failureLoop);
       this.keepToolResults();
@@ -243,12 +244,15 @@ class Turn {
       if (end) return end;
       const reason = await this.askStopHook();
       if (reason === undefined) return this.end('answered');
-      if (work.stopHookBlocks >= MAX_STOP_HOOK_BLOCKS) {
+      if (work.stopHookReasons.length >= MAX_STOP_HOOK_BLOCKS) {
         const message = `Stop hooks have sent the agent back ${MAX_STOP_HOOK_BLOCKS} times in a row. It stops now; the last reason was: ${reason}`;
         return { ...this.end('answered', message), isStoppedByHooks: true };
       }
       if (this.hasReachedLimit()) return yield* this.stopAtLimit();
-      work.stopHookBlocks++;
+      work.stopHookReasons.push(reason);
+      if (work.stopHookReasons.length > 1) {
+        yield { type: 'stop_hook_loop', value: [...work.stopHookReasons] };
+      }
       // Front ends take what follows for the same answer.
       if (this.client.getLastModelMessageText()) yield { type: 'content', value: '\n\n' };
       message = [{ text: wrapSystemReminder(`Stop hook feedback:\n${reason}`) }];
@@ -361,7 +365,7 @@ class Turn {
     const { client, config, signal } = this;
     signal.throwIfAborted();
     const input = {
-      stop_hook_active: client.work.stopHookBlocks > 0,
+      stop_hook_active: client.work.stopHookReasons.length > 0,
       last_assistant_message: client.getLastModelMessageText() ?? '',
       ...this.describeContextUsage(),
     };

@@ -8,6 +8,7 @@ import {
   SYSTEM_REMINDER_OPEN,
   wrapSystemReminder,
 } from '../content/systemReminderTags.ts';
+import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { takeRepeatedFailureAdvice } from '../loopDetection/repeatedToolCalls.ts';
 import {
@@ -57,7 +58,9 @@ export async function addTurnReminders(
     ...describeWork(client.config, options),
     client.config.getHookSystem()?.takePendingHookContext(),
     client.config.getConditionalRules()?.takeReminder(),
-    takeFailureAdvice(work, options.promptId),
+    getFailureGuardMode(client.config) === 'off'
+      ? undefined
+      : takeFailureAdvice(work, options.promptId),
   ];
   const present = readLatestReminders(client);
   for (const text of texts) {

@@ -13,7 +13,7 @@ import type { LlmClient } from '../client/llmClient.ts';
 import type { TurnEndEvent, TurnEvent, TurnLimit } from '../client/turnEvents.ts';
 import { fireRequestStopFailure } from '../client/turnHooks.ts';
 import type { TurnKind, TurnOptions } from '../client/turnOptions.ts';
-import type { Content, Part } from '../content/contentTypes.ts';
+import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
 import { saveCacheSafeParams } from './cacheSafeParams.ts';
@@ -51,6 +51,8 @@ export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   /** A function is asked when the prompt before has ended. */
   parts: readonly Part[] | (() => readonly Part[]);
   news?: readonly InboxEntry[];
+  /** What the last answer wants to have run, and nobody has: their results begin the turn. */
+  openCalls?: readonly FunctionCall[];
   /** The next id if not given. */
   promptId?: string;
   /** More tool calls, with those of its agents, end the run. No limit if not given. */
@@ -234,6 +236,13 @@ export class Conversation {
       message = await preparePromptParts(message, request.displayText, this.config);
     }
     if (news) message = [...message, ...(await this.recordNews(news, prompt))];
+    if (request.openCalls) {
+      const calls = request.openCalls.map(call => toRequest(call, prompt.id));
+      for (const value of calls) tell({ type: 'tool_call', value });
+      const results = await this.runCalls(prompt, calls, tell);
+      if (!Array.isArray(results)) return results;
+      message = results;
+    }
     // The results of calls come right behind them.
     if (kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
@@ -404,13 +413,14 @@ export class Conversation {
   }
 
   private recordEntry(
-    { kind, displayText, onDelivered }: InboxEntry,
+    { kind, displayText, isRecorded, onDelivered }: InboxEntry,
     part: Part,
     prompt?: RunningPrompt,
   ): void {
     const recorder = this.config.getChatRecordingService();
     const permit = prompt?.goalTurn?.permit;
-    if (kind === 'goal' && permit) recorder?.recordGoalRuntimeMessage([part], permit);
+    if (isRecorded) logger.debug('News were recorded when they came.');
+    else if (kind === 'goal' && permit) recorder?.recordGoalRuntimeMessage([part], permit);
     else if (kind === 'schedule') recorder?.recordCronPrompt([part], displayText);
     else recorder?.recordNotification([part], displayText);
     onDelivered?.();
@@ -441,6 +451,11 @@ export class Conversation {
     if (!client) throw new Error('The session has no model client.');
     return client;
   }
+}
+
+function toRequest({ id, name = '', args }: FunctionCall, promptId: string): ToolCallRequestInfo {
+  const callId = id ?? `${name}-${promptId}`;
+  return { callId, name, args: args ?? {}, isClientInitiated: false, prompt_id: promptId };
 }
 
 /** What was due when the goal has ended or rests by now. */

@@ -14,6 +14,8 @@ export interface InboxEntry {
   taskId?: string;
   /** A sign of life, which the next one replaces. */
   interim?: boolean;
+  /** It stands in the transcript already. */
+  isRecorded?: true;
   /** It goes to the model now. */
   onDelivered?: () => void;
   /** Asked right before it opens a turn. False leaves it out. */
@@ -122,6 +124,10 @@ export class Inbox {
     this.entries.push(incoming);
     this.tell();
     return true;
+  }
+
+  get size(): number {
+    return this.entries.length;
   }
 
   /** For news that have become untrue before anybody read them. */

@@ -1,43 +1,45 @@
-/**
- * Unpacks what strangers have packed. The whole archive is looked through before anything is written:
- * one name that leads elsewhere, one link or too much content refuses all of it.
- */
-import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, open, readdir, rename, rmdir, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
-import { createGunzip } from 'node:zlib';
+/** Unpacks what an extension was fetched as, into a folder that is thrown away when this fails. */
+import { existsSync } from 'node:fs';
+import { lstat, open, readdir, readlink, rename, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { redactUrlCredentials } from '../../utils/network/redactUrl.ts';
+import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
+import { MANIFEST_NAMES } from '../convert/manifestNames.ts';
+import { ArchiveCounter, type ArchiveLimits } from './archiveLimits.ts';
+import { extractTarArchive } from './tar.ts';
+import { extractZipArchive } from './zip.ts';
 
-const MAX_UNPACKED_BYTES = 512 * 1024 * 1024;
-const MAX_ENTRIES = 50_000;
+export type ArchiveSuffix = '.zip' | '.tar.gz';
 
-export function isSupportedArchive(name: string): boolean {
-  return /\.(?:zip|tar\.gz|tgz)$/i.test(name);
+export interface ExtractionOptions {
+  limits?: ArchiveLimits;
+  /** Where the name does not tell it. */
+  suffix?: ArchiveSuffix;
+  /** One of them must lie at the top. */
+  manifests?: readonly string[];
+  /** Links to files of the same archive may stay links. */
+  allowContainedSymlinks?: boolean;
 }
 
-export interface ExtractOptions {
-  suffix: '.zip' | '.tar.gz';
-  /**
-   * The package must hold one of these files, at its top or in a single folder there, which then
-   * becomes the top.
-   */
-  manifests: readonly string[];
-  signal?: AbortSignal | undefined;
-}
-
-/** Into an empty folder, which the caller removes after a failure. */
+/** Afterwards the manifest lies at the root of the folder. The archive stays where it is. */
 export async function extractArchiveFile(
   archivePath: string,
   destination: string,
-  { suffix, manifests, signal }: ExtractOptions,
+  signal?: AbortSignal,
+  options: ExtractionOptions = {},
 ): Promise<void> {
+  signal?.throwIfAborted();
+  if (!options.suffix && !/\.(?:zip|tar\.gz)$/i.test(archivePath)) {
+    const path = redactUrlCredentials(archivePath);
+    throw new Error(`Unsupported archive file for extension install: ${path}`);
+  }
   try {
-    await mkdir(destination, { recursive: true });
-    if (suffix === '.zip') await extractZip(archivePath, destination, signal);
-    else await extractTar(archivePath, destination, signal);
-    await flattenSingleDirectory(destination, manifests);
+    await extractFile(archivePath, destination, signal, options);
+    signal?.throwIfAborted();
+    await flattenSingleExtensionDirectory(destination, archivePath, options.manifests);
+    if (options.allowContainedSymlinks) await checkLinks(destination, archivePath, options.limits);
+    signal?.throwIfAborted();
   } catch (error) {
     signal?.throwIfAborted();
     throw new Error(
@@ -45,177 +47,90 @@ export async function extractArchiveFile(
       { cause: error },
     );
   }
-  if (await findManifest(destination, manifests)) return;
-  throw new Error(
-    `Extension archive is missing a supported extension manifest. Expected one of: ${manifests.join(', ')} at the archive root, or inside a single top-level extension directory.`,
-  );
+  assertExtractedArchiveContainsExtensionSource(destination, options.manifests);
 }
 
-/** Counts along, and refuses what is wrong with an entry. */
-class ContentCheck {
-  private entries = 0;
-  private bytes = 0;
-  private readonly names = new Set<string>();
-
-  add(path: string, size: number): void {
-    this.entries++;
-    this.bytes += size;
-    if (this.entries > MAX_ENTRIES) throw new Error(`It holds more than ${MAX_ENTRIES} files.`);
-    if (this.bytes > MAX_UNPACKED_BYTES) throw new Error('It is too large when it is unpacked.');
-    const segments = path
-      .replace(/^(?:\.\/)+/, '')
-      .replace(/\/$/, '')
-      .split('/');
-    if (path !== './' && path !== '.')
-      for (const segment of segments) assertSafePathSegment(segment);
-    // Some platforms would write one over the other.
-    const name = segments.join('/').toLowerCase();
-    if (this.names.has(name) && !path.endsWith('/')) throw new Error(`It holds "${path}" twice.`);
-    this.names.add(name);
-  }
-}
-
-async function extractTar(
+export async function extractFile(
   archivePath: string,
   destination: string,
-  signal: AbortSignal | undefined,
+  signal?: AbortSignal,
+  options: ExtractionOptions = {},
 ): Promise<void> {
-  const { Parser, extract } = await import('tar');
-  const check = new ContentCheck();
-  let fault: unknown;
-  const parser = new Parser({
-    strict: true,
-    onReadEntry(entry) {
-      try {
-        const kind = KINDS[entry.type];
-        if (!kind) throw new Error(`"${entry.path}" is a ${entry.type}, which is not allowed.`);
-        check.add(entry.path, entry.size);
-      } catch (error) {
-        fault ??= error;
-      }
-      entry.resume();
-    },
-  });
-  parser.on('error', error => {
-    fault ??= error;
-  });
-  const ended = new Promise<void>(resolve => parser.on('end', resolve));
-  let bytes = 0;
-  const read = pipeline(
-    createReadStream(archivePath),
-    createGunzip(),
-    async content => {
-      for await (const chunk of content) {
-        bytes += chunk.length;
-        // What follows the last entry counts for no entry.
-        if (bytes > MAX_UNPACKED_BYTES + MAX_ENTRIES * HEADER_BYTES) {
-          throw new Error('It is too large when it is unpacked.');
-        }
-        parser.write(chunk);
-        if (fault) throw fault;
-      }
-    },
-    ...(signal ? [{ signal }] : []),
-  );
-  await read.catch(error => {
-    throw fault ?? error;
-  });
-  parser.end();
-  if (!fault) await ended;
-  if (fault) throw fault;
-  await extract({ file: archivePath, cwd: destination, strict: true, preserveOwner: false });
-  signal?.throwIfAborted();
+  const name = options.suffix ?? archivePath.toLowerCase();
+  if (name.endsWith('.tar.gz')) {
+    await extractTarArchive(archivePath, destination, { ...options, signal });
+  } else if (name.endsWith('.zip')) {
+    await extractZipArchive(archivePath, destination, signal, options.limits);
+  } else throw new Error(`Unsupported file extension for extraction: ${archivePath}`);
 }
 
-/** Files and folders. A link could lead a later entry, or a reader, out of the folder. */
-const KINDS: Readonly<Record<string, true>> = {
-  ...{ File: true, OldFile: true, ContiguousFile: true, Directory: true, GNUDumpDir: true },
-};
-const HEADER_BYTES = 2_048;
-
-async function extractZip(
+/** Many archives hold one folder that is named after the version. Its content moves up. */
+export async function flattenSingleExtensionDirectory(
+  destination: string,
   archivePath: string,
-  destination: string,
-  signal: AbortSignal | undefined,
+  manifests = MANIFEST_NAMES,
 ): Promise<void> {
-  const { openPromise } = await import('yauzl');
-  const options = { lazyEntries: true, strictFileNames: true, autoClose: false };
-  const check = new ContentCheck();
-  const first = await openPromise(archivePath, options);
-  try {
-    for await (const { fileName, uncompressedSize, externalFileAttributes } of first.eachEntry()) {
-      const type = (externalFileAttributes >>> 16) & FILE_TYPE_BITS;
-      if (type && type !== REGULAR_FILE && type !== FOLDER) {
-        throw new Error(`"${fileName}" is neither a file nor a folder.`);
-      }
-      check.add(fileName, uncompressedSize);
-    }
-  } finally {
-    first.close();
-  }
-  const archive = await openPromise(archivePath, options);
-  try {
-    for await (const entry of archive.eachEntry()) {
-      signal?.throwIfAborted();
-      const path = join(destination, entry.fileName);
-      if (entry.fileName.endsWith('/')) {
-        await mkdir(path, { recursive: true });
-        continue;
-      }
-      await mkdir(dirname(path), { recursive: true });
-      const isProgram = ((entry.externalFileAttributes >>> 16) & 0o100) !== 0;
-      const file = createWriteStream(path, { flags: 'wx', mode: isProgram ? 0o755 : 0o644 });
-      await pipeline(
-        await archive.openReadStreamPromise(entry),
-        file,
-        ...(signal ? [{ signal }] : []),
-      );
-    }
-  } finally {
-    archive.close();
-  }
-}
-
-const FILE_TYPE_BITS = 0o170000;
-const REGULAR_FILE = 0o100000;
-const FOLDER = 0o040000;
-
-/** Most archives hold one folder that is named after the version. */
-async function flattenSingleDirectory(
-  destination: string,
-  manifests: readonly string[],
-): Promise<void> {
-  if (await findManifest(destination, manifests)) return;
-  const entries = await readdir(destination, { withFileTypes: true });
+  const own = dirname(resolve(archivePath)) === resolve(destination) ? basename(archivePath) : '';
+  const entries = (await readdir(destination, { withFileTypes: true })).filter(
+    ({ name }) => name !== own,
+  );
+  if (hasManifest(destination, manifests) || entries.length > 2) return;
   const folder = entries.find(entry => entry.isDirectory())?.name;
-  if (entries.length > 2 || folder === undefined) return;
-  const inner = join(destination, folder);
-  if (!(await findManifest(inner, manifests))) return;
-  const names = await readdir(inner);
-  const taken = names.find(name => entries.some(entry => entry.name === name));
+  if (folder === undefined || !hasManifest(join(destination, folder), manifests)) return;
+  const inner = await readdir(join(destination, folder));
+  const present = new Set([...entries.map(({ name }) => name), own]);
+  const taken = inner.find(name => present.has(name));
   if (taken !== undefined) {
     throw new Error(
       `Extension archive cannot be flattened because "${taken}" exists at both the archive root and inside "${folder}".`,
     );
   }
-  for (const name of names) await rename(join(inner, name), join(destination, name));
-  await rmdir(inner);
+  for (const name of inner) await rename(join(destination, folder, name), join(destination, name));
+  await rmdir(join(destination, folder));
 }
 
-async function findManifest(folder: string, manifests: readonly string[]): Promise<boolean> {
-  const found = await Promise.all(
-    manifests.map(name =>
-      stat(join(folder, name)).then(
-        status => status.isFile(),
-        () => false,
-      ),
-    ),
+export function assertExtractedArchiveContainsExtensionSource(
+  destination: string,
+  manifests = MANIFEST_NAMES,
+): void {
+  if (hasManifest(destination, manifests)) return;
+  throw new Error(
+    `Extension archive is missing a supported extension manifest. Expected one of: ${manifests.join(', ')} at the archive root, or inside a single top-level extension directory.`,
   );
-  return found.includes(true);
+}
+
+function hasManifest(folder: string, manifests: readonly string[]): boolean {
+  return manifests.some(name => existsSync(join(folder, name)));
+}
+
+/** What a link leads to may have moved, and counts once more for whoever follows it. */
+async function checkLinks(
+  destination: string,
+  archivePath: string,
+  limits: ArchiveLimits | undefined,
+): Promise<void> {
+  const counter = new ArchiveCounter(limits);
+  for (const entry of await readdir(destination, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (resolve(path) === resolve(archivePath) || entry.isDirectory()) continue;
+    if (entry.isSymbolicLink()) {
+      const target = await readlink(path);
+      const place = resolve(dirname(path), target);
+      const isContained = !isAbsolute(target) && isWithinRoot(place, resolve(destination));
+      if (!isContained || !(await lstat(place)).isFile()) {
+        throw new Error(`The link ${entry.name} does not lead to a file of the archive.`);
+      }
+    }
+    counter.addEntry((await stat(path)).size);
+  }
+}
+
+export function isSupportedArchive(name: string): boolean {
+  return /\.(?:zip|tar\.gz|tgz)$/i.test(name);
 }
 
 /** By its first bytes: some addresses say nothing of the kind of file. */
-export async function getArchiveSuffix(path: string): Promise<'.zip' | '.tar.gz' | undefined> {
+export async function getArchiveSuffix(path: string): Promise<ArchiveSuffix | undefined> {
   const file = await open(path, 'r');
   try {
     const { buffer } = await file.read(Buffer.alloc(2), 0, 2, 0);

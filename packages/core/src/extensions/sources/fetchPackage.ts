@@ -134,7 +134,8 @@ async function unpack(file: string, folder: string, signal?: AbortSignal): Promi
   const unpacked = `${folder}.unpacked`;
   try {
     const names = [...SUPPORTED_MANIFESTS, MARKETPLACE_FILE];
-    await extractArchiveFile(file, unpacked, { suffix, manifests: names, signal });
+    await mkdir(unpacked, { recursive: true });
+    await extractArchiveFile(file, unpacked, signal, { suffix, manifests: names });
     await rm(folder, { recursive: true, force: true });
     await rename(unpacked, folder);
   } finally {

@@ -106,6 +106,11 @@ export class McpTransportPool {
     this.entriesOfSessions.delete(sessionId);
   }
 
+  /** The sessions that hold the server lose it, and get a new connection when they ask for it again. */
+  async closeServer(serverName: string): Promise<void> {
+    await Promise.all(this.listByName(serverName).map(entry => entry.forceShutdown('manual')));
+  }
+
   aggregateStatusByName(serverName: string): MCPServerStatus {
     const statuses = this.listByName(serverName).map(entry => entry.getLocalStatus());
     const { CONNECTED, CONNECTING, DISCONNECTED } = MCPServerStatus;

@@ -1,8 +1,6 @@
 // How a prompt ended is kept in the transcript, where a client that was away can ask for it. So each
 // of its texts has a limit, and a record that breaks one is neither written nor read.
 
-import type { Content } from '../../engine/content/contentTypes.ts';
-import { findRestorableAskUserQuestion } from '../../engine/content/pendingQuestions.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { TurnResultError, TurnResultPayload } from '../records/recordKinds.ts';
@@ -65,11 +63,6 @@ function isTurnResultError(error: unknown): boolean {
     isTextUpTo(MAX_TURN_ERROR_CODE_LENGTH, error, 'code') &&
     isFlag(error, 'messageTruncated', 'codeTruncated')
   );
-}
-
-/** Questions to the user that a restored session can ask again. */
-export function restorableAskUserQuestionCallIds(entry: Content | undefined): string[] {
-  return (findRestorableAskUserQuestion(entry) ?? []).flatMap(({ id }) => id ?? []);
 }
 
 function isTextUpTo(limit: number, value: unknown, ...names: string[]): boolean {

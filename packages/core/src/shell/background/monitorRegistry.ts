@@ -289,17 +289,4 @@ function getLabel({ description }: MonitorEntry): string {
   return truncateNotificationLabel(stripDisplayControlChars(description));
 }
 
-export const ACTIVE_WORK_HEARTBEAT_INTERVAL_MS = 30_000;
-export const ACTIVE_WORK_HEARTBEAT_MIN_INTERVAL_MS = 5_000;
-export const ACTIVE_WORK_HEARTBEAT_MAX_INTERVAL_MS = 300_000;
-
-/** How often a daemon hears of work in the background. */
-export function clampActiveWorkIntervalMs(raw: unknown): number {
-  if (typeof raw !== 'number' || !Number.isFinite(raw)) return ACTIVE_WORK_HEARTBEAT_INTERVAL_MS;
-  return Math.min(
-    ACTIVE_WORK_HEARTBEAT_MAX_INTERVAL_MS,
-    Math.max(ACTIVE_WORK_HEARTBEAT_MIN_INTERVAL_MS, Math.round(raw)),
-  );
-}
-
 const logger = createDebugLogger('MONITOR');

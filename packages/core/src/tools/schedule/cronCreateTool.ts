@@ -104,7 +104,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
     try {
       const { scheduler } = schedules;
       const job = durable
-        ? await scheduler.createDurable(cron, prompt, recurring, name)
+        ? await schedules.createDurable(cron, prompt, recurring, name)
         : scheduler.create(cron, prompt, recurring, name);
       const next = nextFireTime(cron, new Date()).toLocaleString();
       const expiry = recurring

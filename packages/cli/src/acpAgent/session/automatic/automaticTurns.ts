@@ -3,7 +3,8 @@ import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
-import { runTurn } from '../turnRun.ts';
+import type { TurnKindOfSession } from '../sessionGates.ts';
+import { isTaskNews } from './backgroundNotifications.ts';
 
 /** Runs the turns that nobody has typed: for results, schedules and the goal. Never beside another. */
 export class AutomaticTurns {
@@ -50,33 +51,51 @@ export class AutomaticTurns {
   }
 
   private async work(): Promise<void> {
-    const { gates, conversation } = this.session;
-    while (!this.signal.aborted && !gates.isClosing() && !gates.hasActiveTurn()) {
+    const { gates, conversation, continuation } = this.session;
+    while (!this.signal.aborted && !gates.isClosing() && !gates.isTaken()) {
       await this.session.assertCanStartTurn();
-      if (gates.hasActiveTurn()) return;
+      if (gates.isTaken() || continuation.isHeldBack) return;
       const news = conversation.inbox.takeForNextTurn();
-      if (news.length === 0) return;
-      await this.runNews(news);
+      const [first] = news;
+      if (!first) return;
+      const controller = new AbortController();
+      await gates.runTurn(getTurnKind(first), controller, () =>
+        this.runNews(first, news, controller.signal),
+      );
     }
   }
 
-  private async runNews(news: readonly InboxEntry[]): Promise<void> {
-    const { session } = this;
-    const controller = new AbortController();
-    const signal = AbortSignal.any([controller.signal, this.signal]);
-    const promptId = session.conversation.nextPromptId();
-    for (const { displayText } of news)
-      await session.messages.emitMessage(displayText, 'assistant');
-    const { stopReason } = await session.gates.runTurn('automatic', controller, () =>
-      runTurn(session, { ...{ signal, promptId, kind: 'automatic', parts: [], news } }),
+  private async runNews(
+    first: InboxEntry,
+    news: readonly InboxEntry[],
+    cancelled: AbortSignal,
+  ): Promise<void> {
+    const { id, client, conversation, continuation, notifications, messages } = this.session;
+    const signal = AbortSignal.any([cancelled, this.signal]);
+    const promptId = conversation.nextPromptId();
+    continuation.prepareAutomaticTurn(news);
+    for (const entry of news) {
+      if (isTaskNews(entry)) await notifications.show(entry);
+      else if (entry.kind !== 'goal') await messages.emitMessage(entry.displayText, 'assistant');
+    }
+    const tellAnswer = (text: string, turnComplete: boolean) =>
+      notifications.tellAnswer(first, text, { turnId: promptId, turnComplete });
+    const { stopReason } = await continuation.run(
+      { signal, promptId, kind: 'automatic', parts: [], news },
+      isTaskNews(first) ? { tellAnswer } : {},
     );
-    const isGoal = news.some(({ kind }) => kind === 'goal');
-    session.client.notify(NOTIFY_METHODS.endTurn, {
-      ...{ sessionId: session.id, reason: stopReason },
+    const isGoal = first.kind === 'goal';
+    client.notify(NOTIFY_METHODS.endTurn, {
+      ...{ sessionId: id, reason: stopReason },
       source: isGoal ? 'goal' : 'background_notification',
       ...(isGoal && { promptId }),
     });
   }
+}
+
+function getTurnKind({ kind }: InboxEntry): TurnKindOfSession {
+  if (kind === 'goal') return 'goal';
+  return kind === 'schedule' ? 'cron' : 'notification';
 }
 
 const logger = createDebugLogger('ACP');

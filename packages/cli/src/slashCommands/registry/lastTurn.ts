@@ -6,7 +6,7 @@ import {
   type TurnInterruption,
 } from '@tarn-code/core/sessions/resume/turnInterruption';
 import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
-import type { HeadlessPrompt } from '../slashCommands/registry/runHeadlessSlashCommand.ts';
+import type { HeadlessPrompt } from './runHeadlessSlashCommand.ts';
 
 /** What the conversation was in the middle of. One with gaps can't be continued. */
 export function classifyLastTurn(

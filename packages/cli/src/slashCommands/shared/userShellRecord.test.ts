@@ -1,6 +1,6 @@
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { expect, test } from 'vitest';
-import { addShellCommandToLlmHistory } from './shellCommandRecord.ts';
+import { addShellCommandToLlmHistory } from './userShellRecord.ts';
 
 test('the model reads what the user ran, and the start of a long result', () => {
   const history: Content[] = [];

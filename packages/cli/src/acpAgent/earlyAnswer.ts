@@ -1,0 +1,82 @@
+/** An editor asks first who is there. It gets its answer before the rest of the program is loaded. */
+import type { Stream } from '@agentclientprotocol/sdk';
+import { PARENT_CAPABILITY_ENV } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { describeAgent } from './agentDescription.ts';
+import { takeStandardOutput } from './protocolOutput.ts';
+
+let answeredId: unknown;
+
+/** Whatever else comes first is left for the agent, as is a client that takes its time. */
+export async function answerEarly(): Promise<void> {
+  // A daemon has to prove itself first.
+  if (process.env[PARENT_CAPABILITY_ENV]) return;
+  const line = await readFirstLine();
+  if (!line) return;
+  // The agent reads it, too.
+  process.stdin.unshift(line);
+  const id = readRequestId(line);
+  if (id === undefined) return;
+  answeredId = id;
+  const answer = { jsonrpc: '2.0', id, result: describeAgent() };
+  const writer = takeStandardOutput().getWriter();
+  await writer.write(Buffer.from(`${JSON.stringify(answer)}\n`)).catch(() => {});
+  writer.releaseLock();
+}
+
+/** Keeps back the agent's own answer to what was answered early. */
+export function withoutSecondAnswer({ readable, writable }: Stream): Stream {
+  let id = answeredId;
+  if (id === undefined) return { readable, writable };
+  const writer = writable.getWriter();
+  return {
+    readable,
+    writable: new WritableStream({
+      write(message) {
+        if (id === undefined || !('id' in message) || message.id !== id || 'method' in message) {
+          return writer.write(message);
+        }
+        id = undefined;
+      },
+      close: () => writer.close(),
+      abort: reason => writer.abort(reason),
+    }),
+  };
+}
+
+/** With its end. What came behind it stays in the stream. */
+function readFirstLine(): Promise<Buffer | undefined> {
+  const { stdin } = process;
+  let text = Buffer.alloc(0);
+  return new Promise(resolve => {
+    const settle = (length: number) => {
+      clearTimeout(timer);
+      stdin.off('readable', read);
+      if (text.length > length) stdin.unshift(text.subarray(length));
+      resolve(length > 0 ? text.subarray(0, length) : undefined);
+    };
+    const read = () => {
+      const chunk: Buffer | null = stdin.read();
+      if (!chunk) return;
+      text = Buffer.concat([text, chunk]);
+      const end = text.indexOf('\n');
+      if (end >= 0) settle(end + 1);
+    };
+    const timer = setTimeout(settle, PATIENCE_MS, 0);
+    stdin.on('readable', read);
+  });
+}
+
+/** Nothing for all but a sound `initialize`: the agent tells clients what is wrong with a request. */
+function readRequestId(line: Buffer): unknown {
+  try {
+    const { id, method, params } = JSON.parse(line.toString('utf8'));
+    const { protocolVersion, clientCapabilities = {} } = params;
+    const isSound = typeof protocolVersion === 'number' && isRecord(clientCapabilities);
+    return method === 'initialize' && isSound ? id : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const PATIENCE_MS = 20;

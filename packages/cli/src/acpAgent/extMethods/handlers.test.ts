@@ -1,0 +1,23 @@
+import {
+  LOAD_UPDATES_METHOD,
+  PROMPT_CANCEL_METHOD,
+  SERVE_CONTROL_EXT_METHODS,
+  SERVE_STATUS_EXT_METHODS,
+  SESSION_HISTORY_METHODS,
+  SET_PERMISSION_RULES_METHOD,
+  SETTINGS_EXT_METHODS,
+  TODO_STOP_GUARD_QUEUE_RELEASE_METHOD,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { expect, test } from 'vitest';
+import { EXT_HANDLERS } from './handlers.ts';
+
+test('there is an answer to each method that the agent may be asked', () => {
+  const methods = [
+    ...Object.values(SERVE_CONTROL_EXT_METHODS).filter(name => !name.startsWith('tarn/client/')),
+    ...Object.values({ ...SERVE_STATUS_EXT_METHODS, ...SETTINGS_EXT_METHODS }),
+    ...Object.values(SESSION_HISTORY_METHODS),
+    ...[LOAD_UPDATES_METHOD, PROMPT_CANCEL_METHOD, SET_PERMISSION_RULES_METHOD],
+    TODO_STOP_GUARD_QUEUE_RELEASE_METHOD,
+  ];
+  expect(methods.filter(name => !Object.hasOwn(EXT_HANDLERS, name))).toEqual([]);
+});

@@ -1,0 +1,30 @@
+/** Clients with a screen for settings never see a secret, and may send back what they have seen. */
+import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
+
+export const REDACTED_MCP_SECRET = '[redacted]';
+
+type SecretRecord = Record<string, string>;
+
+export function redactRecord(record: SecretRecord): SecretRecord {
+  return Object.fromEntries(Object.keys(record).map(key => [key, REDACTED_MCP_SECRET]));
+}
+
+/** The marker itself is never stored: where nothing stood, the key goes. */
+export function restoreSecretRecord(
+  given: SecretRecord | undefined,
+  stored: Readonly<Record<string, unknown>> = {},
+): SecretRecord | undefined {
+  if (!given) return undefined;
+  return Object.fromEntries(
+    Object.entries(given).flatMap(([key, value]) => {
+      if (value !== REDACTED_MCP_SECRET) return [[key, value]];
+      const before = Object.hasOwn(stored, key) ? stored[key] : undefined;
+      return typeof before === 'string' ? [[key, before]] : [];
+    }),
+  );
+}
+
+/** An address may hold a password or a key. One that comes back as it was shown stays. */
+export function restoreAddress(given: string, stored: unknown): string {
+  return typeof stored === 'string' && redactUrlCredentials(stored) === given ? stored : given;
+}

@@ -1,0 +1,118 @@
+import { RequestError } from '@agentclientprotocol/sdk';
+import {
+  SERVE_CONTROL_EXT_METHODS,
+  SERVE_STATUS_EXT_METHODS,
+  SESSION_HISTORY_METHODS,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import type { Content } from '@tarn-code/core/engine/content/contentTypes';
+import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindConversation';
+import { listRewindPoints } from '@tarn-code/core/sessions/resume/rewindPoints';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { fireSessionDeleteHook } from '../../hooks/sessionDeleteHook.ts';
+import { invalidParams } from '../requestErrors.ts';
+import type { Session } from '../session/acpSession.ts';
+import { closeSession } from '../sessionRemoval.ts';
+import { withSessionStore } from '../sessionStore.ts';
+import type { TarnAgent } from '../tarnAgent.ts';
+import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
+import { readRequiredString } from './requestFields.ts';
+
+/** Changes of stored conversations. Those of one session come one after the other. */
+export const SESSION_HISTORY_HANDLERS: ExtHandlers = {
+  [SESSION_HISTORY_METHODS.rename]: renameSession,
+  [SESSION_HISTORY_METHODS.delete]: deleteSession,
+  [SESSION_HISTORY_METHODS.rewind]: ofSession(rewindSession),
+  [SERVE_CONTROL_EXT_METHODS.sessionRewind]: ofSession(rewindSession),
+  [SESSION_HISTORY_METHODS.restore]: ofSession(async (session, { history }, agent) => {
+    if (!isHistory(history)) throw invalidParams('Invalid history: expected a list of contents');
+    await agent.historyMutations.run(session.id, async () => {
+      const release = await session.gates.beginHistoryMutationAfterNews();
+      // It looks itself whether the session is free. Nothing can begin in between.
+      release();
+      session.restoreHistory(history);
+    });
+    return {};
+  }),
+  [SERVE_STATUS_EXT_METHODS.sessionRewindSnapshots]: ofSession(listRewindSnapshots),
+};
+
+async function renameSession(agent: TarnAgent, params: ExtParams): Promise<object> {
+  const sessionId = String(params['sessionId']);
+  const title = readRequiredString(params['title'], 'title');
+  const session = agent.sessions.get(sessionId);
+  const recorder = session?.config.getChatRecordingService();
+  const success = await agent.historyMutations.run(sessionId, () =>
+    recorder
+      ? recorder.persistCustomTitle(title, 'manual')
+      : withSessionStore(params, undefined, store =>
+          store.renameSession(sessionId, title, 'manual'),
+        ),
+  );
+  return { success };
+}
+
+/** A live one ends first. */
+async function deleteSession(agent: TarnAgent, params: ExtParams): Promise<object> {
+  const sessionId = String(params['sessionId']);
+  const session = agent.sessions.get(sessionId);
+  const success = await agent.historyMutations.run(sessionId, async () => {
+    await closeSession(agent, params);
+    return withSessionStore(params, session, store => store.removeSession(sessionId));
+  });
+  const witness = session ?? [...agent.sessions.values()][0];
+  if (success && witness) fireSessionDeleteHook(witness.config, sessionId);
+  return { success };
+}
+
+async function rewindSession(
+  session: Session,
+  params: ExtParams,
+  agent: TarnAgent,
+): Promise<object> {
+  const promptId = readRequiredString(params['promptId'], 'promptId');
+  return agent.historyMutations.run(session.id, async () => {
+    const release = await session.gates.beginHistoryMutationAfterNews();
+    try {
+      const rewindFiles = params['rewindFiles'] !== false;
+      const result = await rewindConversation(session.config, promptId, { rewindFiles });
+      if (!result) {
+        throw new RequestError(-32602, `The conversation has no prompt ${promptId}`, {
+          errorKind: 'prompt_not_found',
+        });
+      }
+      session.noteHistoryChange();
+      const { isRewound, point, filesChanged, filesFailed } = result;
+      return { success: isRewound, prompt: point.text, filesChanged, filesFailed };
+    } finally {
+      release();
+    }
+  });
+}
+
+async function listRewindSnapshots({ id, config }: Session): Promise<object> {
+  const records = (await config.getChatRecordingService()?.readActiveTranscriptChain()) ?? [];
+  const files = config.getFileHistoryService();
+  const changes = new Map(
+    (await files?.getTurnChanges())?.map(turn => [turn.promptId, turn.files.length]),
+  );
+  return {
+    ...{ v: STATUS_SCHEMA_VERSION, sessionId: id },
+    snapshots: listRewindPoints(records, config.getSessionId()).map(point => ({
+      ...{ ...point, promptId: point.promptId ?? point.recordId },
+      changedFileCount: (point.promptId && changes.get(point.promptId)) || 0,
+    })),
+  };
+}
+
+function isHistory(value: unknown): value is Content[] {
+  return (
+    Array.isArray(value) &&
+    value.every(
+      entry =>
+        isRecord(entry) &&
+        ['user', 'model'].includes(String(entry['role'])) &&
+        (entry['parts'] === undefined || Array.isArray(entry['parts'])),
+    )
+  );
+}

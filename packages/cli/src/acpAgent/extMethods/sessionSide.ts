@@ -1,0 +1,113 @@
+import { statSync } from 'node:fs';
+import { RequestError } from '@agentclientprotocol/sdk';
+import {
+  PROMPT_CANCEL_METHOD,
+  SERVE_CONTROL_EXT_METHODS,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { generateSessionRecap } from '@tarn-code/core/engine/sideRequests/sessionRecap';
+import { answerSideQuestion } from '@tarn-code/core/engine/sideRequests/sideQuestion';
+import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
+import { getRealPath } from '@tarn-code/core/utils/paths/paths';
+import { isWorkspaceTrusted } from '../../config/trust/trustedFolders.ts';
+import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
+import { invalidParams } from '../requestErrors.ts';
+import { parseSessionArtifactPayload } from '../restore/artifactPayloads.ts';
+import { getOpenQuestions } from '../restore/replayHistory.ts';
+import type { Session } from '../session/acpSession.ts';
+import { readSessionSource } from '../sessionSource.ts';
+import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
+import { readChoice, readOptionalString, readRequiredString } from './requestFields.ts';
+import { writeLanguage } from './workspaceControls.ts';
+
+const {
+  sessionArtifactsPersist,
+  sessionBranchWorkingDirectory,
+  sessionBtw,
+  sessionContinue,
+  sessionLanguage,
+  sessionRecap,
+  sessionSource,
+} = SERVE_CONTROL_EXT_METHODS;
+
+/** What is asked of a session beside its conversation. */
+export const SESSION_SIDE_HANDLERS: ExtHandlers = {
+  [sessionRecap]: ofSession(async ({ config }, _params, { signal }) => ({
+    recap: (await generateSessionRecap(config, signal)) ?? null,
+  })),
+  [sessionBtw]: ofSession(async ({ id, config }, params, { signal }) => {
+    const question = readRequiredString(params['question'], 'question');
+    return {
+      sessionId: id,
+      answer: (await answerSideQuestion(config, question, signal)) ?? null,
+    };
+  }),
+  /** Whether an empty prompt that is marked as a continuation would go on with something. */
+  [sessionContinue]: ofSession(async session => {
+    const kind = classifyLastTurn(session.config);
+    if (session.gates.hasActiveTurn()) return { accepted: false, reason: 'busy' };
+    if (getOpenQuestions(session).length > 0) return { accepted: true, kind: 'open_question' };
+    return kind === 'none'
+      ? { accepted: false, reason: 'nothing_interrupted' }
+      : { accepted: true, kind };
+  }),
+  [sessionSource]: ofSession(async ({ config }, params) => {
+    const source = readSessionSource(params);
+    if (!source) throw invalidParams('Missing sourceType');
+    const { sourceType, sourceId } = source;
+    const recorder = config.getChatRecordingService();
+    const persisted = (await recorder?.recordSessionSource(sourceType, sourceId)) ?? false;
+    if (persisted)
+      Object.assign(config, { sessionSourceType: sourceType, sessionSourceId: sourceId });
+    return { persisted };
+  }),
+  [sessionArtifactsPersist]: ofSession(async ({ id, config }, { kind: given, payload }) => {
+    const kind = readChoice(given, 'kind', ['event', 'snapshot'] as const);
+    const valid = parseSessionArtifactPayload(kind, payload, id);
+    const recorder = config.getChatRecordingService();
+    if (!recorder) throw new Error('This session is not saved.');
+    await recorder.recordSessionArtifact(`session_artifact_${kind}`, valid);
+    return {};
+  }),
+  [sessionLanguage]: ofSession(async (session, params) => {
+    await writeLanguage({ ...params, cwd: session.config.getTargetDir() });
+    await session.sendAvailableCommandsUpdate();
+    return {};
+  }),
+  [sessionBranchWorkingDirectory]: ofSession(changeDirectory),
+  [PROMPT_CANCEL_METHOD]: ofSession(async (session, params) => {
+    const promptId = readOptionalString(params['promptId'], 'promptId');
+    return { cancelled: session.cancelPrompt(promptId) };
+  }),
+};
+
+async function changeDirectory(
+  session: Session,
+  params: ExtParams,
+  agent: { historyMutations: { run(id: string, run: () => Promise<object>): Promise<object> } },
+): Promise<object> {
+  const { config, settings } = session;
+  const wanted = Storage.resolvePath(
+    readRequiredString(params['path'], 'path'),
+    config.getTargetDir(),
+  );
+  if (!statSync(wanted, { throwIfNoEntry: false })?.isDirectory()) {
+    throw invalidParams(`There is no folder ${wanted}`);
+  }
+  const path = getRealPath(wanted);
+  // As it was when the session was let in: no other folder can switch the question off.
+  const isAsked = config.getFolderTrust();
+  if (isAsked && !isWorkspaceTrusted(settings.merged, undefined, path).isTrusted) {
+    throw new RequestError(-32001, `Directory not trusted: ${path}`, {
+      ...{ errorKind: 'directory_not_trusted', path },
+    });
+  }
+  return agent.historyMutations.run(session.id, async () => {
+    const release = session.gates.beginHistoryMutation();
+    try {
+      return { cwd: await changeWorkingDirectory(config, path, { skipProcessChdir: true }) };
+    } finally {
+      release();
+    }
+  });
+}

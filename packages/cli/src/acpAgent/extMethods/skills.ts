@@ -1,0 +1,175 @@
+import { existsSync } from 'node:fs';
+import { lstat, mkdir, readFile, rename, rm, unlink } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import {
+  SERVE_CONTROL_EXT_METHODS,
+  SETTINGS_EXT_METHODS,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import {
+  createInstallerFolderName,
+  findSkillSlugFault,
+} from '@tarn-code/core/skills/skillInstallRules';
+import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
+import { invalidParams } from '../requestErrors.ts';
+import type { TarnAgent } from '../tarnAgent.ts';
+import type { ExtHandlers, ExtParams } from './extHandler.ts';
+import {
+  readBoolean,
+  readFolder,
+  readOptionalString,
+  readRequiredString,
+} from './requestFields.ts';
+import { downloadSkill, type SkillFile } from './skillDownloads.ts';
+import { assertSkillName, setSkillFrontmatterEnabled } from './skillMarkdown.ts';
+
+const SKILL_FILE = 'SKILL.md';
+
+export const SKILL_HANDLERS: ExtHandlers = {
+  async [SETTINGS_EXT_METHODS.skillsInstall](agent, params) {
+    const request = readSkillInstallRequest(params);
+    const { slug, sourceUrl } = request;
+    const { skillContent, files } = await downloadSkill(sourceUrl, agent.config.getProxy());
+    assertSkillName(skillContent, slug);
+    const folder = await installSkillFolder(slug, files);
+    await refreshSkills(agent);
+    return { ...request, installedPath: join(folder, SKILL_FILE) };
+  },
+  async [SETTINGS_EXT_METHODS.skillsSetEnabled](agent, params) {
+    const fields = readSkillFields(params);
+    const slug = readSlug(fields);
+    const scope = readOptionalString(fields['scope'], 'skill.scope') ?? 'global';
+    if (scope !== 'global' && scope !== 'project') {
+      throw invalidParams('Only global or project skill management is supported');
+    }
+    const enabled = readBoolean(fields['enabled'], 'skill.enabled');
+    const folders =
+      scope === 'global' ? getUserFolders() : [join(readFolder(params), '.tarn', 'skills')];
+    const path = join(findSkillFolder(folders, slug), SKILL_FILE);
+    const text = await readFile(path, 'utf8');
+    assertSkillName(text, slug);
+    const changed = setSkillFrontmatterEnabled(text, enabled);
+    assertSkillName(changed, slug);
+    await atomicWriteFile(path, changed);
+    await refreshSkills(agent);
+    return { slug, enabled, installedPath: path };
+  },
+  async [SETTINGS_EXT_METHODS.skillsDelete](agent, params) {
+    const fields = readSkillFields(params);
+    const slug = readSlug(fields);
+    if ((readOptionalString(fields['scope'], 'skill.scope') ?? 'global') !== 'global') {
+      throw invalidParams('Only global skill management is supported');
+    }
+    const folder = findSkillFolder(getUserFolders(), slug);
+    assertSkillName(await readFile(join(folder, SKILL_FILE), 'utf8'), slug);
+    // Whoever writes a skill may keep it elsewhere, and link it here.
+    if ((await lstat(folder)).isSymbolicLink()) await unlink(folder);
+    else await rm(folder, { recursive: true });
+    await refreshSkills(agent);
+    return { slug, deleted: true };
+  },
+  [SERVE_CONTROL_EXT_METHODS.workspaceSkillsRefresh]: async agent => ({
+    configsFailed: await refreshSkills(agent),
+  }),
+};
+
+interface SkillInstallRequest {
+  slug: string;
+  scope: 'global';
+  id: string;
+  name: string;
+  description?: string;
+  sourceUrl: string;
+}
+
+function readSkillInstallRequest(params: ExtParams): SkillInstallRequest {
+  const fields = readSkillFields(params);
+  const slug = readSlug(fields);
+  const read = (name: string) => readOptionalString(fields[name], `skill.${name}`);
+  if ((read('scope') ?? 'global') !== 'global') {
+    throw invalidParams('Only global skill installation is supported');
+  }
+  const description = read('description');
+  return {
+    ...{ slug, scope: 'global', id: read('id') ?? slug, name: read('name') ?? slug },
+    ...(description && { description }),
+    sourceUrl: readRequiredString(fields['sourceUrl'], 'skill.sourceUrl'),
+  };
+}
+
+/** Clients put them into a record of their own, or straight into the parameters. */
+function readSkillFields(params: ExtParams): ExtParams {
+  const { skill } = params;
+  return isRecord(skill) && Object.keys(skill).length > 0 ? skill : params;
+}
+
+/** It becomes the name of a folder that is made, moved and deleted. */
+function readSlug({ slug: given }: ExtParams): string {
+  const slug = readRequiredString(given, 'skill.slug');
+  const fault = findSkillSlugFault(slug);
+  if (fault) throw invalidParams(fault);
+  return slug;
+}
+
+function getUserFolders(): string[] {
+  return new Storage(process.cwd()).getUserSkillsDirs();
+}
+
+/** Directly in one of the folders, so nothing else can be meant. */
+function findSkillFolder(folders: readonly string[], slug: string): string {
+  const found = folders
+    .map(folder => join(folder, slug))
+    .find(folder => existsSync(join(folder, SKILL_FILE)));
+  if (!found) throw invalidParams(`Skill not found: ${slug}`);
+  return found;
+}
+
+/** There is the old skill or the new one, never half of one. */
+async function installSkillFolder(slug: string, files: readonly SkillFile[]): Promise<string> {
+  const [parent = ''] = getUserFolders();
+  const target = join(parent, slug);
+  const prepared = join(parent, createInstallerFolderName(slug, 'installing'));
+  const replaced = join(parent, createInstallerFolderName(slug, 'replaced'));
+  try {
+    for (const { relativePath, content } of files) {
+      const path = resolveSkillInstallPath(prepared, relativePath);
+      await mkdir(dirname(path), { recursive: true });
+      await atomicWriteFile(path, content);
+    }
+    const isThere = await lstat(target).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) await rename(target, replaced);
+    try {
+      await rename(prepared, target);
+    } catch (error) {
+      if (isThere) await rename(replaced, target);
+      throw error;
+    }
+  } finally {
+    await rm(prepared, { recursive: true, force: true });
+  }
+  await rm(replaced, { recursive: true, force: true });
+  return target;
+}
+
+export function resolveSkillInstallPath(folder: string, relativePath: string): string {
+  const path = resolve(folder, relativePath);
+  const isFile = basename(relativePath) !== '' && path !== resolve(folder);
+  if (isFile && isWithinRoot(path, folder)) return path;
+  throw invalidParams(`Invalid skill file path: ${relativePath}`);
+}
+
+/** In every live session. Gives how many could not follow. */
+async function refreshSkills({ sessions }: TarnAgent): Promise<number> {
+  const outcomes = await Promise.allSettled(
+    [...sessions.values()].map(async session => {
+      await session.config.getSkillManager()?.refreshCache?.();
+      await session.sendAvailableCommandsUpdate();
+    }),
+  );
+  return outcomes.filter(({ status }) => status === 'rejected').length;
+}

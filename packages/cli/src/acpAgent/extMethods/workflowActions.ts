@@ -1,0 +1,41 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import { changeRun, type RunAction } from '@tarn-code/core/workflows/runActions';
+import { listSavedWorkflows } from '@tarn-code/core/workflows/scriptFiles';
+import { invalidParams } from '../requestErrors.ts';
+
+export const WORKFLOW_ACTIONS = [
+  ...(['pause', 'resume', 'retry', 'rerun', 'delete-history', 'run-saved'] as const),
+];
+
+/** `taskId` is the run, or the name of a saved workflow. */
+export async function changeWorkflowTask(
+  config: Config,
+  taskId: string,
+  action: (typeof WORKFLOW_ACTIONS)[number],
+): Promise<object> {
+  if (action === 'run-saved') return runSavedWorkflow(config, taskId);
+  const wanted: RunAction = action === 'delete-history' ? 'delete' : action;
+  const result = await changeRun(config, taskId, wanted);
+  return result.status === 'done' ? describe(config, result.runId) : { changed: false };
+}
+
+/** In the background of the session: the client follows it there. */
+export async function runSavedWorkflow(config: Config, name: string): Promise<object> {
+  const workflow = (await listSavedWorkflows(config)).find(saved => saved.name === name);
+  if (!workflow) return { changed: false };
+  if (!(await config.getToolRegistry()?.ensureTool(ToolNames.WORKFLOW))) {
+    throw invalidParams('The workflow tool is unavailable; cannot run this saved workflow.');
+  }
+  const { startWorkflow } = await import('@tarn-code/core/workflows/workflowRunner');
+  const { scriptPath } = workflow;
+  const { runId } = await startWorkflow(config, {
+    ...{ scriptPath, startMode: 'saved', isBackgrounded: true },
+  });
+  return describe(config, runId);
+}
+
+function describe(config: Config, taskId: string): object {
+  const status = config.getWorkflowRunRegistry()?.get(taskId)?.status;
+  return { changed: true, ...(status && { status }), taskId };
+}

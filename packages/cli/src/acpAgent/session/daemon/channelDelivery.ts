@@ -1,0 +1,40 @@
+import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { Session } from '../acpSession.ts';
+import { formatError } from '../formatError.ts';
+
+export interface PromptChannelDelivery {
+  deliveryId: string;
+  target: { channelName: string; type: 'user' | 'chat'; id: string };
+}
+
+/** The chat that gets the answer to a prompt. Anything odd counts as none. */
+export function parsePromptChannelDelivery(request: {
+  _meta?: unknown;
+}): PromptChannelDelivery | undefined {
+  const given = readMember(request._meta, DAEMON_META_KEYS.channelDelivery);
+  const target = readMember(given, 'target');
+  const deliveryId = readText(given, 'deliveryId');
+  const channelName = readText(target, 'channelName');
+  const id = readText(target, 'id');
+  const type = (['user', 'chat'] as const).find(each => each === readText(target, 'type'));
+  if (!deliveryId || !channelName || !id || !type) return undefined;
+  return { deliveryId, target: { channelName, type, id } };
+}
+
+/** The daemon reports itself what has become of it, so the answer to the prompt does not wait. */
+export function deliverToChannel(
+  { client, id: callerSessionId }: Session,
+  delivery: PromptChannelDelivery,
+  text: string,
+): void {
+  const method = SERVE_CONTROL_EXT_METHODS.channelDelivery;
+  if (!text || !client.offers(method)) return;
+  client
+    .request(method, { callerSessionId, ...delivery, text })
+    .catch(error => logger.warn(`An answer did not reach its chat: ${formatError(error)}`));
+}
+
+const logger = createDebugLogger('ACP');

@@ -1,0 +1,137 @@
+import { lstat, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { invalidParams } from '../../requestErrors.ts';
+
+/** A folder as the daemon has made it. Another one under the same name is not it. */
+interface FolderIdentity {
+  canonicalPath: string;
+  /** In digits: they may be too large for a number. */
+  device: string;
+  inode: string;
+}
+
+export interface ManagedConversationExpectation {
+  canonicalSessionId: string;
+  root: FolderIdentity;
+  child: FolderIdentity & { name: string };
+}
+
+/**
+ * A session with a folder of its own that the daemon looks after. It does nothing until the daemon
+ * has made sure that both mean the same folder.
+ */
+export class ManagedConversation {
+  private readonly session: { id: string; targetDir: string };
+  /** What the session does by itself begins with it. */
+  private readonly activate: () => Promise<void>;
+  private expectation: ManagedConversationExpectation;
+  private state: 'pending' | 'committed' | 'released' = 'pending';
+  private activation: Promise<void> | undefined;
+
+  constructor(
+    session: { id: string; targetDir: string },
+    expectation: ManagedConversationExpectation,
+    activate: () => Promise<void>,
+  ) {
+    this.session = session;
+    this.activate = activate;
+    this.expectation = expectation;
+    if (expectation.canonicalSessionId !== session.id) throw managedConversationBindingError();
+  }
+
+  /** The daemon loads the session anew. Another folder is possible only when it has let go of this one. */
+  expectAgain(expectation: ManagedConversationExpectation): void {
+    const isSame = isDeepStrictEqual(expectation, this.expectation);
+    const isOurs = expectation.canonicalSessionId === this.session.id;
+    if (!isOurs || (!isSame && this.state !== 'released')) throw managedConversationBindingError();
+    this.expectation = expectation;
+    this.state = 'pending';
+  }
+
+  async commit(expectation: ManagedConversationExpectation): Promise<void> {
+    this.assertSame(expectation);
+    if (this.state !== 'pending') return;
+    await this.assertIdentity();
+    this.state = 'committed';
+  }
+
+  /** From now on the session may work. */
+  async release(expectation: ManagedConversationExpectation): Promise<void> {
+    this.assertSame(expectation);
+    if (this.state === 'pending') throw managedConversationBindingError();
+    if (this.state === 'released') return;
+    await this.assertIdentity();
+    this.state = 'released';
+    this.activation ??= this.activate();
+    await this.activation;
+  }
+
+  /** Before each turn: the folder may have been replaced meanwhile. */
+  async assertReady(): Promise<void> {
+    if (this.state !== 'released') throw managedConversationBindingError();
+    await this.assertIdentity();
+  }
+
+  private assertSame(expectation: ManagedConversationExpectation): void {
+    if (!isDeepStrictEqual(expectation, this.expectation)) throw managedConversationBindingError();
+  }
+
+  private async assertIdentity(): Promise<void> {
+    const { root, child } = this.expectation;
+    const isInPlace =
+      child.canonicalPath === join(root.canonicalPath, child.name) &&
+      child.canonicalPath === this.session.targetDir;
+    if (isInPlace && (await isFolder(root)) && (await isFolder(child))) return;
+    throw managedConversationBindingError();
+  }
+}
+
+/** Nothing when the session has no such folder. */
+export function readManagedConversation(meta: unknown): ManagedConversationExpectation | undefined {
+  const given = readMember(meta, SESSION_META_KEYS.managedConversation);
+  return given === undefined || given === null ? undefined : readExpectation(given);
+}
+
+export function readExpectation(given: unknown): ManagedConversationExpectation {
+  const root = readIdentity(readMember(given, 'root'));
+  const child = readIdentity(readMember(given, 'child'));
+  const name = readText(readMember(given, 'child'), 'name');
+  const canonicalSessionId = readText(given, 'canonicalSessionId');
+  if (!root || !child || !name || !canonicalSessionId) throw managedConversationBindingError();
+  return { canonicalSessionId, root, child: { name, ...child } };
+}
+
+function readIdentity(given: unknown): FolderIdentity | undefined {
+  if (!isRecord(given)) return undefined;
+  const { canonicalPath } = given;
+  const [device, inode] = [given['device'], given['inode']].map(readDigits);
+  return typeof canonicalPath === 'string' && device && inode
+    ? { canonicalPath, device, inode }
+    : undefined;
+}
+
+/** A number that has lost its last digits would fit another folder, too. */
+function readDigits(value: unknown): string | undefined {
+  if (typeof value === 'number') return Number.isSafeInteger(value) ? String(value) : undefined;
+  return typeof value === 'string' && /^\d+$/.test(value) ? value : undefined;
+}
+
+async function isFolder({ canonicalPath, device, inode }: FolderIdentity): Promise<boolean> {
+  try {
+    const status = await lstat(canonicalPath, { bigint: true });
+    if (!status.isDirectory() || (await realpath(canonicalPath)) !== canonicalPath) return false;
+    return String(status.dev) === device && String(status.ino) === inode;
+  } catch {
+    return false;
+  }
+}
+
+function managedConversationBindingError(): Error {
+  return invalidParams('The session is not bound to the folder of its conversation.', {
+    errorKind: 'conversation_binding',
+  });
+}

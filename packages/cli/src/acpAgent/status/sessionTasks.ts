@@ -1,0 +1,68 @@
+import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import type { BackgroundAgentEntry } from '@tarn-code/core/agents/background/backgroundTaskRegistry';
+import type { Config } from '@tarn-code/core/config/config';
+import type { BackgroundShellEntry } from '@tarn-code/core/shell/background/backgroundShellRegistry';
+import type { MonitorEntry } from '@tarn-code/core/shell/background/monitorRegistry';
+
+/** All that goes on beside the conversation, each measured by the same clock. */
+export function buildSessionTasksStatus(
+  sessionId: string,
+  config: Config,
+  now = Date.now(),
+): object {
+  const tasks = [
+    ...(config.getBackgroundTaskRegistry()?.getAll() ?? []).map(describeAgent),
+    ...(config.getBackgroundShellRegistry()?.getAll() ?? []).map(describeShell),
+    ...(config.getMonitorRegistry()?.getAll() ?? []).map(describeMonitor),
+  ];
+  return {
+    ...{ v: STATUS_SCHEMA_VERSION, sessionId, now },
+    tasks: tasks
+      .sort((a, b) => a.startTime - b.startTime)
+      .map(({ startTime, endTime, ...task }) => ({
+        ...withoutAbsent(task),
+        ...{ startTime, runtimeMs: (endTime ?? now) - startTime },
+        ...(endTime !== undefined && { endTime }),
+      })),
+  };
+}
+
+interface TaskRecord {
+  startTime: number;
+  endTime: number | undefined;
+  [field: string]: unknown;
+}
+
+function describeAgent(entry: BackgroundAgentEntry): TaskRecord {
+  const { id, description, subagentType, status, startTime, endTime, recentActivities } = entry;
+  return {
+    ...{ kind: 'agent', id, label: `${subagentType}: ${description}`, description, status },
+    ...{ startTime, endTime, outputFile: entry.outputFile, subagentType },
+    ...{ isBackgrounded: entry.isBackgrounded, error: entry.error, stats: entry.stats },
+    recentActivities: recentActivities.length > 0 ? recentActivities : undefined,
+    toolUseId: entry.toolUseId,
+  };
+}
+
+function describeShell(entry: BackgroundShellEntry): TaskRecord {
+  const { id, command, description, status, startTime, endTime } = entry;
+  return {
+    ...{ kind: 'shell', id, label: command, description, status, startTime, endTime },
+    ...{ outputFile: entry.outputFile, command, cwd: entry.cwd, pid: entry.pid },
+    ...{ exitCode: entry.exitCode, error: entry.error },
+  };
+}
+
+function describeMonitor(entry: MonitorEntry): TaskRecord {
+  const { id, command, description, status, startTime, endTime } = entry;
+  return {
+    ...{ kind: 'monitor', id, label: description, description, status, startTime, endTime },
+    ...{ command, eventCount: entry.eventCount, lastEventTime: entry.lastEventTime },
+    ...{ droppedLines: entry.droppedLines, pid: entry.pid, exitCode: entry.exitCode },
+    ...{ error: entry.error, ownerAgentId: entry.ownerAgentId, toolUseId: entry.toolUseId },
+  };
+}
+
+function withoutAbsent(record: object): object {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
+}

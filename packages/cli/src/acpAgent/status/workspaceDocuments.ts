@@ -1,0 +1,58 @@
+import type { Config } from '@tarn-code/core/config/config';
+import { sanitizeProviderBaseUrl } from '@tarn-code/core/models/providerUrl';
+import { isDiscoveredMcpTool } from '@tarn-code/core/tools/base/discoveredTools';
+import { buildCurrent } from '../../config/providerStatus.ts';
+import { describeWorkspace } from './statusDocument.ts';
+
+export function buildWorkspaceToolsStatus(config: Config): object {
+  const registry = config.getToolRegistry();
+  const tools = registry?.getAllTools() ?? [];
+  return {
+    ...describeWorkspace(config),
+    ...{ initialized: registry !== undefined, acpChannelLive: true, errors: [] },
+    tools: tools.map(tool => ({
+      ...{ name: tool.name, displayName: tool.displayName, description: tool.description },
+      ...{ kind: tool.kind, enabled: !registry?.isToolDisabled(tool.name) },
+      ...(isDiscoveredMcpTool(tool) && { serverName: tool.serverName }),
+    })),
+  };
+}
+
+export function buildWorkspaceSkillsStatus(config: Config): object {
+  const skills = config.getSkillManager()?.getCachedSkills();
+  return {
+    ...describeWorkspace(config),
+    initialized: Boolean(skills),
+    skills: (skills ?? []).map(skill => {
+      const enabled = !config.disabledSkillNames.includes(skill.name);
+      return {
+        ...{ name: skill.name, filePath: skill.filePath, enabled },
+        ...(!enabled && { reason: 'It is switched off in the settings.' }),
+      };
+    }),
+  };
+}
+
+/** Names and addresses, and never a key. */
+export function buildWorkspaceProvidersStatus(config: Config): object {
+  const models = config.getAllConfiguredModels();
+  const providers = new Map<string, object[]>();
+  for (const { id, label, authType, baseUrl } of models) {
+    const known = providers.get(authType) ?? [];
+    providers.set(authType, known);
+    known.push({ id, name: label, ...(baseUrl && { baseUrl: sanitizeProviderBaseUrl(baseUrl) }) });
+  }
+  const current = buildCurrent(
+    ...([config.getAuthType(), config.getModel()] as const),
+    config.getContentGeneratorConfig()?.baseUrl ??
+      config.getCurrentModelRegistryBaseUrl() ??
+      undefined,
+    ...([config.fastModel, config.visionModel] as const),
+  );
+  return {
+    ...describeWorkspace(config),
+    ...{ initialized: true, approvalMode: config.getApprovalMode() },
+    providers: Array.from(providers, ([authType, list]) => ({ authType, models: list })),
+    ...(current && { current }),
+  };
+}

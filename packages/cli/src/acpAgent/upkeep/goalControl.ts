@@ -1,0 +1,56 @@
+import { RequestError } from '@agentclientprotocol/sdk';
+import type { Config } from '@tarn-code/core/config/config';
+import { GoalConflictError, GoalInvalidTransitionError } from '@tarn-code/core/goals/goalErrors';
+import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntime';
+import { EMPTY_GOAL_SNAPSHOT } from '@tarn-code/core/goals/goalState';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { invalidParams } from '../requestErrors.ts';
+
+/** Sets, changes or ends the goal of a session at the wish of its client. */
+export async function dispatchGoalControl(config: Config, request: unknown): Promise<object> {
+  const control = readControl(request);
+  if (NEEDS_TRUST.has(control.action) && config.isTrustedFolder() !== true) {
+    throw new RequestError(-32003, 'Workspace is not trusted.', {
+      ...{ errorKind: 'untrusted_workspace', httpStatus: 403 },
+    });
+  }
+  try {
+    const { startGoalTurns } = await import('@tarn-code/core/goals/goalTurns');
+    const runtime = await startGoalTurns(config);
+    return await runtime.dispatch(control);
+  } catch (error) {
+    throw mapGoalControlError(error, config);
+  }
+}
+
+const NEEDS_TRUST: ReadonlySet<string> = new Set(['create', 'replace', 'edit', 'resume']);
+const ACTIONS: readonly string[] = [...NEEDS_TRUST, 'pause', 'clear'];
+
+function readControl(request: unknown): GoalControlRequest {
+  const isKnown = isRecord(request) && ACTIONS.includes(String(request['action']));
+  if (!isKnown) throw invalidParams(`Invalid request: expected one of ${ACTIONS.join(', ')}`);
+  const { action, objective } = request;
+  const needsObjective = ['create', 'replace', 'edit'].includes(String(action));
+  if (needsObjective && !(typeof objective === 'string' && objective.trim())) {
+    throw invalidParams('Invalid request: the goal has no objective');
+  }
+  return request as GoalControlRequest;
+}
+
+function mapGoalControlError(error: unknown, config: Config): RequestError {
+  if (error instanceof GoalConflictError) return describe(-32009, error, 'goal_conflict');
+  if (error instanceof GoalInvalidTransitionError) {
+    return describe(-32009, error, 'goal_invalid_transition');
+  }
+  const message = error instanceof Error ? error.message : 'Goal persistence failed';
+  const current = config.getGoalRuntime()?.getSnapshot() ?? EMPTY_GOAL_SNAPSHOT;
+  return new RequestError(-32603, message, { errorKind: 'goal_persist_failed', current });
+}
+
+function describe(
+  code: number,
+  { message, current }: GoalConflictError | GoalInvalidTransitionError,
+  errorKind: string,
+): RequestError {
+  return new RequestError(code, message, { errorKind, current });
+}

@@ -1,0 +1,108 @@
+import type { Config } from '../../config/config.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
+import { cutText } from '../../utils/text/formatters.ts';
+import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { Kind, type PermissionDecision, type ToolResult } from '../base/toolTypes.ts';
+import { subSessionName } from './subSessionName.ts';
+
+interface CreateSubSessionParams {
+  prompt: string;
+  name?: string;
+  wait?: boolean;
+}
+
+const MAX_SUB_SESSION_PROMPT_CHARS = 100_000;
+
+const DESCRIPTION = `Starts another full session beside this one and gives it a prompt. It has its own conversation, which the user can open and go on with; agents are for work whose result only you need.
+
+- It knows nothing of this conversation: write the prompt so that it can be understood alone.
+- It runs in the same folder, with no more rights than this session.
+- When it has ended, you are told by a notification. Don't ask for it again and again.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    prompt: {
+      ...{ type: 'string', minLength: 1, maxLength: MAX_SUB_SESSION_PROMPT_CHARS },
+      description: 'What the new session shall do.',
+    },
+    name: { type: 'string', description: 'A short name by which the user finds the session.' },
+    wait: {
+      type: 'boolean',
+      description: 'Wait until its first turn has ended (default false).',
+    },
+  },
+  required: ['prompt'],
+  additionalProperties: false,
+};
+
+export class CreateSubSessionTool extends BaseDeclarativeTool<CreateSubSessionParams> {
+  private readonly config: Config;
+
+  constructor(config: Config) {
+    super(
+      ...([ToolNames.CREATE_SUB_SESSION, ToolDisplayNames.CREATE_SUB_SESSION] as const),
+      ...([DESCRIPTION, Kind.Other, SCHEMA] as const),
+    );
+    this.config = config;
+  }
+
+  protected createInvocation(params: CreateSubSessionParams): CreateSubSessionInvocation {
+    return new CreateSubSessionInvocation(params, this.config);
+  }
+}
+
+class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionParams> {
+  private readonly config: Config;
+  private callId: string | undefined;
+
+  constructor(params: CreateSubSessionParams, config: Config) {
+    super(params);
+    this.config = config;
+  }
+
+  setCallId(callId: string): void {
+    this.callId = callId;
+  }
+
+  getDescription(): string {
+    return subSessionName(this.getLabel());
+  }
+
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return 'ask';
+  }
+
+  async execute(signal: AbortSignal): Promise<ToolResult> {
+    const spawner = this.config.getSubSessionSpawner();
+    if (!spawner) {
+      const message = DAEMON_ONLY;
+      return { llmContent: message, returnDisplay: message, error: { message } };
+    }
+    signal.throwIfAborted();
+    const { prompt, wait = false } = this.params;
+    // A session that is on its way when the call is cancelled may still come to be.
+    const { sessionId, stopReason } = await waitForAbortable(
+      spawner.spawn({
+        ...{ prompt, wait, name: subSessionName(this.getLabel()) },
+        ...{ cwd: this.config.getTargetDir(), approvalMode: this.config.getApprovalMode() },
+        ...(this.callId !== undefined && { toolUseId: this.callId }),
+      }),
+      signal,
+    );
+    const state = wait ? 'completed' : 'started';
+    const reason = wait && stopReason ? ` (stopReason: ${stopReason})` : '';
+    // Clients find the new session by this line.
+    const line = `[🧵 ${sessionId.slice(0, 8)}](tarn-session://${sessionId}) ${state}${reason}`;
+    return { llmContent: line, returnDisplay: line };
+  }
+
+  private getLabel(): string {
+    const { name, prompt } = this.params;
+    return name?.trim() || cutText(prompt, 200);
+  }
+}
+
+const DAEMON_ONLY =
+  'create_sub_session is only available when running under `tarn serve` (daemon mode). There is no session bridge in this environment, so a sub-session cannot be spawned.';
