@@ -177,7 +177,7 @@ describe('a cut answer', () => {
     const prompts: unknown[] = [];
     const chat = createChat([], {
       recordAssistantTurn: turn => turns.push(turn),
-      recordUserMessage: (...record) => prompts.push(record),
+      recordUserMessage: (parts, _goal, payload) => prompts.push([parts, payload]),
     });
     const cut = ['one ', 'two ', 'three ', 'four ', 'five '];
     server.addSteps(...cut.map(text => ({ text, finishReason: 'length' })));
@@ -187,7 +187,7 @@ describe('a cut answer', () => {
     expect(shown.events).toEqual(['continuation', 'continuation', 'continuation']);
     expect(chat.getHistory()).toEqual([user('Count!'), model('one two three four ')]);
     expect(turns).toMatchObject([{ model: 'm', message: [{ text: 'one two three four ' }] }]);
-    expect(prompts).toEqual([[[{ text: 'Count!' }], undefined, promptRecord, undefined]]);
+    expect(prompts).toEqual([[[{ text: 'Count!' }], promptRecord]]);
   });
 
   test('is dropped whole when its continuation breaks off', async () => {

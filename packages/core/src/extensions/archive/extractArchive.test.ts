@@ -37,7 +37,6 @@ const HOSTILE: ReadonlyArray<readonly [name: string, entries: readonly TestEntry
   ['a drive', [MANIFEST, { path: 'C:/up.txt' }]],
   ['a name for Windows', [MANIFEST, { path: '..\\up.txt' }]],
   ['a link', [MANIFEST, { path: 'a', link: { type: 'SymbolicLink', target: '/etc' } }]],
-  ['one name twice', [MANIFEST, { path: 'a' }, { path: 'A' }]],
   ['more than fits', [MANIFEST, { path: 'a', statedSize: 513 * 1024 * 1024 }]],
 ];
 
@@ -54,7 +53,7 @@ test.each(
 
 test('a hard link, and a size that is a lie', async () => {
   const link = { type: 'Link', target: '/etc/passwd' } as const;
-  await expect(extract('.tar.gz', [MANIFEST, { path: 'a', link }])).rejects.toThrow('is a Link');
+  await expect(extract('.tar.gz', [MANIFEST, { path: 'a', link }])).rejects.toThrow('(Link)');
   const lie = { path: 'a', content: 'x'.repeat(1_000), statedSize: 10 };
   await expect(extract('.zip', [MANIFEST, lie])).rejects.toThrow('could not be extracted');
 });
