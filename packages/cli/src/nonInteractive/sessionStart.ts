@@ -4,6 +4,7 @@ import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/lazyContentGenerator';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings, startSession } from '@tarn-code/core/engine/conversation/startSession';
+import { isExitCleanupRunning } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
@@ -51,7 +52,8 @@ async function waitForToolServers(
   if (waiting) writeStderrLine(waiting);
   await config.waitForMcpReady();
   const failed = config.getFailedMcpServerNames();
-  if (failed.length === 0) return;
+  // A run that is ended ends its servers, too.
+  if (failed.length === 0 || isExitCleanupRunning()) return;
   writeStderrLine(
     `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
   );

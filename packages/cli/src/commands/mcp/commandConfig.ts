@@ -1,8 +1,9 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { loadCliConfig } from '../../config/cliConfig.ts';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 
 /** Knows the servers of this folder as a session would. Nothing of a session is started. */
-export function loadCommandConfig(): Promise<Config> {
-  return loadCliConfig(loadSettings(), {});
+export function loadCommandConfig(settings: LoadedSettings = loadSettings()): Promise<Config> {
+  return loadCliConfig(settings, {});
 }
