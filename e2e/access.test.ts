@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createServerEntry } from '@tarn-code/testkit/lsp/languageServer';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
   type ModelServer,
@@ -98,9 +99,11 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
     hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `touch ${log}` }] }] },
     mcpServers: { notes: { command: process.execPath, args: [program, '{}'] } },
   });
+  home.write('.lsp.json', { go: createServerEntry({ log: join(home.home, 'lsp') }) });
   await runTarn(['mcp', 'approve', 'notes'], { home });
   await start();
   await vi.waitFor(() => expect(findServer()).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined(), 10_000);
   await ask({ text: 'Watched.' });
   await terminal.waitForText('Watched.');
   rmSync(log);
@@ -111,13 +114,21 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
   await terminal.type('\n');
   await terminal.waitForText('You do not trust this folder.');
   await vi.waitFor(() => expect(findServer()).toBeUndefined(), 10_000);
+  expect(findServer('languageServer')).toBeUndefined();
   await ask({ text: 'Alone.' });
   await terminal.waitForText('Alone.');
   expect(existsSync(log)).toBe(false);
+
+  await terminal.type('/trust\n');
+  await terminal.waitForText('Yes, trust this folder');
+  terminal.press('home');
+  await terminal.type('\n');
+  await terminal.waitForText('Its servers may start now');
+  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined(), 10_000);
 });
 
-const findServer = () =>
-  terminal.childProcesses().find(({ command }) => command.includes('stdioServer'));
+const findServer = (name = 'stdioServer') =>
+  terminal.childProcesses().find(({ command }) => command.includes(name));
 
 test.each([
   ['/model', 'Model: '],

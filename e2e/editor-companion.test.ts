@@ -6,6 +6,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -41,13 +42,15 @@ afterEach(async () => {
 
 test('what is accepted in the editor is written as it stands there', async () => {
   // The connection is made behind the first frame.
-  await expect
-    .poll(async () => {
-      await terminal.type('/ide status\n');
-      await terminal.waitForText(/Connect/);
-      return terminal.screen().lines.join('\n');
-    })
-    .toContain('✓ Connected to Test Editor');
+  for (let answers = 1; ; answers++) {
+    await terminal.type('/ide status\n');
+    const found = await terminal.waitUntil(({ lines }) => {
+      const said = lines.filter(line => /(?:Connect|Disconnect)(?:ed|ing)/.test(line));
+      const isReady = lines.some(line => line.includes('Type a prompt'));
+      return said.length === answers && isReady && said;
+    });
+    if (found.at(-1)?.includes('✓ Connected to Test Editor')) break;
+  }
   await terminal.type('write a file\n');
   expect(await companion.waitForDiff(file)).toBe('Proposed.\n');
   await terminal.waitForText('made.txt?');
@@ -78,4 +81,18 @@ test('an editor that goes away leaves the question in the terminal', async () =>
   terminal.press('enter');
   await terminal.waitForText('The file is written.');
   expect(home.read('made.txt')).toBe('Proposed.\n');
+});
+
+test("servers follow the editor's word on the folder", async () => {
+  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  home.write(join(home.tarnHome, 'settings.json'), {
+    mcpServers: { notes: { command: process.execPath, args: [program, '{}'] } },
+  });
+  const isRunning = () =>
+    terminal.childProcesses().some(({ command }) => command.includes('stdioServer'));
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(true);
+  await companion.sendContext({ isTrusted: false });
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+  await companion.sendContext({ isTrusted: true });
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(true);
 });

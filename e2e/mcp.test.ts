@@ -109,6 +109,30 @@ test('the user is asked once, switches the server off and on, and sees why anoth
   expect(await askAgain()).toContain('mcp__notes__read_note');
 });
 
+test('who agrees later sees the server as the project has it by then', async () => {
+  writeProjectServer({ toolCount: 1 });
+  model = await startModelServer({ steps: [] });
+  terminal = startTarn([], { home, env: model.env, columns: 250, rows: 30 });
+  await terminal.waitForText('May it start?');
+  // The question takes no keys that may be meant for the prompt.
+  await wait(500);
+  terminal.press('enter');
+  await terminal.waitForText(PROMPT);
+  writeProjectServer({ toolCount: 2 });
+  await terminal.type('/mcp\n');
+  await terminal.waitForText('waits for your approval');
+  await terminal.type('\n');
+  await terminal.waitForText('❯ 1. Approve');
+  terminal.press('enter');
+  await terminal.waitForText('❯ 3. Decide later');
+  expect(terminal.screen().lines.join()).toContain('toolCount\\":2');
+  terminal.press('up');
+  terminal.press('up');
+  await terminal.waitForText('❯ 1. Allow it');
+  terminal.press('enter');
+  await terminal.waitForText('connected, 7 tools');
+});
+
 /** Gives what is new in the request. */
 async function askAgain(): Promise<string> {
   model?.addSteps(DONE);

@@ -73,6 +73,10 @@ function declareAddOptions(parser: Argv): Argv {
   const list = (description: string) =>
     ({ type: 'string', array: true, nargs: 1, description }) as const;
   return declareScope(parser)
+    .example(
+      'tarn mcp add files -- npx -y some-server .',
+      'Behind the dashes stands what belongs to the server',
+    )
     .option('transport', {
       alias: 't',
       choices: ['stdio', 'http', 'sse', 'websocket'],

@@ -5,7 +5,7 @@ import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/la
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings, startSession } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { isExitCleanupRunning, registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
@@ -54,7 +54,8 @@ async function waitForToolServers(
   if (waiting) writeStderrLine(waiting);
   await config.waitForMcpReady();
   const failed = config.getFailedMcpServerNames();
-  if (failed.length === 0) return;
+  // A run that is ended ends its servers, too.
+  if (failed.length === 0 || isExitCleanupRunning()) return;
   writeStderrLine(
     `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
   );

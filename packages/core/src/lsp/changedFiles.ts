@@ -33,6 +33,11 @@ export class ChangedFiles {
   private extensions: ReadonlySet<string> = new Set();
   /** From before the start of any server: what has changed since is news to each. */
   private readonly firstSeen = new Map<string, Stamp>();
+  /** Files that git leaves out. Generated code is among them, which other files use. */
+  private ignored: ReadonlySet<string> = new Set();
+  /** Folders that git leaves out and that hold too much to look at, with what was last seen there. */
+  private readonly tooLarge = new Map<string, FileSnapshot>();
+  private last: FileSnapshot = new Map();
   private next: Promise<FileSnapshot> | undefined;
   private running: Promise<unknown> = Promise.resolve();
 
@@ -56,6 +61,11 @@ export class ChangedFiles {
     return this.firstSeen;
   }
 
+  /** The files that people work on. */
+  async listOwnFiles(): Promise<string[]> {
+    return [...(await this.look()).keys()].filter(file => !this.ignored.has(file));
+  }
+
   /** One look serves all who ask before it has begun: one that goes on may have missed a change. */
   look(): Promise<FileSnapshot> {
     this.next ??= this.running.then(async () => {
@@ -73,8 +83,9 @@ export class ChangedFiles {
     const found = await Promise.all(
       this.options.getFolders().map(folder => this.listFiles(folder, isIgnored)),
     );
-    const files = [...new Set(found.flat())];
-    const snapshot = new Map<string, Stamp>();
+    const ignored = new Set(found.flatMap(it => it.ignored));
+    const files = [...new Set([...found.flatMap(it => it.own), ...ignored])];
+    const snapshot = new Map([...this.tooLarge.values()].flatMap(seen => [...seen]));
     for (let start = 0; start < files.length; start += FILES_AT_ONCE) {
       const batch = files.slice(start, start + FILES_AT_ONCE);
       const stamps = await Promise.all(batch.map(readStamp));
@@ -83,17 +94,46 @@ export class ChangedFiles {
         if (stamp !== undefined) snapshot.set(file, stamp);
       }
     }
+    this.ignored = ignored;
+    this.last = snapshot;
     return snapshot;
   }
 
-  private async listFiles(folder: string, isIgnored: IsIgnored): Promise<string[]> {
-    const files = await new fdir()
+  private async listFiles(
+    folder: string,
+    isIgnored: IsIgnored,
+  ): Promise<{ own: string[]; ignored: string[] }> {
+    const ignoredFolders: string[] = [];
+    const files = await this.crawl(folder, target => {
+      if (!isIgnored(withSeparator(target))) return false;
+      ignoredFolders.push(target);
+      return true;
+    });
+    const ignored = files.filter(isIgnored);
+    for (const target of ignoredFolders.sort()) {
+      if (!this.tooLarge.has(target)) ignored.push(...(await this.listIgnoredFolder(target)));
+    }
+    return { own: files.filter(file => !isIgnored(file)), ignored };
+  }
+
+  /** Generated code is worth a look. The libraries of a whole language are not, before each request. */
+  private async listIgnoredFolder(folder: string): Promise<string[]> {
+    let folders = 0;
+    const files = await this.crawl(folder, () => ++folders > MAX_IGNORED_FOLDERS);
+    if (folders <= MAX_IGNORED_FOLDERS && files.length <= MAX_IGNORED_FILES) return files;
+    // A server must not take them for deleted.
+    const seen = [...this.last].filter(([file]) => file.startsWith(withSeparator(folder)));
+    this.tooLarge.set(folder, new Map(seen));
+    return [];
+  }
+
+  private crawl(folder: string, isLeftOut: (folder: string) => boolean): Promise<string[]> {
+    return new fdir()
       .withFullPaths()
-      .exclude((name, target) => SKIPPED_FOLDERS.has(name) || isIgnored(withSeparator(target)))
+      .exclude((name, target) => SKIPPED_FOLDERS.has(name) || isLeftOut(target))
       .filter(file => this.isOfInterest(file))
       .crawl(folder)
       .withPromise();
-    return files.filter(file => !isIgnored(file));
   }
 
   private isOfInterest(file: string): boolean {
@@ -134,3 +174,5 @@ export const PROJECT_FILES =
 
 const SKIPPED_FOLDERS: ReadonlySet<string> = new Set(['.git', '.hg', '.svn', 'node_modules']);
 const FILES_AT_ONCE = 512;
+const MAX_IGNORED_FOLDERS = 500;
+const MAX_IGNORED_FILES = 2_000;

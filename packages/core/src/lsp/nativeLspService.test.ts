@@ -76,6 +76,23 @@ test('a real server answers for the files as they are now', async () => {
   expect((await service?.hover(at('c.js', 2, 0)))?.contents).toContain('Old.');
 });
 
+test('code that git leaves out counts too, as far as it is no library', async () => {
+  home.write('.gitignore', 'made/\n*.gen.ts\nvenv/\n');
+  home.write('a.ts', "import { f } from './made/b';\nimport { g } from './c.gen';\nf(g);\n");
+  home.write('made/b.ts', 'export function f(x: string) {}\n');
+  home.write('c.gen.ts', "export const g = 'x';\n");
+  for (let i = 0; i < 600; i++) home.write(`venv/${i}/d.ts`, 'let x: string = 1;\n');
+  await start({ typescript: typescriptServer });
+  expect(await messages('a.ts')).toEqual([]);
+  home.write('made/b.ts', 'export function f(x: number) {}\n');
+  expect(await messages('a.ts')).toEqual([expect.stringContaining("'string' is not assignable")]);
+  home.write('c.gen.ts', 'export const g = 1;\n');
+  expect(await messages('a.ts')).toEqual([]);
+  home.write('made/b.ts', 'export function f(x: string) {}\n');
+  const files = (await service?.workspaceDiagnostics()) ?? [];
+  expect(files.map(({ uri }) => uri)).toEqual([uriOf('a.ts')]);
+});
+
 test('servers get the answers they wait for, and may write nothing', async () => {
   const says = [
     {

@@ -53,7 +53,7 @@ import {
   warmupWorkspaceSymbols,
 } from './serverRequests.ts';
 import { type LspQuery, ServerRounds } from './serverRounds.ts';
-import { applyWorkspaceEdit } from './workspaceEdit.ts';
+import { applyWorkspaceEdit, type EditedFiles } from './workspaceEdit.ts';
 
 export interface LspServiceHost {
   getProjectRoot(): string;
@@ -326,8 +326,11 @@ export class NativeLspService {
     return collect(answers, limit);
   }
 
-  async applyWorkspaceEdit(edit: LspWorkspaceEdit): Promise<boolean> {
-    const fileSystem = this.host.getFileSystemService();
+  /** Tells whether all of it could be made, in the session's files unless others are given. */
+  async applyWorkspaceEdit(
+    edit: LspWorkspaceEdit,
+    fileSystem: EditedFiles | undefined = this.host.getFileSystemService(),
+  ): Promise<boolean> {
     if (!fileSystem) return false;
     const workspace = this.host.getWorkspaceContext();
     return applyWorkspaceEdit(edit, {

@@ -70,7 +70,7 @@ export class OpenDocuments {
 
   /** The files of the workspace that the server is for. */
   async listServerFiles(): Promise<string[]> {
-    const files = [...(await this.changedFiles.look()).keys()];
+    const files = await this.changedFiles.listOwnFiles();
     return files.filter(it => coversFile(this.config, it)).map(it => pathToFileURL(it).href);
   }
 

@@ -1,4 +1,5 @@
-import type { FileSystemService } from '../files/fileSystemService.ts';
+import type { TextFileMeta } from '../files/content/textEncoding.ts';
+import type { WriteTextFileRequest } from '../files/fileSystemService.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { toFilePath, toPathKey } from './fileUris.ts';
 import type { LspPosition, LspTextEdit, LspWorkspaceEdit } from './lspTypes.ts';
@@ -8,8 +9,14 @@ export interface DocumentEdit {
   edits: readonly LspTextEdit[];
 }
 
+/** The session's file service, or copies of files that only show what would change. */
+export interface EditedFiles {
+  readTextFile(request: { path: string }): Promise<{ content: string; _meta?: TextFileMeta }>;
+  writeTextFile(request: WriteTextFileRequest): Promise<void>;
+}
+
 export interface EditTarget {
-  fileSystem: FileSystemService;
+  fileSystem: EditedFiles;
   /** A server may name any file. */
   mayWrite(file: string): boolean;
 }

@@ -14,7 +14,7 @@ import type { Config } from '../config/config.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
-import { getErrorMessage, normalizeError } from '../utils/errors/errors.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import { discoveryTimeoutFor, isEnabled, mcpVersionNegotiationFor } from './mcpConfigKeys.ts';
 import type { McpPromptRegistry } from './mcpRegistries.ts';
@@ -22,7 +22,10 @@ import { isMethodNotFound, retryWithBackoff, runWithTimeout } from './mcpRetry.t
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { MCPServerStatus, updateMCPServerStatus } from './mcpStatus.ts';
 import { createMcpTransport } from './mcpTransport.ts';
+import { setMcpOAuthRequirement } from './oauth/oauthRequirements.ts';
+import { extractWWWAuthenticateHeader } from './oauth/oauthUtils.ts';
 import type { SendSdkMessage } from './sdkTransport.ts';
+import { explainServerFailure } from './serverFailure.ts';
 import { StdioServerTransport } from './stdioTransport.ts';
 import { DiscoveredMCPTool } from './tools/discoveredMcpTool.ts';
 import {
@@ -92,10 +95,7 @@ export class McpClient {
     try {
       await this.connectOnce(signal);
     } catch (error) {
-      const failure = this.explain(error);
-      await this.closeQuietly();
-      this.setStatus(MCPServerStatus.DISCONNECTED, getErrorMessage(failure));
-      throw failure;
+      throw await this.giveUp(error);
     }
     if (this.isEnded) throw new Error('The connection was closed.');
     this.setStatus(MCPServerStatus.CONNECTED);
@@ -142,10 +142,7 @@ export class McpClient {
       );
       return { tools: applyListingAppResourceUi(tools, resources), prompts, resources };
     } catch (error) {
-      const failure = this.explain(error);
-      await this.closeQuietly();
-      this.setStatus(MCPServerStatus.DISCONNECTED, getErrorMessage(failure));
-      throw failure;
+      throw await this.giveUp(error);
     }
   }
 
@@ -218,8 +215,8 @@ export class McpClient {
     }
     client.onclose = () => {
       if (client !== this.client || this.getStatus() !== MCPServerStatus.CONNECTED) return;
-      const reason = getErrorMessage(this.explain(new Error('Connection closed')));
-      this.setStatus(MCPServerStatus.DISCONNECTED, reason);
+      const closed = explainServerFailure(new Error('Connection closed'), this.transport);
+      this.setStatus(MCPServerStatus.DISCONNECTED, closed.message);
     };
     client.onerror = error => {
       if (this.debugMode) log.debug(`MCP server '${this.serverName}':`, getErrorMessage(error));
@@ -255,13 +252,16 @@ export class McpClient {
     await runWithTimeout(connecting, timeout, `MCP connection for ${serverName}`);
   }
 
-  /** The library only knows that the connection ended; the server itself has mostly said why. */
-  private explain(error: unknown): Error {
-    const output =
-      this.transport instanceof StdioServerTransport ? this.transport.getErrorOutput() : '';
-    const failure = normalizeError(error);
-    if (!output || failure.message.includes(output)) return failure;
-    return new Error(`${failure.message}\n${output}`, { cause: failure });
+  /** Leaves nothing running. Gives the reason. */
+  private async giveUp(error: unknown): Promise<Error> {
+    const failure = explainServerFailure(error, this.transport);
+    const { httpUrl, url } = this.serverConfig;
+    // A service between the server and here may pass a refusal on in the text of an error.
+    const challenge = httpUrl || url ? extractWWWAuthenticateHeader(failure.message) : null;
+    if (challenge !== null) setMcpOAuthRequirement(this.serverName, this.serverConfig, challenge);
+    await this.closeQuietly();
+    this.setStatus(MCPServerStatus.DISCONNECTED, getErrorMessage(failure));
+    return failure;
   }
 
   private async closeQuietly(): Promise<void> {

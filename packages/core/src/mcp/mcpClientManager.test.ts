@@ -102,12 +102,15 @@ test('a server that is switched off while it starts brings no tools any more', a
 });
 
 test('a broken server says why, and holds up no other', async () => {
+  const env = { PLUGIN_ROOT: home.home, PLUGIN_DATA: home.home };
   const config = await startSession({
     typo: { command: 'no-such-program' },
     broken: standIn({ failure: 'The key is missing.' }),
     endless: standIn({ endlessCursor: true }, { discoveryTimeoutMs: 1_000 }),
     notes: standIn(),
+    plugged: standIn({}, { command: 'node', agentPluginV1: true, env }),
   });
+  expect(getAllMCPServerStatuses().get('plugged')).toBe('connected');
   expect(getMCPServerLastError('typo')).toContain('Command not found: no-such-program');
   expect(getMCPServerLastError('broken')).toContain('The key is missing.');
   expect(config.getFailedMcpServerNames()).toEqual(['typo', 'broken', 'endless']);
@@ -150,8 +153,12 @@ test('progress is shown and keeps a slow call alive; without any, it ends as a t
   const { signal } = new AbortController();
   await tool?.build({ text: '1' }).execute(signal, output => shown.push(output));
   expect(shown).toEqual(['step 1 (1)']);
-  const late = tool?.build({ text: '20' }).execute(signal);
-  await expect(late).rejects.toMatchObject({ type: 'execution_timeout' });
+  for (const text of ['20', 'silently']) {
+    const started = Date.now();
+    const late = tool?.build({ text }).execute(signal);
+    await expect(late).rejects.toMatchObject({ type: 'execution_timeout' });
+    expect(Date.now() - started).toBeLessThan(3_000);
+  }
 });
 
 test('an error of any length stays short for the model, and a picture is no text', async () => {

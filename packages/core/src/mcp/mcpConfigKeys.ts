@@ -147,7 +147,9 @@ export function populateMcpServerCommand(
   return Object.fromEntries(
     Object.entries(all).map(([name, config]) => {
       const isLocal = config.command && !isRemote(config) && !isSdkServer(config);
-      return [name, isLocal && !config.cwd ? { ...config, cwd } : config];
+      // A folder that a plug-in's server is given must be one of the plug-in's own.
+      const needsFolder = isLocal && !config.cwd && !config.agentPluginV1;
+      return [name, needsFolder ? { ...config, cwd } : config];
     }),
   );
 }

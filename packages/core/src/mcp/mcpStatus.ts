@@ -39,6 +39,17 @@ export function getMCPServerLastError(server: string): string | undefined {
   return entries.get(server)?.lastError;
 }
 
+/** For one line: what went wrong, and the line in which the server says most about it. */
+export function summarizeServerError(error: string): string {
+  const lines = error.split('\n').map(line => line.trim());
+  const [first = '', ...said] = lines.filter(line => line && !NOTHING_SAID.test(line));
+  const reason = said.find(line => /\berror\b/i.test(line)) ?? said.at(-1);
+  return reason ? `${first}: ${reason}` : first;
+}
+
+/** Where a program was when it failed, and what it was run by. */
+const NOTHING_SAID = /^(?:at |File "|Node\.js v|[\^~]+$)/;
+
 export function updateMCPServerStatus(
   server: string,
   status: MCPServerStatus,

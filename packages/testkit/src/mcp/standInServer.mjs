@@ -109,6 +109,7 @@ export function createStandInServer(behaviour) {
           content: [{ type: 'text', text: 'no '.repeat((behaviour.errorChars ?? 30) / 3) }],
         };
       case 'wait': {
+        if (args['text'] === 'silently') await wait(5_000);
         const progressToken = context.mcpReq._meta?.progressToken;
         for (let progress = 1; progress <= Number(args['text'] ?? 3); progress++) {
           await wait(100);

@@ -2,7 +2,7 @@ import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadMcpApprovals } from '../../config/mcpServers/mcpApprovals.ts';
 import { loadGatedServers } from '../../config/mcpServers/mcpGating.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
-import { failCommand } from './settingsServers.ts';
+import { describeServer, failCommand } from './settingsServers.ts';
 
 export async function setProjectServerStatus(
   name: string | undefined,
@@ -44,6 +44,7 @@ function decide(name: string | undefined, status: 'approved' | 'rejected', all: 
     approvals.setState(cwd, target, server, status);
     const done = status === 'approved' ? 'Approved' : 'Rejected';
     writeStdoutLine(`${done} MCP server "${shown}" (bound to its current config).`);
+    writeStdoutLine(`  ${makeVisibleLine(describeServer(server))}`);
   }
   if (status === 'approved') {
     writeStdoutLine('Approved servers connect in your next interactive session.');

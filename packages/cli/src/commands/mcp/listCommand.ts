@@ -1,34 +1,33 @@
-import {
-  discoveryTimeoutFor,
-  mcpTransportOf,
-  populateMcpServerCommand,
-} from '@tarn-code/core/mcp/mcpConfigKeys';
+import { discoveryTimeoutFor, populateMcpServerCommand } from '@tarn-code/core/mcp/mcpConfigKeys';
 import { runWithTimeout, TIMED_OUT_PREFIX } from '@tarn-code/core/mcp/mcpRetry';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
-import { MCPServerStatus } from '@tarn-code/core/mcp/mcpStatus';
+import { MCPServerStatus, summarizeServerError } from '@tarn-code/core/mcp/mcpStatus';
+import { mcpServerRequiresOAuth } from '@tarn-code/core/mcp/oauth/oauthRequirements';
 import { describeSkippedConnectionReason } from '@tarn-code/core/mcp/serverAdmission';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { getWrittenServer } from '../../config/mcpServers/writtenServer.ts';
+import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { loadCommandConfig } from './commandConfig.ts';
-import { failCommand } from './settingsServers.ts';
+import { describeServer, failCommand } from './settingsServers.ts';
 
 /** Connects only what a session would connect: a project's program must not run for a list. */
 export async function listMcpServers(): Promise<void> {
   try {
-    const config = await loadCommandConfig();
-    const servers = populateMcpServerCommand(
-      config.getMergedMcpServers(),
-      undefined,
-      config.getTargetDir(),
-    );
+    const settings = loadSettings();
+    const config = await loadCommandConfig(settings);
+    const folder = config.getTargetDir();
+    const merged = config.getMergedMcpServers();
+    const servers = populateMcpServerCommand(merged, undefined, folder);
     const entries = Object.entries(servers);
     if (entries.length === 0) return writeStdoutLine('No MCP servers configured.');
     writeStdoutLine('Configured MCP servers:\n');
     const lines = entries.map(async ([name, server]) => {
       const reason = describeSkippedConnectionReason(config, name);
       const state = reason ? `○ Not connected: ${reason}` : await describeTest(name, server);
-      return `${makeVisibleLine(`${name}: ${describeServer(server)}`)} - ${state}`;
+      const written = getWrittenServer(settings, folder, name, merged[name] ?? server);
+      return `${makeVisibleLine(`${name}: ${describeServer(written)}`)} - ${state}`;
     });
     for (const line of lines) writeStdoutLine(await line);
   } catch (error) {
@@ -37,24 +36,33 @@ export async function listMcpServers(): Promise<void> {
 }
 
 async function describeTest(name: string, server: MCPServerConfig): Promise<string> {
-  const { status, timedOut } = await testMCPConnection(name, server);
+  const { status, timedOut, reason } = await testMCPConnection(name, server);
   if (status === MCPServerStatus.CONNECTED) return '✓ Connected';
-  return timedOut ? '✗ Disconnected (timed out)' : '✗ Disconnected';
+  if (timedOut) return '✗ Disconnected (timed out)';
+  if (mcpServerRequiresOAuth.has(name)) {
+    return '✗ Disconnected: needs a sign-in. Start tarn and open /mcp';
+  }
+  return makeVisibleLine(`✗ Disconnected${reason ? `: ${summarizeServerError(reason)}` : ''}`);
 }
 
 export interface ConnectionTest {
   status: MCPServerStatus;
   timedOut: boolean;
+  /** Why there is no connection. */
+  reason?: string;
 }
 
 export async function testMCPConnection(
   serverName: string,
   config: MCPServerConfig,
 ): Promise<ConnectionTest> {
-  const [{ createMcpClient }, { createMcpTransport }] = await Promise.all([
-    import('@tarn-code/core/mcp/mcpClient'),
-    import('@tarn-code/core/mcp/mcpTransport'),
-  ]);
+  const [{ createMcpClient }, { createMcpTransport }, { explainServerFailure }] = await Promise.all(
+    [
+      import('@tarn-code/core/mcp/mcpClient'),
+      import('@tarn-code/core/mcp/mcpTransport'),
+      import('@tarn-code/core/mcp/serverFailure'),
+    ],
+  );
   const client = createMcpClient('mcp-test-client', config);
   const timeout = discoveryTimeoutFor(config);
   let transport: Awaited<ReturnType<typeof createMcpTransport>> | undefined;
@@ -65,14 +73,9 @@ export async function testMCPConnection(
     return { status: MCPServerStatus.CONNECTED, timedOut: false };
   } catch (error) {
     const timedOut = getErrorMessage(error).startsWith(TIMED_OUT_PREFIX);
-    return { status: MCPServerStatus.DISCONNECTED, timedOut };
+    const reason = getErrorMessage(explainServerFailure(error, transport));
+    return { status: MCPServerStatus.DISCONNECTED, timedOut, reason };
   } finally {
     await Promise.allSettled([client.close(), transport?.close()]);
   }
-}
-
-function describeServer(server: MCPServerConfig): string {
-  const { httpUrl, url, tcp, command = '', args = [] } = server;
-  const address = httpUrl ?? url ?? tcp ?? [command, ...args].join(' ');
-  return `${address} (${mcpTransportOf(server)})`;
 }

@@ -1,4 +1,5 @@
 /** What the commands for tool servers do alike. */
+import { mcpTransportOf } from '@tarn-code/core/mcp/mcpConfigKeys';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
@@ -18,6 +19,12 @@ export function writeServers(
     throw new Error('This folder has no settings of its own. Use --scope user.');
   }
   settings.setValue(scope, 'mcpServers', servers, undefined, { throwOnWriteFailure: true });
+}
+
+export function describeServer(server: MCPServerConfig): string {
+  const { httpUrl, url, tcp, command = '', args = [] } = server;
+  const address = httpUrl ?? url ?? tcp ?? [command, ...args].join(' ');
+  return `${address} (${mcpTransportOf(server)})`;
 }
 
 export function failCommand(error: unknown): void {

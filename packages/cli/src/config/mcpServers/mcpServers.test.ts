@@ -16,6 +16,7 @@ import {
 } from './mcpGating.ts';
 import { loadProjectMcpServers } from './projectFile.ts';
 import { readSessionMcpServers } from './sessionMcpServers.ts';
+import { getWrittenServer } from './writtenServer.ts';
 
 const home = useTestHome();
 const gated = (command: string, scope = 'project'): MCPServerConfig => ({ command, scope });
@@ -46,6 +47,21 @@ test('a project file overrides the user, and nobody above', () => {
     own: gated('o'),
   });
   vi.restoreAllMocks();
+});
+
+test('what a reference stands for is not shown', () => {
+  process.env['HUB_TOKEN'] = 'top';
+  const args = ['--token', '$HUB_TOKEN'];
+  home.write(home.userFile, { mcpServers: { hub: { command: 'h', args } } });
+  home.write('.mcp.json', { mcpServers: { own: { command: 'o', args } } });
+  const settings = loadSettings(home.project);
+  const { servers } = readSessionMcpServers(settings, { cwd: home.project, cliServers: {} });
+  expect(servers).toMatchObject({ hub: { args: ['--token', 'top'] }, own: {} });
+  for (const [name, server] of Object.entries(servers)) {
+    expect(getWrittenServer(settings, home.project, name, server)).toMatchObject({ args });
+  }
+  const other = { command: 'from the command line' };
+  expect(getWrittenServer(settings, home.project, 'hub', other)).toBe(other);
 });
 
 test.each([

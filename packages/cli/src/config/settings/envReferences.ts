@@ -15,6 +15,11 @@ export function resolveEnvVarsInString(text: string, extra: ExtraVariables = {})
   });
 }
 
+/** As they are written. */
+export function findEnvReferences(text: string): string[] {
+  return text.match(REFERENCE) ?? [];
+}
+
 const REFERENCE = /\$(?:(\w+)|\{([^}]+)\})/g;
 const FILLED_IN_LATER: ReadonlySet<string> = new Set(['SESSION_ID', 'TARN_CODE_SESSION_ID']);
 

@@ -408,6 +408,7 @@ export default {
   'Generating project summary...': 'S’està generant el resum del projecte...',
   'Generation Metrics': 'Velocitat de generació',
   'Generation Time': 'Temps de generació',
+  Gets: 'Rep',
   'Git commit': 'Commit de Git',
   'Git features will be limited.': 'Les funcions de git seran limitades.',
   'Give a name, or let one be found, but not both.':
@@ -1306,9 +1307,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
   'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Confiareu en aquesta carpeta a partir del pròxim inici. Per continuar llavors aquesta sessió: tarn --resume {{id}}',
   'You trust this folder.': 'Confieu en aquesta carpeta.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Confies en aquesta carpeta. Els seus servidors ja es poden iniciar; la configuració i els hooks compten a partir de la pròxima arrencada. Per continuar llavors aquesta sessió: tarn --resume {{id}}',
   'Your account': 'El vostre compte',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1486,6 +1487,7 @@ export default {
   video: 'vídeo',
   'waits for your approval': 'espera la teva aprovació',
   'yes (shared by reference, no extra copy)': 'sí (compartits, sense cap còpia)',
+  'your Google credentials': 'les teves credencials de Google',
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',

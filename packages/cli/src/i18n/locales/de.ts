@@ -414,6 +414,7 @@ export default {
   'Generating project summary...': 'Die Zusammenfassung wird erstellt ...',
   'Generation Metrics': 'Erzeugung',
   'Generation Time': 'Erzeugungszeit',
+  Gets: 'Bekommt',
   'Git commit': 'Git-Commit',
   'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
   'Give a name, or let one be found, but not both.':
@@ -1318,9 +1319,9 @@ export default {
     'Du vertraust diesem Ordner nicht. Nichts davon läuft mehr.',
   'You have not said that you trust this folder.':
     'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Du vertraust diesem Ordner ab dem nächsten Start. So geht es dann mit dieser Sitzung weiter: tarn --resume {{id}}',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Du vertraust diesem Ordner. Seine Server dürfen jetzt starten, seine Einstellungen und Hooks gelten ab dem nächsten Start. Um diese Sitzung dann fortzusetzen: tarn --resume {{id}}',
   'Your account': 'Dein Konto',
   'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1501,6 +1502,7 @@ export default {
   video: 'Video',
   'waits for your approval': 'wartet auf deine Erlaubnis',
   'yes (shared by reference, no extra copy)': 'ja (gemeinsam benutzt, keine Kopie)',
+  'your Google credentials': 'deine Google-Zugangsdaten',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',

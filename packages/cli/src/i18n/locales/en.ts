@@ -403,6 +403,7 @@ export default {
   'Generating project summary...': 'Generating project summary...',
   'Generation Metrics': 'Generation Metrics',
   'Generation Time': 'Generation Time',
+  Gets: 'Gets',
   'Git commit': 'Git commit',
   'Git features will be limited.': 'Git features will be limited.',
   'Give a name, or let one be found, but not both.':
@@ -1282,9 +1283,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}',
   'You trust this folder.': 'You trust this folder.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}',
   'Your account': 'Your account',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1458,6 +1459,7 @@ export default {
   video: 'video',
   'waits for your approval': 'waits for your approval',
   'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
+  'your Google credentials': 'your Google credentials',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',

@@ -418,6 +418,7 @@ export default {
   'Generating project summary...': 'Création du résumé du projet...',
   'Generation Metrics': 'Génération',
   'Generation Time': 'Temps de génération',
+  Gets: 'Reçoit',
   'Git commit': 'Commit Git',
   'Git features will be limited.': 'Les fonctions git seront limitées.',
   'Give a name, or let one be found, but not both.':
@@ -1327,9 +1328,9 @@ export default {
     "Vous ne faites pas confiance à ce dossier. Rien n'en est plus exécuté.",
   'You have not said that you trust this folder.':
     "Vous n'avez pas dit que vous faites confiance à ce dossier.",
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Vous ferez confiance à ce dossier dès le prochain démarrage. Pour poursuivre alors cette session : tarn --resume {{id}}',
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Vous faites confiance à ce dossier. Ses serveurs peuvent démarrer maintenant, ses réglages et hooks comptent à partir du prochain démarrage. Pour poursuivre alors cette session : tarn --resume {{id}}',
   'Your account': 'Votre compte',
   'Your editor trusts this folder.': 'Votre éditeur fait confiance à ce dossier.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1506,6 +1507,7 @@ export default {
   video: 'vidéo',
   'waits for your approval': 'attend votre approbation',
   'yes (shared by reference, no extra copy)': 'oui (partagés, sans copie)',
+  'your Google credentials': 'vos identifiants Google',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',

@@ -401,6 +401,7 @@ export default {
   'Generating project summary...': 'プロジェクトの要約を作成中...',
   'Generation Metrics': '生成の指標',
   'Generation Time': '生成時間',
+  Gets: '受け取るもの',
   'Git commit': 'Git コミット',
   'Git features will be limited.': 'git の機能は制限されます。',
   'Give a name, or let one be found, but not both.':
@@ -1277,9 +1278,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'このフォルダーは信頼されていません。もう何も実行されません。',
   'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    '次回起動時からこのフォルダーを信頼します。このセッションを続けるには: tarn --resume {{id}}',
   'You trust this folder.': 'このフォルダーを信頼しています。',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'このフォルダーを信頼しました。サーバーは今から起動でき、設定とフックは次の起動から有効です。その後このセッションを続けるには: tarn --resume {{id}}',
   'Your account': 'あなたのアカウント',
   'Your editor trusts this folder.': 'エディターがこのフォルダーを信頼しています。',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1455,6 +1456,7 @@ export default {
   video: '動画',
   'waits for your approval': '承認待ち',
   'yes (shared by reference, no extra copy)': 'はい（共有のため複製なし）',
+  'your Google credentials': 'あなたの Google 認証情報',
   '{{command}} needs the interactive interface.':
     '{{command}} は対話型インターフェースでのみ使えます。',
   '{{count}} ({{failed}} failed)': '{{count}}（失敗 {{failed}}）',

@@ -408,6 +408,7 @@ export default {
   'Generating project summary...': 'Gerando o resumo do projeto...',
   'Generation Metrics': 'Métricas de geração',
   'Generation Time': 'Tempo de geração',
+  Gets: 'Recebe',
   'Git commit': 'Commit do Git',
   'Git features will be limited.': 'Os recursos do git serão limitados.',
   'Give a name, or let one be found, but not both.':
@@ -1294,9 +1295,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'Você não confia nesta pasta. Nada dela roda mais.',
   'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Você confiará nesta pasta a partir do próximo início. Para continuar esta sessão então: tarn --resume {{id}}',
   'You trust this folder.': 'Você confia nesta pasta.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Você confia nesta pasta. Os servidores dela já podem iniciar; as configurações e os hooks valem a partir da próxima inicialização. Para continuar esta sessão depois: tarn --resume {{id}}',
   'Your account': 'Sua conta',
   'Your editor trusts this folder.': 'Seu editor confia nesta pasta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1475,6 +1476,7 @@ export default {
   video: 'vídeo',
   'waits for your approval': 'aguarda sua aprovação',
   'yes (shared by reference, no extra copy)': 'sim (compartilhados, sem cópia)',
+  'your Google credentials': 'suas credenciais do Google',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',

@@ -401,6 +401,7 @@ export default {
   'Generating project summary...': 'Создаётся сводка проекта...',
   'Generation Metrics': 'Показатели генерации',
   'Generation Time': 'Время генерации',
+  Gets: 'Получает',
   'Git commit': 'Коммит Git',
   'Git features will be limited.': 'Возможности git будут ограничены.',
   'Give a name, or let one be found, but not both.':
@@ -1286,9 +1287,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Доверие к папке начнёт действовать со следующего запуска. Чтобы продолжить эту сессию: tarn --resume {{id}}',
   'You trust this folder.': 'Вы доверяете этой папке.',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    'Вы доверяете этой папке. Её серверы могут запускаться уже сейчас, настройки и хуки подействуют со следующего запуска. Чтобы затем продолжить этот сеанс: tarn --resume {{id}}',
   'Your account': 'Ваша учётная запись',
   'Your editor trusts this folder.': 'Ваш редактор доверяет этой папке.',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1464,6 +1465,7 @@ export default {
   video: 'видео',
   'waits for your approval': 'ждёт вашего одобрения',
   'yes (shared by reference, no extra copy)': 'да (общие данные, без копии)',
+  'your Google credentials': 'ваши учётные данные Google',
   '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
   '{{count}} ({{failed}} failed)': '{{count}} (с ошибкой: {{failed}})',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} (успешно {{success}}, ошибок {{fail}})',

@@ -374,6 +374,7 @@ export default {
   'Generating project summary...': '正在產生專案摘要...',
   'Generation Metrics': '產生指標',
   'Generation Time': '產生時間',
+  Gets: '取得',
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能將受限。',
   'Give a name, or let one be found, but not both.': '請給出名稱或讓系統產生，兩者不能同時使用。',
@@ -1205,9 +1206,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此資料夾，其中任何內容都不再執行。',
   'You have not said that you trust this folder.': '您尚未表示信任此資料夾。',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    '從下次啟動起您將信任此資料夾。屆時繼續此工作階段：tarn --resume {{id}}',
   'You trust this folder.': '您信任此資料夾。',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    '你信任此資料夾。其伺服器現在可以啟動，其設定和鉤子從下次啟動起生效。屆時繼續此工作階段：tarn --resume {{id}}',
   'Your account': '您的帳戶',
   'Your editor trusts this folder.': '您的編輯器信任此資料夾。',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1378,6 +1379,7 @@ export default {
   video: '影片',
   'waits for your approval': '等待您的核准',
   'yes (shared by reference, no extra copy)': '是（依參考共用，沒有額外副本）',
+  'your Google credentials': '你的 Google 憑證',
   '{{command}} needs the interactive interface.': '{{command}} 需要互動式介面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失敗）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失敗 {{fail}}）',

@@ -372,6 +372,7 @@ export default {
   'Generating project summary...': '正在生成项目摘要...',
   'Generation Metrics': '生成指标',
   'Generation Time': '生成时间',
+  Gets: '获得',
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能将受限。',
   'Give a name, or let one be found, but not both.': '请给出名称或让系统生成，两者不能同时使用。',
@@ -1201,9 +1202,9 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此文件夹，其中任何内容都不再运行。',
   'You have not said that you trust this folder.': '您尚未表示信任此文件夹。',
-  'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}':
-    '从下次启动起您将信任此文件夹。届时继续本次会话：tarn --resume {{id}}',
   'You trust this folder.': '您信任此文件夹。',
+  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
+    '你信任此文件夹。其服务器现在可以启动，其设置和钩子从下次启动起生效。届时继续此会话：tarn --resume {{id}}',
   'Your account': '您的账户',
   'Your editor trusts this folder.': '您的编辑器信任此文件夹。',
   'Your keys go to the running command. Ctrl+F takes them back.':
@@ -1374,6 +1375,7 @@ export default {
   video: '视频',
   'waits for your approval': '等待您的批准',
   'yes (shared by reference, no extra copy)': '是（按引用共享，没有额外副本）',
+  'your Google credentials': '你的 Google 凭据',
   '{{command}} needs the interactive interface.': '{{command}} 需要交互式界面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失败）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失败 {{fail}}）',

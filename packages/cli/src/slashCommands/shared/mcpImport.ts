@@ -1,11 +1,11 @@
 /** Reads the tool servers that somebody has set up for Claude Code or Claude Desktop. */
-import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { normalizeClaudeMcpServer } from '@tarn-code/core/extensions/convert/claude';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { validateMcpServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { stripComments } from 'jsonc-parser';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
@@ -145,7 +145,7 @@ function readSource({ project, ...candidate }: Candidate): ScannedMcpSource {
   const fail = (error: string) => ({ ...result, errors: [error], found: true });
   let text: string;
   try {
-    text = readFileSync(candidate.path, 'utf8');
+    text = readRegularText(candidate.path);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return result;
     return fail(`Failed to read ${candidate.path}: ${getErrorMessage(error)}`);

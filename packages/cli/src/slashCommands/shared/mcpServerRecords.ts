@@ -2,9 +2,11 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import {
+  getMCPDiscoveryState,
   getMCPServerLastError,
   getMCPServerStatus,
-  type MCPServerStatus,
+  MCPServerStatus,
+  summarizeServerError,
 } from '@tarn-code/core/mcp/mcpStatus';
 import { mcpServerRequiresOAuth } from '@tarn-code/core/mcp/oauth/oauthRequirements';
 import { describeSkippedConnectionReason } from '@tarn-code/core/mcp/serverAdmission';
@@ -38,8 +40,7 @@ async function describeServer(
   name: string,
   server: MCPServerConfig,
 ): Promise<McpServerRecord> {
-  const manager = config.getMcpClientManager();
-  const status = manager?.getServerStatus(name) ?? getMCPServerStatus(name);
+  const status = readStatus(config, name);
   const isConnected = status === 'connected';
   const hasOAuthTokens = await hasTokens(name, server);
   const wantsTokens = server.oauth?.enabled === true && !hasOAuthTokens;
@@ -56,6 +57,16 @@ async function describeServer(
   };
 }
 
+function readStatus(config: Config, name: string): MCPServerStatus {
+  const manager = config.getMcpClientManager();
+  const status = manager?.getServerStatus(name) ?? getMCPServerStatus(name);
+  const isUntried = status === MCPServerStatus.DISCONNECTED && !getMCPServerLastError(name);
+  const isWanted = describeSkippedConnectionReason(config, name) === undefined;
+  // At the start of a session its turn is still to come.
+  const discovery = manager?.getDiscoveryState() ?? getMCPDiscoveryState();
+  return isUntried && isWanted && discovery !== 'completed' ? MCPServerStatus.CONNECTING : status;
+}
+
 export function getMcpTools(config: Config, server: string) {
   const tools = config.getToolRegistry()?.getAllTools() ?? [];
   return tools.filter(isDiscoveredMcpTool).filter(tool => tool.serverName === server);
@@ -70,7 +81,7 @@ export function describeMcpServerState(server: McpServerRecord): string {
   if (server.needsSignIn) return t('needs a sign-in');
   if (status === 'connected') return t('connected, {{count}} tools', { count: String(toolCount) });
   if (status === 'connecting') return t('connecting');
-  const reason = server.lastError?.split('\n', 1)[0];
+  const reason = server.lastError && summarizeServerError(server.lastError);
   return reason ? `${t('not connected')}: ${reason}` : t('not connected');
 }
 

@@ -2,10 +2,12 @@ import { connectedIde } from '@tarn-code/core/ide/connectedIde';
 import { hasCompanionSign } from '@tarn-code/core/ide/connectionFiles';
 import { EditorDiffs } from '@tarn-code/core/ide/editorDiff';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { updateSessionMcpServers } from '../../config/mcpServers/sessionMcpServers.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
 
 /** Brings the user's editor into the session, when its companion runs. Gives what ends that again. */
-export function followEditor({ starting: { config }, tools }: InterfaceSession): () => void {
+export function followEditor({ starting, tools }: InterfaceSession): () => void {
+  const { config, settings } = starting;
   const diffs = new EditorDiffs(connectedIde.get);
   const stopFollowing = tools.follow(event => {
     if (event.type === 'calls_changed') diffs.follow(event.calls);
@@ -22,6 +24,7 @@ export function followEditor({ starting: { config }, tools }: InterfaceSession):
       if (isTrusted === wasTrusted) return;
       wasTrusted = isTrusted;
       config.reinitializeLsp().catch(error => log.warn('Language servers:', error));
+      updateSessionMcpServers(config, settings).catch(error => log.warn('Tool servers:', error));
     };
     client.onContextChange(followTrust);
     // What the editor has said is forgotten right after this.

@@ -1,9 +1,15 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { McpClient } from '../mcpClient.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
+import { getRecoveryKey, mcpServerOAuthChallenges } from './oauthRequirements.ts';
 import {
   buildResourceParameter,
   buildWellKnownUrls,
@@ -48,6 +54,25 @@ test('a server that has forgotten the session is connected anew', async () => {
   const config = await startSession({ hub: { httpUrl: server.url, trust: true } });
   server.forgetSessions();
   expect(await callTool(config)).toMatchObject({ llmContent: [{ text: expect.any(String) }] });
+});
+
+test('a refusal that a gateway passes on as text leads to the sign-in, too', async () => {
+  const gateway = createServer(async (request, response) => {
+    const { id } = JSON.parse(await text(request));
+    const message = 'upstream said 401\nWWW-Authenticate: Bearer realm="hub"';
+    response.writeHead(200, { 'content-type': 'application/json' });
+    response.end(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message } }));
+  });
+  gateway.listen(0, '127.0.0.1');
+  await once(gateway, 'listening');
+  onTestFinished(() => void gateway.close());
+  const address = gateway.address();
+  const port = typeof address === 'object' ? address?.port : undefined;
+  const server = { httpUrl: `http://127.0.0.1:${port}/mcp` };
+  const workspace = new WorkspaceContext(home.project);
+  const client = new McpClient('gate', server, undefined, undefined, workspace, false);
+  await expect(client.connect()).rejects.toThrow('upstream said 401');
+  expect(mcpServerOAuthChallenges.get(getRecoveryKey('gate', server))).toBe('Bearer realm="hub"');
 });
 
 test.each([

@@ -291,6 +291,7 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
     updateOutput: OutputCallback | undefined,
   ): Promise<Part[]> {
     const { name, serverToolName, options } = this.tool;
+    const { mcpTimeout = CALL_TIMEOUT_MS, mcpToolIdleTimeoutMs = IDLE_TIMEOUT_MS } = options;
     const request = new AbortController();
     const parentAbort = createParentAbortRace(signal, reason => request.abort(reason));
     try {
@@ -298,9 +299,10 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
         { name: serverToolName, arguments: this.params },
         {
           signal: request.signal,
-          timeout: options.mcpToolIdleTimeoutMs ?? IDLE_TIMEOUT_MS,
+          // The library looks at the second limit only when the server tells of progress.
+          timeout: Math.min(mcpToolIdleTimeoutMs, mcpTimeout),
           resetTimeoutOnProgress: true,
-          maxTotalTimeout: options.mcpTimeout ?? CALL_TIMEOUT_MS,
+          maxTotalTimeout: mcpTimeout,
           onprogress: progress => updateOutput?.(describeProgress(progress)),
         },
       );

@@ -85,7 +85,22 @@ test('shows symbols, calls, errors and fixes in lines of their own', async () =>
         fromRanges: [1, 2, 3, 4, 5].map(it => rangeAt(it)),
       },
     ],
-    'textDocument/codeAction': [{ title: 'Begin with zero', kind: 'quickfix', edit }],
+    'textDocument/codeAction': [
+      { title: 'Begin with zero', kind: 'quickfix', edit },
+      {
+        title: 'Twice',
+        edit: {
+          documentChanges: ['1', '2'].map(newText => ({
+            ...{ textDocument: { uri: uri('a.go'), version: null } },
+            edits: [{ range: { ...rangeAt(0), end: rangeAt(0).start }, newText }],
+          })),
+        },
+      },
+      {
+        title: 'Elsewhere',
+        edit: { changes: { 'file:///etc/hosts': [{ range: rangeAt(0), newText: '' }] } },
+      },
+    ],
   });
   expect(await ask(tool, { operation: 'workspaceSymbol', query: 'f' })).toBe(
     'Symbols for "f":\n1. f (function) C - a.go:1:1',
@@ -105,9 +120,10 @@ test('shows symbols, calls, errors and fixes in lines of their own', async () =>
     'Diagnostics for a.go:\na.go:2:5 error bad in line 2',
   );
   expect(await ask(tool, { operation: 'workspaceDiagnostics' })).toContain('a.go:2:5 error');
-  expect(await ask(tool, { operation: 'codeActions', filePath: 'a.go', line: 2 })).toContain(
-    '1. Begin with zero (quickfix)\na.go\n@@ -1,2 +1,3 @@\n+zero\n one',
-  );
+  const actions = await ask(tool, { operation: 'codeActions', filePath: 'a.go', line: 2 });
+  expect(actions).toContain('1. Begin with zero (quickfix)\na.go\n@@ -1,2 +1,3 @@\n+zero\n one');
+  expect(actions).toContain('2. Twice\na.go\n@@ -1,2 +1,2 @@\n-one\n+21one');
+  expect(actions).toMatch(/3\. Elsewhere\nIt changes .*hosts, which can't be shown/);
   expect(home.read('a.go')).toBe('one\ntwo bad\n');
 });
 

@@ -394,7 +394,7 @@ async function listCodeActions(
   const lines = await Promise.all(
     useful
       .slice(0, limit)
-      .map((action, index) => formatCodeAction(action, index, projectRoot, mayShow)),
+      .map((action, index) => formatCodeAction(action, index, { service, projectRoot, mayShow })),
   );
   return {
     heading: `Code actions for ${text}, none of them carried out:`,

@@ -1,12 +1,14 @@
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import {
   addMCPStatusChangeListener,
   removeMCPStatusChangeListener,
 } from '@tarn-code/core/mcp/mcpStatus';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { loadMcpApprovals } from '../../../config/mcpServers/mcpApprovals.ts';
 import { loadGatedServers } from '../../../config/mcpServers/mcpGating.ts';
 import { updateSessionMcpServers } from '../../../config/mcpServers/sessionMcpServers.ts';
+import { getWrittenServer } from '../../../config/mcpServers/writtenServer.ts';
 import type { SettingScope } from '../../../config/settings/settings.ts';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -47,8 +49,15 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
   };
   const [name, setName] = useState('');
   const [status, setStatus] = useState<DialogStatus>();
+  /** What the project's file says when the user is asked: the answer is for that and nothing else. */
+  const [declared, setDeclared] = useState<MCPServerConfig>({});
   const [isWorking, setIsWorking] = useState(false);
   const server = servers?.find(each => each.name === name);
+
+  const written = useMemo(
+    () => server && getWrittenServer(settings, config.getTargetDir(), name, server.config),
+    [config, settings, name, server],
+  );
 
   const reload = useCallback(async () => setServers(await collectMcpServers(config)), [config]);
   useEffect(() => {
@@ -75,16 +84,16 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
   const reconnect = async (): Promise<DialogStatus> => {
     await config.getToolRegistry()?.discoverToolsForServer(name);
     await config.getLlmClient()?.setTools();
-    return { text: t('{{name}} is connected.', { name }) };
+    // Where a server may not be connected, nothing was tried and nothing has failed.
+    const found = (await collectMcpServers(config)).find(each => each.name === name);
+    if (found?.status === 'connected') return { text: t('{{name}} is connected.', { name }) };
+    return { text: found ? describeMcpServerState(found) : t('not connected'), isError: true };
   };
   const approve = (decision: ServerDecision) => {
     setStep('server');
     if (decision === 'later') return;
     run(async () => {
-      const folder = config.getTargetDir();
-      const declared = loadGatedServers(folder)[name];
-      if (!declared) throw new Error(t('The project does not name this server any more.'));
-      loadMcpApprovals().setState(folder, name, declared, decision);
+      loadMcpApprovals().setState(config.getTargetDir(), name, declared, decision);
       await updateSessionMcpServers(config, settings);
       return undefined;
     });
@@ -97,8 +106,15 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
         return setStep('tools');
       case 'view-resources':
         return setStep('resources');
-      case 'approve':
+      case 'approve': {
+        const found = loadGatedServers(config.getTargetDir())[name];
+        if (!found) {
+          const text = t('The project does not name this server any more.');
+          return setStatus({ text, isError: true });
+        }
+        setDeclared(found);
         return setStep('approve');
+      }
       case 'authenticate':
         return setStep('sign-in');
       case 'reconnect':
@@ -110,7 +126,9 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
         return run(async () => {
           const { mcpOAuthProvider } = await import('@tarn-code/core/mcp/oauth/oauthProvider');
           await mcpOAuthProvider.deleteToken(name);
+          config.getToolRegistry()?.forgetServer(name);
           await config.getMcpClientManager()?.disconnectServer(name);
+          await config.getLlmClient()?.setTools();
           return { text: t('The sign-in to {{name}} is forgotten.', { name }) };
         });
     }
@@ -176,7 +194,7 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
         }
         switch (step) {
           case 'server':
-            return <ServerView {...size} server={server} onAction={act} />;
+            return <ServerView {...size} server={server} written={written} onAction={act} />;
           case 'tools':
             return (
               <SearchList
@@ -214,7 +232,7 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
               />
             );
           case 'approve':
-            return <ServerQuestion {...size} server={server.config} onAnswer={approve} />;
+            return <ServerQuestion {...size} server={declared} onAnswer={approve} />;
           case 'sign-in':
             return (
               <SignInStep
@@ -236,12 +254,14 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
 
 interface ServerViewProps {
   server: McpServerRecord;
+  written?: MCPServerConfig | undefined;
   width: number;
   height: number;
   onAction: (action: ServerAction) => void;
 }
 
-function ServerView({ server, width, height, onAction }: ServerViewProps): ReactNode {
+function ServerView(props: ServerViewProps): ReactNode {
+  const { server, written = server.config, width, height, onAction } = props;
   const actions = getServerActions(server, server.awaitingApproval, {
     canViewResources: true,
     canApprove: true,
@@ -256,7 +276,7 @@ function ServerView({ server, width, height, onAction }: ServerViewProps): React
             lastError && !isDisabled ? lastError : describeMcpServerState(server),
             width,
           ),
-          ...drawServerConfig(server.config, width),
+          ...drawServerConfig(written, width),
         ]}
         height={Math.max(1, height - actionRows)}
         isFocused

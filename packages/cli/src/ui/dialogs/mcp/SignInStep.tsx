@@ -26,7 +26,7 @@ interface SignInStepProps {
 
 /** Waits for the browser. Leaving it ends the sign-in. */
 export function SignInStep(props: SignInStepProps): ReactNode {
-  const { name, server, width, height, onBack } = props;
+  const { name, width, height, onBack } = props;
   const [url, setUrl] = useState('');
   const [messages, setMessages] = useState<readonly string[]>([]);
   const latest = useRef(props);
@@ -38,14 +38,15 @@ export function SignInStep(props: SignInStepProps): ReactNode {
     const say = (text: string) => setMessages(before => [...before, text]);
     emitter.on(OAUTH_AUTH_URL_EVENT, setUrl);
     emitter.on(OAUTH_DISPLAY_MESSAGE_EVENT, say);
-    authenticateMcpServer(name, server, emitter, abort.signal).then(
+    authenticateMcpServer(name, latest.current.server, emitter, abort.signal).then(
       () => latest.current.onSignedIn(),
       error => {
         if (!abort.signal.aborted) say(getErrorMessage(error));
       },
     );
     return () => abort.abort();
-  }, [name, server]);
+    // The list of servers is made anew whenever one changes; the sign-in goes on.
+  }, [name]);
 
   useKeypress(
     key => {

@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { findEnvReferences } from '../../../config/settings/envReferences.ts';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
@@ -12,12 +13,27 @@ export function drawServerConfig(server: MCPServerConfig, width: number): DrawnR
     [t('Command'), command && [command, ...args].map(quoteWord).join(' ')],
     [t('Address'), httpUrl ?? url ?? tcp],
     [t('Folder'), cwd],
-    [t('Variables'), Object.keys(server.env ?? {}).join(', ')],
-    [t('Headers'), Object.keys(server.headers ?? {}).join(', ')],
+    [t('Variables'), listNames(server.env)],
+    [t('Headers'), listNames(server.headers)],
+    [t('Gets'), getsGoogleCredentials(server) ? t('your Google credentials') : undefined],
     [t('Configured in'), getSourceDisplayName(server.scope ?? 'user')],
   ];
   return rows.flatMap(([label, value]) =>
     value ? drawPlainText(`${label}: ${makeVisibleLine(value)}`, width) : [],
+  );
+}
+
+/** The values may be secret. Where they take over variables of the user, those are named. */
+function listNames(values: Readonly<Record<string, string>> = {}): string {
+  return Object.entries(values)
+    .map(([name, value]) => [name, ...findEnvReferences(value)].join('='))
+    .join(', ');
+}
+
+function getsGoogleCredentials({ authProviderType }: MCPServerConfig): boolean {
+  return (
+    authProviderType === 'google_credentials' ||
+    authProviderType === 'service_account_impersonation'
   );
 }
 

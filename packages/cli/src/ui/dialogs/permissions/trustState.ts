@@ -1,6 +1,7 @@
 // What the trust dialog starts from, and what a choice leads to. Both interfaces use these functions.
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { updateSessionMcpServers } from '../../../config/mcpServers/sessionMcpServers.ts';
 import type { Settings } from '../../../config/settingsSchema/settingsSchema.ts';
 import { isWorkspaceTrusted, loadTrustedFolders } from '../../../config/trust/trustedFolders.ts';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
@@ -27,20 +28,25 @@ export function getInitialTrustState(settings: { merged: Settings }, cwd: string
   };
 }
 
-/** Gives what the user has to know. A no counts at once, a yes from the next start. */
+/** Gives what the user has to know. A no counts at once, a yes for settings only from the next start. */
 export async function changeTrust(
   session: Pick<InterfaceSession, 'starting' | 'settingsFrontEnd'>,
   level: TrustLevel,
 ): Promise<string> {
-  const { config } = session.starting;
+  const { config, settings } = session.starting;
   const folder = config.getTargetDir();
   const wasTrusted = config.isTrustedFolder() === true;
   const folders = loadTrustedFolders();
   if (level !== TrustLevel.DO_NOT_TRUST) {
     folders.setValue(folder, level);
     if (wasTrusted) return t('You trust this folder.');
+    // Servers take their time, and may fail.
+    const starts = [config.reinitializeLsp(), updateSessionMcpServers(config, settings)];
+    for (const start of starts) {
+      start.catch(error => session.settingsFrontEnd.notify('warning', getErrorMessage(error)));
+    }
     return t(
-      'You trust this folder from the next start on. To go on with this session then: tarn --resume {{id}}',
+      'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}',
       { id: config.getSessionId() },
     );
   }
@@ -73,6 +79,7 @@ async function leaveProjectOut({
     { scope: 'Workspace', path, changeType: 'modified', changedKeys, previous },
   ]);
   await settingsFrontEnd.reloadCommands?.();
+  await config.reinitializeLsp();
 }
 
 /** Projects bring these in other files too. */
