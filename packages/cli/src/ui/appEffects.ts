@@ -18,6 +18,7 @@ import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useAwayRecap } from './hooks/app/useAwayRecap.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useNotifications } from './hooks/app/useNotifications.ts';
+import { usePromptSuggestions } from './hooks/app/usePromptSuggestions.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
@@ -37,6 +38,8 @@ export interface AppContext {
   streamingState: StreamingState;
   isToolRunning: boolean;
   sideChannel: SideChannel;
+  /** Whether a new prompt could be typed, and none has been begun. */
+  isInputFree: () => boolean;
   redraw: () => void;
   setBranch: (name: string | undefined) => void;
   /** What a running hook says about itself. */
@@ -225,6 +228,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
   notifications: ({ isReady, session }) => useNotifications(session, isReady),
 
   awayRecap: ({ isReady, session }) => useAwayRecap(session, isReady),
+
+  promptSuggestions: ({ isReady, session, isInputFree }) =>
+    usePromptSuggestions(session, isReady, isInputFree),
 
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {

@@ -13,7 +13,13 @@ test('on Windows Tab changes the approval mode while no list is open', async () 
   const { PromptController } = await import('./promptController.ts');
   const { TextBufferStore } = await import('../textBuffer/useTextBuffer.ts');
   const host = {
-    ...{ submit: vi.fn(), cancel: () => false, hasQueue: () => false, releaseQueue: vi.fn() },
+    ...{
+      submit: vi.fn(),
+      cancel: () => false,
+      hasQueue: () => false,
+      takeSuggestion: () => undefined,
+      releaseQueue: vi.fn(),
+    },
     ...{ takeQueueForEditing: () => '', changeApprovalMode: vi.fn(), showError: vi.fn() },
     editExternally: async (text: string) => text,
   };
