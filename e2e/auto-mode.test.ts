@@ -105,7 +105,7 @@ test('the mode is changed by a command, where the folder allows it', async () =>
   await terminal.waitForText('Automatically approve all tools');
   terminal.press('up');
   terminal.press('enter');
-  await terminal.waitForText(/^auto-accept edits /m);
+  await terminal.waitForText(/^auto-accept edits/m);
   await terminal.close();
 
   home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });

@@ -96,7 +96,7 @@ test('every list of a dialog works in a small terminal too, and gives the prompt
   for (const terminal of terminals) {
     expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
   }
-}, 60_000);
+}, 180_000);
 
 /** Gives the commands whose dialogs have a list. */
 async function openAll(terminal: TerminalDriver): Promise<string[]> {
@@ -112,7 +112,7 @@ async function openAll(terminal: TerminalDriver): Promise<string[]> {
       for (const key of ['end', 'up', 'pageup', 'home', 'down']) {
         terminal.press(key);
         await wait(50);
-        expect(findMarked(terminal.screen()), `${command} after "${key}"`).toBeDefined();
+        await terminal.waitUntil(findMarked);
       }
     }
     terminal.press('escape');

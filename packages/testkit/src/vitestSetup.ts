@@ -3,6 +3,8 @@
  * took twice the time. What a file finds there is as if it were the first: the modules are evaluated
  * anew, and folder and environment are those of the beginning.
  */
+// Keeps the platform that it finds when it is first loaded, and some tests pretend to be on another one.
+import 'node:os';
 import { afterAll, vi } from 'vitest';
 
 vi.resetModules();

@@ -81,6 +81,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const { calls } = useStore(session.tools.state);
   const userShell = useStore(session.shell.state);
   const submission = useStore(session.prompts.state);
+  const sideQuestion = useStore(session.prompts.sideQuestion.state);
   const queuedSubmissions = useStore(session.prompts.queue.state);
   const commands = useStore(session.commands.state);
   const recentCommands = useStore(session.commands.recent);
@@ -140,6 +141,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     hasBackgroundWork: facts.background !== '',
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
+  const suggestion = useStore(session.suggestion);
+  const canPrompt = useRef(false);
+  canPrompt.current = isPromptFocused && queuedSubmissions.length === 0;
+  const [isInputFree] = useState(() => () => canPrompt.current && prompt.current?.getText() === '');
 
   // The layout
 
@@ -153,6 +158,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...turn.pendingItems,
     ...(userShell.pendingItem ? [userShell.pendingItem] : []),
     ...(submission.pendingItem ? [submission.pendingItem] : []),
+    ...(sideQuestion ? [sideQuestion] : []),
   ];
   const isEmpty = history.length + pendingItems.length === 0;
   const committedTodos = useMemo(() => getStickyTodos(history, []), [history]);
@@ -193,7 +199,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         context={{
           ...{ session, folder, sideChannel, streamingState: turn.streamingState },
           isToolRunning: calls.some(({ status }) => status === 'executing'),
-          ...{ redraw, setBranch, setHookStatus, setRemark },
+          ...{ redraw, setBranch, setHookStatus, setRemark, isInputFree },
           isReady,
         }}
       />
@@ -266,6 +272,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               width={width}
               isFocused={isPromptFocused}
               isKeyTaken={keys.isTaken}
+              suggestion={suggestion}
               queuedSubmissions={queuedSubmissions}
               isQueueHeld={start.phase === 'ready' && !isWorking}
               {...(start.earlierPrompts && { earlierPrompts: start.earlierPrompts })}

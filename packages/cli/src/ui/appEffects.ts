@@ -20,6 +20,7 @@ import type { StreamingState } from './conversation/toolDisplay.ts';
 import { useAwayRecap } from './hooks/app/useAwayRecap.ts';
 import { useLateDrawings } from './hooks/app/useLateDrawings.ts';
 import { useNotifications } from './hooks/app/useNotifications.ts';
+import { usePromptSuggestions } from './hooks/app/usePromptSuggestions.ts';
 import { useRemoteApprovalMirror } from './hooks/app/useRemoteApprovalMirror.ts';
 import { useShellTerminalSize } from './hooks/app/useShellTerminalSize.ts';
 import { useTerminalProgress } from './hooks/app/useTerminalProgress.ts';
@@ -40,6 +41,8 @@ export interface AppContext {
   streamingState: StreamingState;
   isToolRunning: boolean;
   sideChannel: SideChannel;
+  /** Whether a new prompt could be typed, and none has been begun. */
+  isInputFree: () => boolean;
   redraw: () => void;
   setBranch: (name: string | undefined) => void;
   /** What a running hook says about itself. */
@@ -252,6 +255,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
 
   updates: ({ isReady, session, streamingState }) =>
     useUpdateNotices(session, isReady, streamingState === 'idle'),
+
+  promptSuggestions: ({ isReady, session, isInputFree }) =>
+    usePromptSuggestions(session, isReady, isInputFree),
 
   sessionRegistry: ({ isReady, session }) =>
     useEffect(() => {

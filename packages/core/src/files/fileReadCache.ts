@@ -157,6 +157,15 @@ export class FileReadCache {
     return evicted;
   }
 
+  /** What another one knows counts here too, from now on for each by itself. */
+  takeOver(other: FileReadCache): void {
+    for (const [key, entry] of other.entries) {
+      this.entries.delete(key);
+      this.evictLeastRecent();
+      this.entries.set(key, { ...entry });
+    }
+  }
+
   clear(): void {
     this.entries.clear();
   }

@@ -32,6 +32,19 @@ export interface FileSystemService {
    * say little, because the text may lie unsaved in an editor. Nothing when that is not known.
    */
   isAsLastSeen?(path: string): Promise<boolean | undefined>;
+  /**
+   * Where the file lies whose status and bytes count. There where writes are kept away from the real
+   * files; such a service makes the folders of new files itself.
+   */
+  locate?(path: string): Promise<string>;
+}
+
+/** A tool that looks at a file beside the service asks for its place first. */
+export async function locateFile(
+  config: { getFileSystemService(): FileSystemService | undefined },
+  filePath: string,
+): Promise<string> {
+  return (await config.getFileSystemService()?.locate?.(filePath)) ?? filePath;
 }
 
 export class StandardFileSystemService implements FileSystemService {
@@ -50,14 +63,26 @@ export class StandardFileSystemService implements FileSystemService {
     if (!isNew) await access(filePath, constants.W_OK);
     const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ..._meta } : _meta;
     const { data, encoding } = await prepareTextFileContentAsync(filePath, content, meta);
-    if (isNew) await mkdir(path.dirname(filePath), { recursive: true });
-    if (status && status.nlink > 1) return await writeFile(filePath, data, { encoding });
-    try {
-      await atomicWriteFile(filePath, data, { encoding });
-    } catch (error) {
-      if (!isIrreplaceable(error)) throw error;
-      // Where that fails too, the error names this file and no temporary one.
-      await writeFile(filePath, data, { encoding });
-    }
+    await putIntoFile(filePath, data, { encoding });
+  }
+}
+
+/** Whatever is known by the path stays: links, names and mode. */
+export async function putIntoFile(
+  filePath: string,
+  data: string | Uint8Array,
+  options: { encoding?: BufferEncoding | undefined; mode?: number } = {},
+): Promise<void> {
+  const { encoding, mode } = options;
+  const form = { ...(encoding && { encoding }), ...(mode !== undefined && { mode }) };
+  const status = await stat(filePath).catch(() => undefined);
+  if (!status) await mkdir(path.dirname(filePath), { recursive: true });
+  if (status && status.nlink > 1) return await writeFile(filePath, data, form);
+  try {
+    await atomicWriteFile(filePath, data, form);
+  } catch (error) {
+    if (!isIrreplaceable(error)) throw error;
+    // Where that fails too, the error names this file and no temporary one.
+    await writeFile(filePath, data, form);
   }
 }

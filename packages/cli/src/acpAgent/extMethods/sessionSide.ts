@@ -6,11 +6,11 @@ import {
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { generateSessionRecap } from '@tarn-code/core/engine/sideRequests/sessionRecap';
-import { answerSideQuestion } from '@tarn-code/core/engine/sideRequests/sideQuestion';
 import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import { isWorkspaceTrusted } from '../../config/trust/trustedFolders.ts';
 import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
+import { askBtw } from '../../slashCommands/session/btwCommand.ts';
 import { invalidParams } from '../requestErrors.ts';
 import { parseSessionArtifactPayload } from '../restore/artifactPayloads.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
@@ -39,7 +39,7 @@ export const SESSION_SIDE_HANDLERS: ExtHandlers = {
     const question = readRequiredString(params['question'], 'question');
     return {
       sessionId: id,
-      answer: (await answerSideQuestion(config, question, signal)) ?? null,
+      answer: await askBtw(config, question, signal),
     };
   }),
   /** Whether an empty prompt that is marked as a continuation would go on with something. */

@@ -49,6 +49,7 @@ export default {
   '<memory text to remove>': "<text que s'ha d'oblidar>",
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectiu> | edit | pause | resume | clear',
+  '<question>': '<pregunta>',
   '<video> [what to look for]': '<vídeo> [què cal buscar]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continua la feina a partir d’aquest resum.',
@@ -84,6 +85,8 @@ export default {
   'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
   Address: 'Adreça',
   'Advanced Config': 'Configuració avançada',
+  'Advisor returned invalid structured output.':
+    'L’assessor ha tornat una sortida estructurada no vàlida.',
   'After a conversation was compacted.': 'Després de compactar una conversa.',
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
@@ -133,9 +136,12 @@ export default {
   'Ask again when there is a newer one.': "Torna-ho a preguntar quan n'hi hagi una de més nova.",
   'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
+  'Ask something on the side, without a trace in the conversation':
+    'Pregunta alguna cosa a part, sense deixar rastre a la conversa',
   'Ask the model to think': 'Demana al model que pensi',
   'Ask whether a folder is trusted before its settings count.':
     'Pregunta si una carpeta és de confiança abans que comptin les seves preferències.',
+  Asking: 'S’està preguntant',
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
@@ -175,6 +181,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     "Comença una sessió nova; l'anterior es pot reprendre",
   'Begin anew': 'Començar de nou',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Comença a treballar en la petició suggerida, en una còpia dels teus fitxers, abans que l’enviïs. Cal tenir activats els suggeriments. Això envia torns sencers que no has demanat, i costen diners.',
   'Begin with ! to run a shell command yourself.':
     'Comenceu amb ! per executar vosaltres mateixos una ordre de shell.',
   'Begin with a conversation that was saved under a name':
@@ -408,6 +416,8 @@ export default {
   'Generating project summary...': 'S’està generant el resum del projecte...',
   'Generation Metrics': 'Velocitat de generació',
   'Generation Time': 'Temps de generació',
+  'Get a second opinion on the work so far':
+    'Demana una segona opinió sobre la feina feta fins ara',
   Gets: 'Rep',
   'Git commit': 'Commit de Git',
   'Git features will be limited.': 'Les funcions de git seran limitades.',
@@ -576,6 +586,9 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No commands can be run here.': 'Aquí no es poden executar ordres.',
+  'No conversation context available for /advisor':
+    'No hi ha cap context de conversa per a /advisor',
+  'No conversation context available for /btw': 'No hi ha cap context de conversa per a /btw',
   'No conversation is saved. Save one with: /restore save <name>':
     'No hi ha cap conversa desada. Deseu-ne una amb: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -597,6 +610,7 @@ export default {
     'No hi ha cap model configurat. Definiu ANTHROPIC_API_KEY o OPENAI_API_KEY. Per a qualsevol altre servidor que parli el protocol d’OpenAI, definiu també OPENAI_BASE_URL i OPENAI_MODEL.',
   'No models are configured.': 'No hi ha models configurats.',
   'No new tool servers were found.': "No s'han trobat servidors d'eines nous.",
+  'No response received.': 'No s’ha rebut cap resposta.',
   'No session found with ID "{{id}}".': 'No s\'ha trobat cap sessió amb l\'identificador "{{id}}".',
   'No session found with title "{{title}}".':
     'No s\'ha trobat cap sessió amb el títol "{{title}}".',
@@ -708,6 +722,8 @@ export default {
     'Les preferències del projecte no estan disponibles en aquesta sessió.',
   'Project summary generated and saved successfully!':
     'El resum del projecte s’ha generat i desat correctament!',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
   Proxy: 'Servidor intermediari',
   'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
@@ -940,6 +956,7 @@ export default {
     '{{provider}} està configurat. Feu servir /model per canviar de model.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     'S’han baixat {{count}} fluxos i s’ha actualitzat .gitignore. Segueix els passos de {{url}} (menys el pas /setup-github) per acabar.',
+  'Suggest prompts': 'Suggereix peticions',
   'Summary path already exists and is not a generated summary: {{path}}':
     'El fitxer ja existeix i no és cap resum generat: {{path}}',
   'Switch a skill off': 'Desactiva una habilitat',
@@ -1261,6 +1278,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Amb {{count}} processos en total: {{rss}}',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
+  'Work ahead': 'Avança feina',
   'Work in another folder': 'Treballar en una altra carpeta',
   'Work in the background is still running:': 'Encara hi ha feina en segon pla:',
   'Work on by itself until a goal is met':
@@ -1285,6 +1303,8 @@ export default {
   'Write this session to a file that others can read':
     'Escriu aquesta sessió en un fitxer que altres puguin llegir',
   'Write to {{name}}': 'Escriu a {{name}}',
+  'Write your question behind the command: /btw <question>':
+    'Escriu la pregunta darrere de l’ordre: /btw <pregunta>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
@@ -1334,6 +1354,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidació de la memòria',
   '[file]': '[fitxer]',
+  '[focus]': '[tema]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [carpeta]',
   '[id | name]': '[id | nom]',
   '[language]': '[llengua]',

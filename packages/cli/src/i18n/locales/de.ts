@@ -52,6 +52,7 @@ export default {
   '<memory text to remove>': '<Text, der vergessen werden soll>',
   '<name>': '<Name>',
   '<objective> | edit | pause | resume | clear': '<Ziel> | edit | pause | resume | clear',
+  '<question>': '<Frage>',
   '<video> [what to look for]': '<Video> [worauf zu achten ist]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Mach mit der Arbeit aus dieser Zusammenfassung weiter.',
@@ -87,6 +88,8 @@ export default {
   'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
   Address: 'Adresse',
   'Advanced Config': 'Erweiterte Einstellungen',
+  'Advisor returned invalid structured output.':
+    'Der Berater gab eine ungültige strukturierte Ausgabe zurück.',
   'After a conversation was compacted.': 'Nachdem ein Gespräch verdichtet wurde.',
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
@@ -135,9 +138,12 @@ export default {
   'Ask again when there is a newer one.': 'Erst wieder fragen, wenn es eine neuere gibt.',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
+  'Ask something on the side, without a trace in the conversation':
+    'Nebenbei etwas fragen, ohne Spur im Gespräch',
   'Ask the model to think': 'Das Modell nachdenken lassen',
   'Ask whether a folder is trusted before its settings count.':
     'Fragen, ob einem Ordner vertraut wird, bevor seine Einstellungen zählen.',
+  Asking: 'Wird gefragt',
   'Asking the endpoint for its models…': 'Der Server wird nach seinen Modellen gefragt…',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
@@ -177,6 +183,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
   'Begin anew': 'Neu beginnen',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Am vorgeschlagenen Prompt schon arbeiten, in einer Kopie deiner Dateien, bevor du ihn sendest. Braucht Prompt-Vorschläge. Dafür werden ganze Züge gesendet, um die du nicht gebeten hast, und sie kosten Geld.',
   'Begin with ! to run a shell command yourself.':
     'Beginne mit !, um selbst einen Shell-Befehl auszuführen.',
   'Begin with a conversation that was saved under a name':
@@ -414,6 +422,7 @@ export default {
   'Generating project summary...': 'Die Zusammenfassung wird erstellt ...',
   'Generation Metrics': 'Erzeugung',
   'Generation Time': 'Erzeugungszeit',
+  'Get a second opinion on the work so far': 'Eine zweite Meinung zur bisherigen Arbeit einholen',
   Gets: 'Bekommt',
   'Git commit': 'Git-Commit',
   'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
@@ -583,6 +592,8 @@ export default {
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
   'No commands can be run here.': 'Hier können keine Befehle ausgeführt werden.',
+  'No conversation context available for /advisor': 'Für /advisor gibt es noch kein Gespräch',
+  'No conversation context available for /btw': 'Für /btw gibt es noch kein Gespräch',
   'No conversation is saved. Save one with: /restore save <name>':
     'Es ist kein Gespräch gespeichert. Speichern Sie eines mit: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -603,6 +614,7 @@ export default {
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
   'No models are configured.': 'Es sind keine Modelle eingerichtet.',
   'No new tool servers were found.': 'Keine neuen Werkzeugserver gefunden.',
+  'No response received.': 'Es kam keine Antwort.',
   'No session found with ID "{{id}}".': 'Es gibt keine Sitzung mit der Kennung "{{id}}".',
   'No session found with title "{{title}}".': 'Es gibt keine Sitzung mit dem Titel "{{title}}".',
   'No sessions found.': 'Keine Sitzungen gefunden.',
@@ -714,6 +726,8 @@ export default {
     'Projekteinstellungen gibt es in dieser Sitzung nicht.',
   'Project summary generated and saved successfully!':
     'Die Zusammenfassung ist erstellt und gespeichert!',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Den wahrscheinlich nächsten Prompt in der leeren Eingabe vorschlagen; Tab übernimmt ihn. Dafür werden Anfragen gesendet, die du nicht getippt hast, und sie kosten Geld.',
   Protocol: 'Protokoll',
   Proxy: 'Proxy',
   'Put a summary in the place of the conversation':
@@ -945,6 +959,7 @@ export default {
     '{{provider}} ist eingerichtet. Mit /model wechselst du das Modell.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '{{count}} Workflows wurden geladen und .gitignore angepasst. Folge den Schritten in {{url}} (ohne den Schritt /setup-github), um fertig zu werden.',
+  'Suggest prompts': 'Prompts vorschlagen',
   'Summary path already exists and is not a generated summary: {{path}}':
     'Die Datei gibt es schon, und sie ist keine erzeugte Zusammenfassung: {{path}}',
   'Switch a skill off': 'Einen Skill ausschalten',
@@ -1271,6 +1286,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Mit insgesamt {{count}} Prozessen: {{rss}}',
   Without: 'Ohne',
   'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
+  'Work ahead': 'Vorausarbeiten',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
   'Work in the background is still running:': 'Im Hintergrund läuft noch Arbeit:',
   'Work on by itself until a goal is met':
@@ -1296,6 +1312,8 @@ export default {
   'Write this session to a file that others can read':
     'Diese Sitzung in eine Datei schreiben, die andere lesen können',
   'Write to {{name}}': 'An {{name}} schreiben',
+  'Write your question behind the command: /btw <question>':
+    'Schreib die Frage hinter den Befehl: /btw <Frage>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
@@ -1346,6 +1364,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] Gedächtnis ordnen',
   '[file]': '[Datei]',
+  '[focus]': '[Schwerpunkt]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [Ordner]',
   '[id | name]': '[Kennung | Name]',
   '[language]': '[Sprache]',

@@ -49,6 +49,7 @@ export default {
   '<memory text to remove>': '<memory text to remove>',
   '<name>': '<name>',
   '<objective> | edit | pause | resume | clear': '<objective> | edit | pause | resume | clear',
+  '<question>': '<question>',
   '<video> [what to look for]': '<video> [what to look for]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Go on with the work from this summary.',
@@ -83,6 +84,7 @@ export default {
   'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
   Address: 'Address',
   'Advanced Config': 'Advanced Config',
+  'Advisor returned invalid structured output.': 'Advisor returned invalid structured output.',
   'After a conversation was compacted.': 'After a conversation was compacted.',
   'After a tool has failed.': 'After a tool has failed.',
   'After a tool has run.': 'After a tool has run.',
@@ -131,9 +133,12 @@ export default {
   'Ask again when there is a newer one.': 'Ask again when there is a newer one.',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
+  'Ask something on the side, without a trace in the conversation':
+    'Ask something on the side, without a trace in the conversation',
   'Ask the model to think': 'Ask the model to think',
   'Ask whether a folder is trusted before its settings count.':
     'Ask whether a folder is trusted before its settings count.',
+  Asking: 'Asking',
   'Asking the endpoint for its models…': 'Asking the endpoint for its models…',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
   'Asking where to sign in…': 'Asking where to sign in…',
@@ -172,6 +177,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     'Begin a new session; the old one can be resumed',
   'Begin anew': 'Begin anew',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.',
   'Begin with ! to run a shell command yourself.': 'Begin with ! to run a shell command yourself.',
   'Begin with a conversation that was saved under a name':
     'Begin with a conversation that was saved under a name',
@@ -403,6 +410,7 @@ export default {
   'Generating project summary...': 'Generating project summary...',
   'Generation Metrics': 'Generation Metrics',
   'Generation Time': 'Generation Time',
+  'Get a second opinion on the work so far': 'Get a second opinion on the work so far',
   Gets: 'Gets',
   'Git commit': 'Git commit',
   'Git features will be limited.': 'Git features will be limited.',
@@ -568,6 +576,9 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
   'No commands can be run here.': 'No commands can be run here.',
+  'No conversation context available for /advisor':
+    'No conversation context available for /advisor',
+  'No conversation context available for /btw': 'No conversation context available for /btw',
   'No conversation is saved. Save one with: /restore save <name>':
     'No conversation is saved. Save one with: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -586,6 +597,7 @@ export default {
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
   'No models are configured.': 'No models are configured.',
   'No new tool servers were found.': 'No new tool servers were found.',
+  'No response received.': 'No response received.',
   'No session found with ID "{{id}}".': 'No session found with ID "{{id}}".',
   'No session found with title "{{title}}".': 'No session found with title "{{title}}".',
   'No sessions found.': 'No sessions found.',
@@ -696,6 +708,8 @@ export default {
     'Project settings are not available in this session.',
   'Project summary generated and saved successfully!':
     'Project summary generated and saved successfully!',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
   Protocol: 'Protocol',
   Proxy: 'Proxy',
   'Put a summary in the place of the conversation':
@@ -922,6 +936,7 @@ export default {
     'Successfully configured {{provider}}. Use /model to switch models.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.',
+  'Suggest prompts': 'Suggest prompts',
   'Summary path already exists and is not a generated summary: {{path}}':
     'Summary path already exists and is not a generated summary: {{path}}',
   'Switch a skill off': 'Switch a skill off',
@@ -1238,6 +1253,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'With {{count}} processes in all: {{rss}}',
   Without: 'Without',
   'Without a key, in your browser': 'Without a key, in your browser',
+  'Work ahead': 'Work ahead',
   'Work in another folder': 'Work in another folder',
   'Work in the background is still running:': 'Work in the background is still running:',
   'Work on by itself until a goal is met': 'Work on by itself until a goal is met',
@@ -1261,6 +1277,8 @@ export default {
   'Write this session to a file that others can read':
     'Write this session to a file that others can read',
   'Write to {{name}}': 'Write to {{name}}',
+  'Write your question behind the command: /btw <question>':
+    'Write your question behind the command: /btw <question>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Writing a heap snapshot. The program stands still until it is done.',
   YOLO: 'YOLO',
@@ -1308,6 +1326,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] memory consolidation',
   '[file]': '[file]',
+  '[focus]': '[focus]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [folder]',
   '[id | name]': '[id | name]',
   '[language]': '[language]',

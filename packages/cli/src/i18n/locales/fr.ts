@@ -51,6 +51,7 @@ export default {
   '<memory text to remove>': '<texte à oublier>',
   '<name>': '<nom>',
   '<objective> | edit | pause | resume | clear': '<objectif> | edit | pause | resume | clear',
+  '<question>': '<question>',
   '<video> [what to look for]': '<vidéo> [ce qu’il faut chercher]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continue le travail à partir de ce résumé.',
@@ -87,6 +88,8 @@ export default {
   'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
   Address: 'Adresse',
   'Advanced Config': 'Configuration avancée',
+  'Advisor returned invalid structured output.':
+    'Le conseiller a renvoyé une sortie structurée non valide.',
   'After a conversation was compacted.': "Après le compactage d'une conversation.",
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
@@ -137,9 +140,12 @@ export default {
     "Demander à nouveau lorsqu'il y en aura une plus récente.",
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
+  'Ask something on the side, without a trace in the conversation':
+    'Poser une question en passant, sans trace dans la conversation',
   'Ask the model to think': 'Demander au modèle de réfléchir',
   'Ask whether a folder is trusted before its settings count.':
     'Demander si un dossier est fiable avant que ses paramètres comptent.',
+  Asking: 'Question en cours',
   'Asking the endpoint for its models…': 'Demande des modèles au serveur…',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
   'Asking where to sign in…': 'Préparation de la connexion…',
@@ -179,6 +185,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
   'Begin anew': 'Recommencer à neuf',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Commencer à travailler sur le message suggéré, dans une copie de vos fichiers, avant que vous ne l’envoyiez. Nécessite les suggestions. Cela envoie des tours entiers que vous n’avez pas demandés, et ils coûtent de l’argent.',
   'Begin with ! to run a shell command yourself.':
     'Commencez par ! pour exécuter vous-même une commande shell.',
   'Begin with a conversation that was saved under a name':
@@ -418,6 +426,7 @@ export default {
   'Generating project summary...': 'Création du résumé du projet...',
   'Generation Metrics': 'Génération',
   'Generation Time': 'Temps de génération',
+  'Get a second opinion on the work so far': 'Demander un deuxième avis sur le travail accompli',
   Gets: 'Reçoit',
   'Git commit': 'Commit Git',
   'Git features will be limited.': 'Les fonctions git seront limitées.',
@@ -585,6 +594,10 @@ export default {
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
   'No commands can be run here.': 'Aucune commande ne peut être exécutée ici.',
+  'No conversation context available for /advisor':
+    'Aucun contexte de conversation disponible pour /advisor',
+  'No conversation context available for /btw':
+    'Aucun contexte de conversation disponible pour /btw',
   'No conversation is saved. Save one with: /restore save <name>':
     'Aucune conversation enregistrée. Enregistrez-en une avec : /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -605,6 +618,7 @@ export default {
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
   'No models are configured.': "Aucun modèle n'est configuré.",
   'No new tool servers were found.': "Aucun nouveau serveur d'outils trouvé.",
+  'No response received.': 'Aucune réponse reçue.',
   'No session found with ID "{{id}}".': 'Aucune session avec l\'identifiant "{{id}}".',
   'No session found with title "{{title}}".': 'Aucune session avec le titre "{{title}}".',
   'No sessions found.': 'Aucune session trouvée.',
@@ -717,6 +731,8 @@ export default {
     'Les paramètres du projet ne sont pas disponibles dans cette session.',
   'Project summary generated and saved successfully!':
     'Le résumé du projet a été créé et enregistré !',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Proposer le prochain message probable dans la saisie vide ; Tab le reprend. Cela envoie des requêtes que vous n’avez pas saisies, et elles coûtent de l’argent.',
   Protocol: 'Protocole',
   Proxy: 'Proxy',
   'Put a summary in the place of the conversation': 'Remplace la conversation par un résumé',
@@ -950,6 +966,7 @@ export default {
     '{{provider}} est configuré. Utilisez /model pour changer de modèle.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '{{count}} workflows téléchargés et .gitignore mis à jour. Suivez les étapes de {{url}} (sauf l’étape /setup-github) pour terminer.',
+  'Suggest prompts': 'Suggérer des messages',
   'Summary path already exists and is not a generated summary: {{path}}':
     'Le fichier existe déjà et n’est pas un résumé généré : {{path}}',
   'Switch a skill off': 'Désactiver une compétence',
@@ -1280,6 +1297,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Avec {{count}} processus en tout : {{rss}}',
   Without: 'Sans',
   'Without a key, in your browser': 'Sans clé, dans votre navigateur',
+  'Work ahead': 'Travailler en avance',
   'Work in another folder': 'Travailler dans un autre dossier',
   'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
   'Work on by itself until a goal is met':
@@ -1305,6 +1323,8 @@ export default {
   'Write this session to a file that others can read':
     "Écrire cette session dans un fichier lisible par d'autres",
   'Write to {{name}}': 'Écrire à {{name}}',
+  'Write your question behind the command: /btw <question>':
+    'Écrivez votre question après la commande : /btw <question>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
@@ -1355,6 +1375,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidation de la mémoire',
   '[file]': '[fichier]',
+  '[focus]': '[sujet]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [dossier]',
   '[id | name]': '[id | nom]',
   '[language]': '[langue]',

@@ -51,6 +51,7 @@ export default {
   '<memory text to remove>': '<忘れる内容>',
   '<name>': '<名前>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
+  '<question>': '<質問>',
   '<video> [what to look for]': '<動画> [注目する点]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} この要約から作業を続けてください。',
@@ -85,6 +86,7 @@ export default {
   'Added marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を追加しました。',
   Address: 'アドレス',
   'Advanced Config': '詳細設定',
+  'Advisor returned invalid structured output.': 'アドバイザーが無効な構造化出力を返しました。',
   'After a conversation was compacted.': '会話が圧縮された後。',
   'After a tool has failed.': 'ツールが失敗した後。',
   'After a tool has run.': 'ツールの実行後。',
@@ -133,9 +135,12 @@ export default {
   'Ask again when there is a newer one.': 'さらに新しいバージョンが出たら確認します。',
   'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
+  'Ask something on the side, without a trace in the conversation':
+    '会話に跡を残さずに、ついでの質問をする',
   'Ask the model to think': 'モデルに思考させる',
   'Ask whether a folder is trusted before its settings count.':
     '設定を使う前に、フォルダーを信頼するか確認します。',
+  Asking: '質問中',
   'Asking the endpoint for its models…': 'モデルの一覧を取得しています…',
   'Asking the server where to sign in…': 'サインイン先をサーバーに問い合わせています…',
   'Asking where to sign in…': 'サインイン先を確認しています…',
@@ -174,6 +179,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     '新しいセッションを始める(前のものは再開できます)',
   'Begin anew': '新しく始める',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    '提案したプロンプトを送信する前に、ファイルのコピー上で作業を始めます。プロンプトの提案が必要です。依頼していない処理全体が送信され、料金がかかります。',
   'Begin with ! to run a shell command yourself.':
     '! で始めると、シェルコマンドを自分で実行できます。',
   'Begin with a conversation that was saved under a name': '名前を付けて保存した会話から始める',
@@ -401,6 +408,7 @@ export default {
   'Generating project summary...': 'プロジェクトの要約を作成中...',
   'Generation Metrics': '生成の指標',
   'Generation Time': '生成時間',
+  'Get a second opinion on the work so far': 'これまでの作業についてセカンドオピニオンを得る',
   Gets: '受け取るもの',
   'Git commit': 'Git コミット',
   'Git features will be limited.': 'git の機能は制限されます。',
@@ -566,6 +574,9 @@ export default {
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
   'No commands can be run here.': 'ここではコマンドを実行できません。',
+  'No conversation context available for /advisor':
+    '/advisor に使える会話のコンテキストがありません',
+  'No conversation context available for /btw': '/btw に使える会話のコンテキストがありません',
   'No conversation is saved. Save one with: /restore save <name>':
     '保存した会話はありません。保存するには: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -586,6 +597,7 @@ export default {
     'モデルが設定されていません。ANTHROPIC_API_KEY または OPENAI_API_KEY を設定してください。OpenAI プロトコルに対応するほかのサーバーを使う場合は、OPENAI_BASE_URL と OPENAI_MODEL も設定してください。',
   'No models are configured.': 'モデルが設定されていません。',
   'No new tool servers were found.': '新しいツールサーバーは見つかりませんでした。',
+  'No response received.': '応答がありませんでした。',
   'No session found with ID "{{id}}".': 'ID "{{id}}" のセッションはありません。',
   'No session found with title "{{title}}".': 'タイトル "{{title}}" のセッションはありません。',
   'No sessions found.': 'セッションが見つかりません。',
@@ -693,6 +705,8 @@ export default {
   'Project settings are not available in this session.':
     'このセッションではプロジェクト設定を利用できません。',
   'Project summary generated and saved successfully!': 'プロジェクトの要約を作成して保存しました！',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    '空の入力欄に次のプロンプトの候補を表示し、Tab で取り込みます。入力していないリクエストが送信され、料金がかかります。',
   Protocol: 'プロトコル',
   Proxy: 'プロキシ',
   'Put a summary in the place of the conversation': '会話を要約に置き換える',
@@ -919,6 +933,7 @@ export default {
     '{{provider}} を設定しました。モデルの切り替えは /model で行えます。',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '{{count}} 個のワークフローを取得し、.gitignore を更新しました。{{url}} の手順（/setup-github は不要）に従って完了してください。',
+  'Suggest prompts': 'プロンプトを提案する',
   'Summary path already exists and is not a generated summary: {{path}}':
     '既にあるファイルで、作成された要約ではありません: {{path}}',
   'Switch a skill off': 'スキルをオフにする',
@@ -1233,6 +1248,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': '全 {{count}} プロセスの合計: {{rss}}',
   Without: '除外',
   'Without a key, in your browser': 'キー不要、ブラウザーで',
+  'Work ahead': '先回りして作業する',
   'Work in another folder': '別のフォルダーで作業する',
   'Work in the background is still running:': 'バックグラウンドの作業がまだ動いています:',
   'Work on by itself until a goal is met': '目標が達成されるまで自動で作業を続ける',
@@ -1256,6 +1272,8 @@ export default {
   'Write this session to a file that others can read':
     'このセッションを他の人が読めるファイルに書き出す',
   'Write to {{name}}': '{{name}} に書く',
+  'Write your question behind the command: /btw <question>':
+    'コマンドの後に質問を書いてください: /btw <質問>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',
@@ -1305,6 +1323,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] メモリの整理',
   '[file]': '[ファイル]',
+  '[focus]': '[重点]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [フォルダー]',
   '[id | name]': '[ID | 名前]',
   '[language]': '[言語]',

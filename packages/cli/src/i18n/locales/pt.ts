@@ -50,6 +50,7 @@ export default {
   '<memory text to remove>': '<texto a esquecer>',
   '<name>': '<nome>',
   '<objective> | edit | pause | resume | clear': '<objetivo> | edit | pause | resume | clear',
+  '<question>': '<pergunta>',
   '<video> [what to look for]': '<vídeo> [o que procurar]',
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continue o trabalho a partir deste resumo.',
@@ -85,6 +86,8 @@ export default {
   'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
   Address: 'Endereço',
   'Advanced Config': 'Configuração avançada',
+  'Advisor returned invalid structured output.':
+    'O consultor devolveu uma saída estruturada inválida.',
   'After a conversation was compacted.': 'Depois que uma conversa foi compactada.',
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
@@ -133,9 +136,12 @@ export default {
   'Ask again when there is a newer one.': 'Perguntar novamente quando houver uma mais recente.',
   'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
+  'Ask something on the side, without a trace in the conversation':
+    'Perguntar algo à parte, sem deixar rasto na conversa',
   'Ask the model to think': 'Pedir ao modelo que pense',
   'Ask whether a folder is trusted before its settings count.':
     'Perguntar se uma pasta é confiável antes que suas configurações valham.',
+  Asking: 'A perguntar',
   'Asking the endpoint for its models…': 'Perguntando pelos modelos…',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
   'Asking where to sign in…': 'Preparando a entrada…',
@@ -174,6 +180,8 @@ export default {
   'Begin a new session; the old one can be resumed':
     'Começar uma nova sessão; a anterior pode ser retomada',
   'Begin anew': 'Começar do zero',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Começar a trabalhar no prompt sugerido, numa cópia dos seus ficheiros, antes de o enviar. Requer sugestões de prompts. Isto envia turnos inteiros que não pediu, e eles custam dinheiro.',
   'Begin with ! to run a shell command yourself.':
     'Comece com ! para executar você mesmo um comando do shell.',
   'Begin with a conversation that was saved under a name':
@@ -408,6 +416,7 @@ export default {
   'Generating project summary...': 'Gerando o resumo do projeto...',
   'Generation Metrics': 'Métricas de geração',
   'Generation Time': 'Tempo de geração',
+  'Get a second opinion on the work so far': 'Pedir uma segunda opinião sobre o trabalho até agora',
   Gets: 'Recebe',
   'Git commit': 'Commit do Git',
   'Git features will be limited.': 'Os recursos do git serão limitados.',
@@ -575,6 +584,9 @@ export default {
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
   'No commands can be run here.': 'Não é possível executar comandos aqui.',
+  'No conversation context available for /advisor':
+    'Não há contexto de conversa disponível para /advisor',
+  'No conversation context available for /btw': 'Não há contexto de conversa disponível para /btw',
   'No conversation is saved. Save one with: /restore save <name>':
     'Não há conversa guardada. Guarde uma com: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -595,6 +607,7 @@ export default {
     'Nenhum modelo está configurado. Defina ANTHROPIC_API_KEY ou OPENAI_API_KEY. Para qualquer outro servidor que fale o protocolo da OpenAI, defina também OPENAI_BASE_URL e OPENAI_MODEL.',
   'No models are configured.': 'Nenhum modelo está configurado.',
   'No new tool servers were found.': 'Nenhum novo servidor de ferramentas encontrado.',
+  'No response received.': 'Nenhuma resposta recebida.',
   'No session found with ID "{{id}}".': 'Nenhuma sessão com o ID "{{id}}".',
   'No session found with title "{{title}}".': 'Nenhuma sessão com o título "{{title}}".',
   'No sessions found.': 'Nenhuma sessão encontrada.',
@@ -703,6 +716,8 @@ export default {
   'Project settings are not available in this session.':
     'As configurações do projeto não estão disponíveis nesta sessão.',
   'Project summary generated and saved successfully!': 'O resumo do projeto foi gerado e salvo!',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Propor o próximo prompt provável na entrada vazia; Tab aceita-o. Isto envia pedidos que não escreveu, e eles custam dinheiro.',
   Protocol: 'Protocolo',
   Proxy: 'Proxy',
   'Put a summary in the place of the conversation': 'Coloca um resumo no lugar da conversa',
@@ -931,6 +946,7 @@ export default {
     '{{provider}} foi configurado. Use /model para trocar de modelo.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '{{count}} fluxos baixados e .gitignore atualizado. Siga os passos em {{url}} (exceto o passo /setup-github) para concluir.',
+  'Suggest prompts': 'Sugerir prompts',
   'Summary path already exists and is not a generated summary: {{path}}':
     'O arquivo já existe e não é um resumo gerado: {{path}}',
   'Switch a skill off': 'Desligar uma habilidade',
@@ -1250,6 +1266,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Com {{count}} processos ao todo: {{rss}}',
   Without: 'Sem',
   'Without a key, in your browser': 'Sem chave, no navegador',
+  'Work ahead': 'Adiantar trabalho',
   'Work in another folder': 'Trabalhar em outra pasta',
   'Work in the background is still running:': 'Ainda há trabalho em segundo plano:',
   'Work on by itself until a goal is met': 'Continua trabalhando sozinho até atingir um objetivo',
@@ -1273,6 +1290,8 @@ export default {
   'Write this session to a file that others can read':
     'Gravar esta sessão em um arquivo que outros possam ler',
   'Write to {{name}}': 'Escrever para {{name}}',
+  'Write your question behind the command: /btw <question>':
+    'Escreva a pergunta depois do comando: /btw <pergunta>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
@@ -1322,6 +1341,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] consolidação da memória',
   '[file]': '[arquivo]',
+  '[focus]': '[foco]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [pasta]',
   '[id | name]': '[id | nome]',
   '[language]': '[idioma]',

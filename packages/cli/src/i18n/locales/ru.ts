@@ -51,6 +51,7 @@ export default {
   '<memory text to remove>': '<текст, который нужно забыть>',
   '<name>': '<имя>',
   '<objective> | edit | pause | resume | clear': '<цель> | edit | pause | resume | clear',
+  '<question>': '<вопрос>',
   '<video> [what to look for]': '<видео> [на что смотреть]',
   '@{{path}} Go on with the work from this summary.': '@{{path}} Продолжи работу по этой сводке.',
   'A change of folder ends with its command.': 'Смена папки действует только на время команды.',
@@ -84,6 +85,8 @@ export default {
   'Added marketplace "{{name}}".': 'Маркетплейс «{{name}}» добавлен.',
   Address: 'Адрес',
   'Advanced Config': 'Дополнительные настройки',
+  'Advisor returned invalid structured output.':
+    'Советник вернул недопустимый структурированный ответ.',
   'After a conversation was compacted.': 'После сжатия разговора.',
   'After a tool has failed.': 'После сбоя инструмента.',
   'After a tool has run.': 'После работы инструмента.',
@@ -131,9 +134,12 @@ export default {
   'Ask again when there is a newer one.': 'Спросить снова, когда появится более новая.',
   'Ask before changes': 'Спрашивать перед изменениями',
   'Ask permissions': 'Спрашивать разрешение',
+  'Ask something on the side, without a trace in the conversation':
+    'Спросить что-то между делом, без следа в разговоре',
   'Ask the model to think': 'Просить модель размышлять',
   'Ask whether a folder is trusted before its settings count.':
     'Спрашивать о доверии к папке, прежде чем учитывать её настройки.',
+  Asking: 'Спрашиваю',
   'Asking the endpoint for its models…': 'Запрос списка моделей…',
   'Asking the server where to sign in…': 'Спрашиваю сервер, где войти…',
   'Asking where to sign in…': 'Подготовка входа…',
@@ -171,6 +177,8 @@ export default {
   'Before you are asked for permission.': 'Перед запросом разрешения.',
   'Begin a new session; the old one can be resumed': 'Начать новый сеанс; прежний можно продолжить',
   'Begin anew': 'Начать заново',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    'Начинать работу над предложенным запросом в копии ваших файлов до его отправки. Нужны предложения запросов. При этом выполняются целые ходы, о которых вы не просили, и они стоят денег.',
   'Begin with ! to run a shell command yourself.':
     'Начните с !, чтобы самому выполнить команду оболочки.',
   'Begin with a conversation that was saved under a name':
@@ -401,6 +409,7 @@ export default {
   'Generating project summary...': 'Создаётся сводка проекта...',
   'Generation Metrics': 'Показатели генерации',
   'Generation Time': 'Время генерации',
+  'Get a second opinion on the work so far': 'Получить второе мнение о проделанной работе',
   Gets: 'Получает',
   'Git commit': 'Коммит Git',
   'Git features will be limited.': 'Возможности git будут ограничены.',
@@ -567,6 +576,8 @@ export default {
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
   'No commands can be run here.': 'Здесь нельзя выполнять команды.',
+  'No conversation context available for /advisor': 'Нет контекста разговора для /advisor',
+  'No conversation context available for /btw': 'Нет контекста разговора для /btw',
   'No conversation is saved. Save one with: /restore save <name>':
     'Нет сохранённых разговоров. Сохранить: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -586,6 +597,7 @@ export default {
     'Модель не настроена. Задайте ANTHROPIC_API_KEY или OPENAI_API_KEY. Для любого другого сервера, который поддерживает протокол OpenAI, задайте также OPENAI_BASE_URL и OPENAI_MODEL.',
   'No models are configured.': 'Модели не настроены.',
   'No new tool servers were found.': 'Новых серверов инструментов не найдено.',
+  'No response received.': 'Ответ не получен.',
   'No session found with ID "{{id}}".': 'Нет сессии с идентификатором "{{id}}".',
   'No session found with title "{{title}}".': 'Нет сессии с названием "{{title}}".',
   'No sessions found.': 'Сеансы не найдены.',
@@ -694,6 +706,8 @@ export default {
   'Project settings are not available in this session.':
     'Настройки проекта в этой сессии недоступны.',
   'Project summary generated and saved successfully!': 'Сводка проекта создана и сохранена!',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    'Предлагать в пустом поле ввода вероятный следующий запрос; Tab принимает его. При этом отправляются запросы, которых вы не вводили, и они стоят денег.',
   Protocol: 'Протокол',
   Proxy: 'Прокси',
   'Put a summary in the place of the conversation': 'Заменить разговор сводкой',
@@ -922,6 +936,7 @@ export default {
     '{{provider}} настроен. Сменить модель можно через /model.',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     'Загружено процессов: {{count}}, .gitignore обновлён. Чтобы закончить, выполните шаги из {{url}} (кроме шага /setup-github).',
+  'Suggest prompts': 'Предлагать запросы',
   'Summary path already exists and is not a generated summary: {{path}}':
     'Файл уже есть, и это не созданная сводка: {{path}}',
   'Switch a skill off': 'Выключить навык',
@@ -1242,6 +1257,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Всего процессов: {{count}}, вместе: {{rss}}',
   Without: 'Без',
   'Without a key, in your browser': 'Без ключа, в браузере',
+  'Work ahead': 'Работать наперёд',
   'Work in another folder': 'Работать в другой папке',
   'Work in the background is still running:': 'В фоне ещё идёт работа:',
   'Work on by itself until a goal is met': 'Работать самостоятельно, пока цель не достигнута',
@@ -1265,6 +1281,8 @@ export default {
   'Write this session to a file that others can read':
     'Записать этот сеанс в файл, который смогут прочесть другие',
   'Write to {{name}}': 'Написать {{name}}',
+  'Write your question behind the command: /btw <question>':
+    'Напишите вопрос после команды: /btw <вопрос>',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
@@ -1314,6 +1332,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] упорядочение памяти',
   '[file]': '[файл]',
+  '[focus]': '[тема]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [папка]',
   '[id | name]': '[id | имя]',
   '[language]': '[язык]',

@@ -48,6 +48,7 @@ export default {
   '<memory text to remove>': '<要忘記的內容>',
   '<name>': '<名稱>',
   '<objective> | edit | pause | resume | clear': '<目標> | edit | pause | resume | clear',
+  '<question>': '<問題>',
   '<video> [what to look for]': '<影片> [要關注什麼]',
   '@{{path}} Go on with the work from this summary.': '@{{path}} 請從這份摘要繼續工作。',
   'A change of folder ends with its command.': '切換資料夾只在該指令內有效。',
@@ -78,6 +79,7 @@ export default {
   'Added marketplace "{{name}}".': '已新增市集「{{name}}」。',
   Address: '位址',
   'Advanced Config': '進階設定',
+  'Advisor returned invalid structured output.': '顧問傳回了無效的結構化輸出。',
   'After a conversation was compacted.': '對話壓縮之後。',
   'After a tool has failed.': '工具失敗之後。',
   'After a tool has run.': '工具執行之後。',
@@ -124,9 +126,12 @@ export default {
   'Ask again when there is a newer one.': '有更新的版本時再問。',
   'Ask before changes': '變更前詢問',
   'Ask permissions': '詢問權限',
+  'Ask something on the side, without a trace in the conversation':
+    '順便問個問題，不在對話中留下痕跡',
   'Ask the model to think': '讓模型思考',
   'Ask whether a folder is trusted before its settings count.':
     '在資料夾的設定生效前詢問是否信任。',
+  Asking: '正在詢問',
   'Asking the endpoint for its models…': '正在查詢可用模型…',
   'Asking the server where to sign in…': '正在詢問伺服器登入位址…',
   'Asking where to sign in…': '正在準備登入…',
@@ -163,6 +168,8 @@ export default {
   'Before you are asked for permission.': '請求您的許可之前。',
   'Begin a new session; the old one can be resumed': '開始新工作階段;舊的可以繼續',
   'Begin anew': '重新開始',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    '在您傳送之前，就在檔案副本中開始處理建議的提示。需要啟用提示建議。這會執行您沒有要求的整輪對話，並產生費用。',
   'Begin with ! to run a shell command yourself.': '以 ! 開頭可自行執行 shell 命令。',
   'Begin with a conversation that was saved under a name': '從已命名儲存的對話開始',
   'Binary file — no diff to view.': '二進位檔案，沒有可顯示的差異。',
@@ -374,6 +381,7 @@ export default {
   'Generating project summary...': '正在產生專案摘要...',
   'Generation Metrics': '產生指標',
   'Generation Time': '產生時間',
+  'Get a second opinion on the work so far': '就目前的工作徵求第二意見',
   Gets: '取得',
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能將受限。',
@@ -532,6 +540,8 @@ export default {
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',
   'No commands can be run here.': '此處無法執行命令。',
+  'No conversation context available for /advisor': '沒有可用於 /advisor 的對話上下文',
+  'No conversation context available for /btw': '沒有可用於 /btw 的對話上下文',
   'No conversation is saved. Save one with: /restore save <name>':
     '沒有已儲存的對話。儲存方法：/restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -550,6 +560,7 @@ export default {
     '尚未設定模型。請設定 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支援 OpenAI 協定的伺服器，請一併設定 OPENAI_BASE_URL 和 OPENAI_MODEL。',
   'No models are configured.': '未設定任何模型。',
   'No new tool servers were found.': '找不到新的工具伺服器。',
+  'No response received.': '沒有收到回覆。',
   'No session found with ID "{{id}}".': '沒有 ID 為 "{{id}}" 的工作階段。',
   'No session found with title "{{title}}".': '沒有標題為 "{{title}}" 的工作階段。',
   'No sessions found.': '找不到工作階段。',
@@ -653,6 +664,8 @@ export default {
   'Project settings': '專案設定',
   'Project settings are not available in this session.': '此工作階段無法使用專案設定。',
   'Project summary generated and saved successfully!': '專案摘要已產生並儲存！',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    '在空輸入框中建議可能的下一條提示；按 Tab 採用。這會傳送您沒有輸入的請求，並產生費用。',
   Protocol: '協定',
   Proxy: 'Proxy',
   'Put a summary in the place of the conversation': '用摘要取代對話',
@@ -867,6 +880,7 @@ export default {
     '{{provider}} 設定成功。使用 /model 切換模型。',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '已下載 {{count}} 個工作流程並更新 .gitignore。請按 {{url}} 中的步驟（略過 /setup-github）完成設定。',
+  'Suggest prompts': '建議提示',
   'Summary path already exists and is not a generated summary: {{path}}':
     '檔案已存在，且不是產生的摘要：{{path}}',
   'Switch a skill off': '停用技能',
@@ -1163,6 +1177,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': '共 {{count}} 個處理程序：{{rss}}',
   Without: '不含',
   'Without a key, in your browser': '無需金鑰，在瀏覽器中完成',
+  'Work ahead': '提前工作',
   'Work in another folder': '在另一個資料夾中工作',
   'Work in the background is still running:': '背景仍有工作在進行:',
   'Work on by itself until a goal is met': '自動持續工作，直到目標達成',
@@ -1184,6 +1199,7 @@ export default {
   'Write them anew as Markdown': '改寫為 Markdown',
   'Write this session to a file that others can read': '將此工作階段寫入他人可以閱讀的檔案',
   'Write to {{name}}': '給 {{name}} 留言',
+  'Write your question behind the command: /btw <question>': '請在命令後面寫上問題：/btw <問題>',
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在寫入堆積快照。完成之前程式會暫停。',
   YOLO: 'YOLO',
@@ -1232,6 +1248,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] 記憶整理',
   '[file]': '[檔案]',
+  '[focus]': '[重點]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [資料夾]',
   '[id | name]': '[ID | 名稱]',
   '[language]': '[語言]',

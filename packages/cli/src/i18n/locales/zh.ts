@@ -48,6 +48,7 @@ export default {
   '<memory text to remove>': '<要忘记的内容>',
   '<name>': '<名称>',
   '<objective> | edit | pause | resume | clear': '<目标> | edit | pause | resume | clear',
+  '<question>': '<问题>',
   '<video> [what to look for]': '<视频> [要关注什么]',
   '@{{path}} Go on with the work from this summary.': '@{{path}} 请从这份摘要继续工作。',
   'A change of folder ends with its command.': '切换文件夹只在该命令内有效。',
@@ -78,6 +79,7 @@ export default {
   'Added marketplace "{{name}}".': '已添加市场“{{name}}”。',
   Address: '地址',
   'Advanced Config': '高级配置',
+  'Advisor returned invalid structured output.': '顾问返回了无效的结构化输出。',
   'After a conversation was compacted.': '对话压缩之后。',
   'After a tool has failed.': '工具失败之后。',
   'After a tool has run.': '工具运行之后。',
@@ -123,9 +125,12 @@ export default {
   'Ask again when there is a newer one.': '有更新的版本时再问。',
   'Ask before changes': '更改前询问',
   'Ask permissions': '询问权限',
+  'Ask something on the side, without a trace in the conversation':
+    '顺便问个问题，不在对话中留下痕迹',
   'Ask the model to think': '让模型思考',
   'Ask whether a folder is trusted before its settings count.':
     '在文件夹的设置生效前询问是否信任。',
+  Asking: '正在询问',
   'Asking the endpoint for its models…': '正在查询可用模型…',
   'Asking the server where to sign in…': '正在询问服务器登录地址…',
   'Asking where to sign in…': '正在准备登录…',
@@ -162,6 +167,8 @@ export default {
   'Before you are asked for permission.': '请求您的许可之前。',
   'Begin a new session; the old one can be resumed': '开始新会话;旧会话可以恢复',
   'Begin anew': '重新开始',
+  'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
+    '在您发送之前，就在文件副本中开始处理建议的提示。需要启用提示建议。这会执行您没有要求的整轮对话，并产生费用。',
   'Begin with ! to run a shell command yourself.': '以 ! 开头可自行运行 shell 命令。',
   'Begin with a conversation that was saved under a name': '从已命名保存的对话开始',
   'Binary file — no diff to view.': '二进制文件，没有可显示的差异。',
@@ -372,6 +379,7 @@ export default {
   'Generating project summary...': '正在生成项目摘要...',
   'Generation Metrics': '生成指标',
   'Generation Time': '生成时间',
+  'Get a second opinion on the work so far': '就目前的工作征求第二意见',
   Gets: '获得',
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能将受限。',
@@ -530,6 +538,8 @@ export default {
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',
   'No commands can be run here.': '此处无法运行命令。',
+  'No conversation context available for /advisor': '没有可用于 /advisor 的对话上下文',
+  'No conversation context available for /btw': '没有可用于 /btw 的对话上下文',
   'No conversation is saved. Save one with: /restore save <name>':
     '没有已保存的对话。保存方法：/restore save <name>',
   'No conversation to title yet — send at least one message first.':
@@ -548,6 +558,7 @@ export default {
     '尚未设置模型。请设置 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支持 OpenAI 协议的服务器，请同时设置 OPENAI_BASE_URL 和 OPENAI_MODEL。',
   'No models are configured.': '未配置任何模型。',
   'No new tool servers were found.': '未找到新的工具服务器。',
+  'No response received.': '没有收到回复。',
   'No session found with ID "{{id}}".': '没有 ID 为 "{{id}}" 的会话。',
   'No session found with title "{{title}}".': '没有标题为 "{{title}}" 的会话。',
   'No sessions found.': '未找到会话。',
@@ -650,6 +661,8 @@ export default {
   'Project settings': '项目设置',
   'Project settings are not available in this session.': '本次会话中项目设置不可用。',
   'Project summary generated and saved successfully!': '项目摘要已生成并保存！',
+  'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
+    '在空输入框中建议可能的下一条提示；按 Tab 采用。这会发送您没有输入的请求，并产生费用。',
   Protocol: '协议',
   Proxy: '代理',
   'Put a summary in the place of the conversation': '用摘要替换对话',
@@ -863,6 +876,7 @@ export default {
     '{{provider}} 配置成功。使用 /model 切换模型。',
   'Successfully downloaded {{count}} workflows and updated .gitignore. Follow the steps in {{url}} (skipping the /setup-github step) to complete setup.':
     '已下载 {{count}} 个工作流并更新 .gitignore。请按 {{url}} 中的步骤（跳过 /setup-github）完成设置。',
+  'Suggest prompts': '建议提示',
   'Summary path already exists and is not a generated summary: {{path}}':
     '文件已存在，且不是生成的摘要：{{path}}',
   'Switch a skill off': '停用技能',
@@ -1159,6 +1173,7 @@ export default {
   'With {{count}} processes in all: {{rss}}': '共 {{count}} 个进程：{{rss}}',
   Without: '不含',
   'Without a key, in your browser': '无需密钥，在浏览器中完成',
+  'Work ahead': '提前工作',
   'Work in another folder': '在另一个文件夹中工作',
   'Work in the background is still running:': '后台仍有工作在进行:',
   'Work on by itself until a goal is met': '自动持续工作，直到目标达成',
@@ -1180,6 +1195,7 @@ export default {
   'Write them anew as Markdown': '改写为 Markdown',
   'Write this session to a file that others can read': '将此会话写入他人可以阅读的文件',
   'Write to {{name}}': '给 {{name}} 留言',
+  'Write your question behind the command: /btw <question>': '请在命令后面写上问题：/btw <问题>',
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在写入堆快照。完成之前程序会暂停。',
   YOLO: 'YOLO',
@@ -1228,6 +1244,7 @@ export default {
   '[detail]': '[detail]',
   '[dream] memory consolidation': '[dream] 记忆整理',
   '[file]': '[文件]',
+  '[focus]': '[重点]',
   '[html | md | json | jsonl] [folder]': '[html | md | json | jsonl] [文件夹]',
   '[id | name]': '[ID | 名称]',
   '[language]': '[语言]',

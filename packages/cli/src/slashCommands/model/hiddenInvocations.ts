@@ -11,6 +11,8 @@ export function shouldHideSlashCommandInvocation(
   const path = canonicalPath.join(' ');
   // Without colours there is no dialog, and the answer would stand alone.
   if (path === 'theme' && process.env['NO_COLOR']) return false;
+  // The answer repeats the question.
+  if (path === 'btw') return true;
   if (SLASH_COMMAND_ROOTS_HIDE_INVOCATION.has(path)) return true;
   if (!BARE_SLASH_COMMANDS_HIDE_INVOCATION.has(path)) return false;
   return path === 'model' ? isPickerOnlyModelInvocation(args) : args.trim() === '';

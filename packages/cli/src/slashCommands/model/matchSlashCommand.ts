@@ -6,12 +6,12 @@ import type { SlashCommand } from './slashCommand.ts';
  * hide the command.
  */
 export function isSlashCommand(text: string): boolean {
-  return /^\s*\/(?![/*])[^\s/]*(?:\s|$)/.test(text);
+  return /^\s*\/(?![/*])[^\s/]*(?:\s|$)/.test(text) || isBtwCommand(text);
 }
 
 /** A question beside the conversation, which leaves no trace in it. */
 export function isBtwCommand(text: string): boolean {
-  return /^\s*\/btw(?:\s|$)/.test(text);
+  return /^\s*[/?]btw(?:\s|$)/.test(text);
 }
 
 /** Whether a submission reaches the model, and so uses up what waits to be announced to it. */

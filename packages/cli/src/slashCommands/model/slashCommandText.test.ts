@@ -49,6 +49,8 @@ test.each([
   ['// a comment', false],
   ['/* a comment */', false],
   ['say /help', false],
+  ['?btw why', true],
+  ['?help', false],
 ])('%s is meant as a command: %s', (text, isCommand) => {
   expect(isSlashCommand(text)).toBe(isCommand);
 });

@@ -43,6 +43,13 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     ],
   },
   {
+    name: 'advisor',
+    description: 'Get a second opinion on the work so far',
+    argumentHint: '[focus]',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../session/advisorCommand.ts')).advisor,
+  },
+  {
     name: 'agents',
     description: 'Show, write and delete the agents that the model can start',
     argumentHint: '[create]',
@@ -113,6 +120,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     supportedModes: ALL_MODES,
     canRunDuringStreaming: true,
     load: async () => (await import('../info/bugCommand.ts')).bug,
+  },
+  {
+    name: 'btw',
+    description: 'Ask something on the side, without a trace in the conversation',
+    argumentHint: '<question>',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../session/btwCommand.ts')).btw,
   },
   {
     name: 'cd',

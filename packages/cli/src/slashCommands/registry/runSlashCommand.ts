@@ -289,4 +289,7 @@ function report(
 }
 
 /** They leave the conversation, or have nothing to do with it. */
-const SLASH_COMMANDS_SKIP_RECORDING = new Set(['quit', 'clear', 'new', 'resume', 'btw']);
+const SLASH_COMMANDS_SKIP_RECORDING = new Set([
+  ...['quit', 'clear', 'new', 'resume'],
+  ...['advisor', 'btw'],
+]);

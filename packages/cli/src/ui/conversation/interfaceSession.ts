@@ -1,5 +1,6 @@
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
+import type { WorkAhead } from '@tarn-code/core/engine/conversation/workAhead';
 import { GOAL_PAUSE_REASON_INTERRUPTED } from '@tarn-code/core/goals/goalState';
 import { subscribeToGoals } from '@tarn-code/core/goals/sessionGoals';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
@@ -7,6 +8,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { WatcherFrontEnd } from '../../config/watchers/startWatchers.ts';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
+import { StateStore } from '../../utils/stateStore.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
 import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
@@ -18,6 +20,7 @@ import { writeOsc52 } from '../terminal/clipboardCopy.ts';
 import { CommandList } from './commandList.ts';
 import { InterfaceRequests } from './interfaceRequests.ts';
 import { PromptSubmitter } from './promptSubmitter.ts';
+import type { PromptSuggestion } from './promptSuggestions.ts';
 import { SessionStart } from './sessionStart.ts';
 import { ShellCommandRunner } from './shellCommandRunner.ts';
 import { ToolCallStore } from './toolCallStore.ts';
@@ -48,10 +51,15 @@ export class InterfaceSession {
   readonly start: SessionStart;
   /** For the agents with whom the user can talk. */
   readonly agentQueues: AgentQueueStore;
+  /** A likely next prompt, for users who want to have it proposed. */
+  readonly suggestion = new StateStore<PromptSuggestion | undefined>(undefined);
   /** What the interface does about changed settings. It adds the rest when it is there. */
   settingsFrontEnd: WatcherFrontEnd = {
     notify: (type, text) => void this.history.addItem({ type, text }),
   };
+
+  /** Of the prompt that was just sent, if it was the proposed one. */
+  private workAhead: { prompt: string; work: WorkAhead } | undefined;
 
   constructor(starting: StartingSession, terminal: TerminalHandOver) {
     const { config, settings } = starting;
@@ -88,6 +96,13 @@ export class InterfaceSession {
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),
       isReady: () => this.start.isReady(),
+      takeWorkAhead: prompt => {
+        const { workAhead } = this;
+        this.workAhead = undefined;
+        if (workAhead?.prompt === prompt) return workAhead.work;
+        workAhead?.work.drop();
+        return undefined;
+      },
     });
     this.start = new SessionStart({
       ...{ session: starting, conversation: this.conversation, messageLog: this.messageLog },
@@ -124,6 +139,7 @@ export class InterfaceSession {
     options: SubmitOptions & { shellModeActive?: boolean } = {},
   ): Promise<void> => {
     const { start, messageLog, prompts } = this;
+    this.endSuggestion(text);
     const isQuit = QUIT_COMMAND.test(text);
     // Whoever wants to leave does not wait for the start of the session.
     if (!start.isReady() && isQuit) {
@@ -150,6 +166,14 @@ export class InterfaceSession {
     if (config.getApprovalMode() !== mode) void this.autoApproveOnModeChange();
   };
 
+  readonly endSuggestion = (sentText?: string): void => {
+    const suggestion = this.suggestion.get();
+    if (!suggestion) return;
+    this.suggestion.set(undefined);
+    const work = suggestion.end(sentText);
+    if (work && sentText !== undefined) this.workAhead = { prompt: sentText, work };
+  };
+
   /**
    * Goes on with a saved session in this window, or with a new one. Fails, and leaves everything as it
    * is, when that can't be opened.
@@ -160,6 +184,8 @@ export class InterfaceSession {
       '@tarn-code/core/engine/conversation/switchSession'
     );
     this.returnQueue();
+    this.prompts.sideQuestion.cancel();
+    this.endSuggestion();
     const host = this.start.createHost();
     if (sessionId === undefined) {
       await startNewSession(config, this.conversation, host);

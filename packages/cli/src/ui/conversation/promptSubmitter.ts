@@ -4,12 +4,13 @@ import { fireUserPromptSubmitHook } from '@tarn-code/core/engine/client/turnHook
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { partToString } from '@tarn-code/core/engine/content/parts';
 import type { InboxSource } from '@tarn-code/core/engine/conversation/inbox';
+import type { WorkAhead } from '@tarn-code/core/engine/conversation/workAhead';
 import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
-import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
+import { isBtwCommand, isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandScreen } from '../../slashCommands/model/slashCommand.ts';
 import type { SlashCommandHost } from '../../slashCommands/registry/runSlashCommand.ts';
 import type { SlashOutcome } from '../../slashCommands/registry/slashOutcome.ts';
@@ -19,6 +20,7 @@ import { type NewSubmission, PromptQueue } from '../prompt/promptQueue.ts';
 import type { SubmitOptions } from '../prompt/submitPrompt.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
 import type { QueuedUserMessage } from './queuedMessages.ts';
+import { SideQuestion } from './sideQuestion.ts';
 import { prepareSteerInput, type ResolvedSteerMessages } from './steerInput.ts';
 import type { TurnRunner } from './turnRunner.ts';
 
@@ -32,6 +34,8 @@ export interface PromptSubmitterOptions {
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
   onCommandUsed: (name: string) => void;
+  /** What was done already for a prompt, if that is the one which was expected. */
+  takeWorkAhead?: (prompt: string) => WorkAhead | undefined;
   /** While the session is still starting everything waits. */
   isReady: () => boolean;
 }
@@ -46,6 +50,7 @@ export interface SubmissionState {
 export class PromptSubmitter {
   readonly queue = new PromptQueue();
   readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
+  readonly sideQuestion = new SideQuestion();
   private readonly options: PromptSubmitterOptions;
   private work: AbortController | undefined;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
@@ -161,6 +166,10 @@ export class PromptSubmitter {
   /** False for a text that only looks like a command. */
   private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<boolean> {
     const { text } = submission;
+    if (isBtwCommand(text)) {
+      void this.sideQuestion.ask(text, this.createHost());
+      return true;
+    }
     const { runSlashCommand } = await loadSlashCommands();
     const outcome = await runSlashCommand(text, this.createHost(), signal);
     if (outcome.kind === 'not_a_command') return false;
@@ -235,10 +244,12 @@ export class PromptSubmitter {
       return;
     }
     const { parts, record } = resolved;
+    const workAhead = this.options.takeWorkAhead?.(text);
     void turns.submitTurn(parts, {
       submittedPrompt,
       items: [item, ...resolved.items],
       onAccepted: record,
+      ...(workAhead && { workAhead }),
     });
   }
 

@@ -1,8 +1,48 @@
 /** The rows of calls that ran ahead of the user's approval, and were accepted afterwards. */
+import { joinAnswerText } from '@tarn-code/core/engine/chat/answerParts';
 import type { FunctionCall, FunctionResponse } from '@tarn-code/core/engine/content/contentTypes';
+import type { TakenOverWork, WorkAhead } from '@tarn-code/core/engine/conversation/workAhead';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { describeArguments, toText } from '../history/describeArguments.ts';
 import type { ToolCallDisplay, ToolDisplayStatus } from '../history/historyItem.ts';
+import type { TurnScreen } from './turnScreen.ts';
+
+/** What was done ahead stands on the screen as if it had just been done. */
+export function showWhenTakenOver(
+  workAhead: WorkAhead,
+  screen: Pick<TurnScreen, 'addItem' | 'commitPending'>,
+): WorkAhead {
+  return {
+    ...workAhead,
+    async takeOver(promptId, signal) {
+      const work = await workAhead.takeOver(promptId, signal);
+      if (work) show(work, screen);
+      return work;
+    },
+  };
+}
+
+function show(
+  { messages, openResults }: TakenOverWork,
+  screen: Pick<TurnScreen, 'addItem' | 'commitPending'>,
+): void {
+  const results = new Map(
+    [...messages.flatMap(({ parts = [] }) => parts), ...openResults].flatMap(
+      ({ functionResponse }) => (functionResponse ? [[functionResponse.id, functionResponse]] : []),
+    ),
+  );
+  // The prompt comes first.
+  screen.commitPending();
+  for (const { role, parts = [] } of messages) {
+    if (role !== 'model') continue;
+    const text = joinAnswerText(parts).trim();
+    if (text) screen.addItem({ type: 'vururi', text });
+    const calls = parts.flatMap(({ functionCall }) => functionCall ?? []);
+    const answers = calls.map(({ id }) => results.get(id));
+    const tools = buildSpeculativeToolDisplays(calls, answers);
+    if (tools.length > 0) screen.addItem({ type: 'tool_group', tools });
+  }
+}
 
 /** Calls and responses belong together by their places. */
 export function buildSpeculativeToolDisplays(

@@ -81,6 +81,7 @@ export class TurnRunner {
   /** Ends when everything that follows from the prompt has ended. Never fails. */
   submitTurn(content: PartUnion, submission: TurnSubmission = {}): Promise<void> {
     const { type = 'prompt', submittedPrompt, attachmentReferences, onAccepted } = submission;
+    const { workAhead } = submission;
     const given = toParts(content);
     return this.enqueue(
       () => {
@@ -105,6 +106,7 @@ export class TurnRunner {
             submittedPrompt !== partToString(given) && { displayText: submittedPrompt }),
           ...(attachmentReferences && { attachmentReferences }),
           ...(onAccepted && { onAccepted }),
+          ...(workAhead && { workAhead }),
         }),
     );
   }

@@ -1,5 +1,6 @@
 /** What the interface knows of the turn in progress. Free of React, so that both interfaces read it. */
 import type { AttachmentReference, GoalContext } from '@tarn-code/core/engine/chat/chatTypes';
+import type { WorkAhead } from '@tarn-code/core/engine/conversation/workAhead';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import type { StreamingState } from './toolDisplay.ts';
 
@@ -43,6 +44,7 @@ export interface TurnSubmission {
   modelOverride?: string;
   attachmentReferences?: readonly AttachmentReference[];
   goalContext?: GoalContext;
+  workAhead?: WorkAhead;
   /** Runs when hooks have let the prompt pass. */
   onAccepted?: () => void;
   /** Runs when everything that follows from the prompt has ended, also after an error. */

@@ -31,6 +31,9 @@ export type HistoryItemContent = HistoryItemExtras &
     | { type: 'error'; text: string; hint?: string }
     /** Where the conversation stands; what was filed in the memory. */
     | { type: 'away_recap' | 'memory_saved'; text: string }
+    /** Beside the conversation: a question with its answer, and a second opinion. */
+    | { type: 'btw'; question: string; answer?: string }
+    | { type: 'advisor'; text: string; model: string }
     | { type: 'retry_countdown'; text: string }
     | { type: 'compression'; compression: CompressionRecord }
     | GoalStatusItem

@@ -14,6 +14,7 @@ test('on Windows Tab changes the approval mode while no list is open', async () 
   const { TextBufferStore } = await import('../textBuffer/useTextBuffer.ts');
   const host = {
     ...{ submit: vi.fn(), cancel: () => false, hasQueue: () => false, releaseQueue: vi.fn() },
+    takeSuggestion: () => undefined,
     ...{
       takeQueueForEditing: () => '',
       changeApprovalMode: vi.fn(),

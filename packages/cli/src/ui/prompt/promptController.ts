@@ -59,6 +59,8 @@ export interface PromptHost {
   hasQueue: () => boolean;
   takeQueueForEditing: () => string;
   releaseQueue: () => void;
+  /** Gives the prompt that stands in grey in the empty input, if there is one. */
+  takeSuggestion: () => string | undefined;
   changeApprovalMode: () => void;
   /** The way back to an earlier prompt. */
   openRewind: () => void;
@@ -251,6 +253,7 @@ export class PromptController {
     const { buffer, host } = this.options;
     const { shellModeActive } = this.state.get();
     const isEmpty = buffer.text === '';
+    if (isEmpty && this.takeSuggestion(key)) return true;
     if (keyMatchers.submit(key)) {
       if (!this.continueLine()) this.submit();
     } else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
@@ -269,6 +272,15 @@ export class PromptController {
     else if (keyMatchers.selectionDown(key)) return this.goDown();
     else return false;
     return true;
+  }
+
+  private takeSuggestion(key: KeypressEvent): boolean {
+    const { shellModeActive, isSearchingHistory, attachments } = this.state.get();
+    const isShown = !shellModeActive && !isSearchingHistory && attachments.length === 0;
+    const isMeant = keyMatchers.acceptCompletion(key) || keyMatchers.characterRight(key);
+    const suggestion = isShown && isMeant ? this.options.host.takeSuggestion() : undefined;
+    if (suggestion) this.recall(suggestion);
+    return suggestion !== undefined;
   }
 
   /** As in every shell, a backslash before Return means that more is to come. */

@@ -5,7 +5,7 @@ import {
   getCacheSafeParams,
   saveCacheSafeParams,
 } from '../../engine/conversation/cacheSafeParams.ts';
-import { selectForkHistory } from './forkHistory.ts';
+import { selectForkHistory, takeRecentHistory, writeOutCalls } from './forkHistory.ts';
 import { buildForkedMessages } from './forkMessages.ts';
 import { validateForkToolList } from './forkToolList.ts';
 import { extractFilePathsFromArgs } from './writtenPaths.ts';
@@ -25,6 +25,25 @@ test('a fork takes over whole turns of the user', () => {
   expect(selectForkHistory(history, 9)).toEqual(history.slice(1));
   expect(selectForkHistory([start, response, user(' ')], 1)).toEqual([]);
   expect(selectForkHistory(history)[1]).not.toBe(history[1]);
+});
+
+test('a question gets the end of the conversation, from a prompt or at least from an answer on', () => {
+  const history = [user('one'), model('1'), user('two'), model('2'), response, model('3')];
+  expect(takeRecentHistory(history, 9)).toEqual(history);
+  expect(takeRecentHistory(history, 5)).toEqual(history.slice(2));
+  const [first, ...rest] = takeRecentHistory(history, 3);
+  expect(first?.role).toBe('user');
+  expect(rest).toEqual(history.slice(3));
+  expect(takeRecentHistory([response], 3)).toEqual([]);
+});
+
+test('a model without tools reads what the calls have brought', () => {
+  const call = { functionCall: { id: '1', name: 'a', args: { x: 1 } } };
+  expect(writeOutCalls([user('one'), { role: 'model', parts: [call] }, response])).toEqual([
+    user('one'),
+    model('[Call of a: {"x":1}]'),
+    user('[Result of a]\nb'),
+  ]);
 });
 
 test('a fork finds each call of the last answer answered, and knows nothing of the other tasks', () => {

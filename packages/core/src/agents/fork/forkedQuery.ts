@@ -4,9 +4,11 @@ import { joinAnswerText } from '../../engine/chat/answerParts.ts';
 import { LlmChat } from '../../engine/chat/llmChat.ts';
 import type { CacheSafeParams } from '../../engine/conversation/cacheSafeParams.ts';
 import { parseLooseJsonObject } from '../../engine/sideRequests/looseJson.ts';
+import { askForShape } from '../../engine/sideRequests/sideQuery.ts';
 import { runUnseen, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
+import { takeRecentHistory, writeOutCalls } from './forkHistory.ts';
 
 export interface ForkQuestion {
   /** Names it in statistics. */
@@ -35,7 +37,7 @@ export async function runForkedQuery(question: ForkQuestion): Promise<ForkAnswer
   // Another model has nothing of it in its cache, and tools would only tempt it.
   const chat = createForkedChat(config, cacheSafeParams, model === cacheSafeParams.model);
   const request = {
-    message: userMessage,
+    message: jsonSchema ? `${userMessage}\n\n${askForShape(jsonSchema)}` : userMessage,
     config: { abortSignal },
     ...(question.disableModelFallbacks && { allowFallback: false }),
   };
@@ -65,11 +67,7 @@ function createForkedChat(
     ...(preserveTools && tools && { tools }),
     thinkingConfig: { includeThoughts: false },
   };
-  const recent = history.slice(-MAX_HISTORY);
-  // Results without their calls are refused by providers.
-  const start = recent.findIndex(
-    ({ role, parts = [] }) => role === 'user' && !parts.some(part => part.functionResponse),
-  );
-  const known = start < 0 ? [] : recent.slice(start);
+  const recent = takeRecentHistory(history, MAX_HISTORY);
+  const known = preserveTools ? recent : writeOutCalls(recent);
   return new LlmChat(config, forked, known, undefined, undefined, { isForkedChat: true });
 }

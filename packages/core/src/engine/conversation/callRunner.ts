@@ -23,7 +23,9 @@ export type CallEvent =
   | { type: 'calls_finished'; calls: readonly CompletedToolCall[] };
 
 /** Gives the reason why the owner of the conversation does not let a call run. */
-export type CallRefusal = (request: ToolCallRequestInfo) => string | undefined;
+export type CallRefusal = (
+  request: ToolCallRequestInfo,
+) => string | undefined | Promise<string | undefined>;
 
 /**
  * Runs the calls of one conversation. Its one scheduler remembers what has failed before, and tells
@@ -64,10 +66,11 @@ export class CallRunner {
   private async refuseCalls(
     requests: readonly ToolCallRequestInfo[],
   ): Promise<CompletedToolCall[]> {
-    const reasons = requests.flatMap(request => {
-      const reason = this.refuse?.(request);
-      return reason === undefined ? [] : [{ request, reason }];
-    });
+    const reasons: Array<{ request: ToolCallRequestInfo; reason: string }> = [];
+    for (const request of requests) {
+      const reason = await this.refuse?.(request);
+      if (reason !== undefined) reasons.push({ request, reason });
+    }
     if (reasons.length === 0) return [];
     const { createNotStartedToolErrorResponse } = await import('../scheduler/toolResponses.ts');
     return reasons.map(({ request, reason }) => ({

@@ -25,6 +25,7 @@ import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
 import { runTurnSteps } from './turnSteps.ts';
 import { joinTexts, noteTypedPrompt } from './typedPrompts.ts';
+import type { WorkAhead } from './workAhead.ts';
 
 export interface ConversationOptions {
   config: Config;
@@ -55,6 +56,8 @@ export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   openCalls?: readonly FunctionCall[];
   /** The next id if not given. */
   promptId?: string;
+  /** There when the prompt was worked on before it was sent. */
+  workAhead?: WorkAhead;
   /** More tool calls, with those of its agents, end the run. No limit if not given. */
   maxToolCalls?: number;
   /** Ends the work before the model reads the results. */
@@ -246,6 +249,13 @@ export class Conversation {
     // The results of calls come right behind them.
     if (kind !== 'tool_results') await this.noteOldNews();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
+    const work = await request.workAhead?.takeOver(prompt.id, request.signal);
+    if (work) {
+      this.keepBeginning();
+      if (work.openResults.length === 0) return { reason: 'finished' };
+      message = work.openResults;
+      options = { kind: 'tool_results' };
+    }
     for (;;) {
       const { end, calls } = await this.ask(prompt, message, options, tell);
       if (calls.length === 0) {

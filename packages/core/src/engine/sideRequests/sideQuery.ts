@@ -112,7 +112,7 @@ async function buildRequest(
     options.systemInstruction,
     language,
     // Also where the provider is asked for the form: many take that request and ignore it.
-    schema && `${JSON_ONLY}\n${JSON.stringify(schema)}`,
+    schema && askForShape(schema),
   ].filter(Boolean);
   const form = schema && { responseMimeType: 'application/json', responseJsonSchema: schema };
   return {
@@ -125,6 +125,11 @@ async function buildRequest(
       abortSignal,
     },
   };
+}
+
+/** In words that every model understands. */
+export function askForShape(schema: JsonSchema): string {
+  return `${JSON_ONLY}\n${JSON.stringify(schema)}`;
 }
 
 const JSON_ONLY =

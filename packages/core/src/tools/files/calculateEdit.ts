@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { locateFile } from '../../files/fileSystemService.ts';
 import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -36,7 +37,8 @@ export async function calculateEdit(
   signal?: AbortSignal,
 ): Promise<CalculatedEdit> {
   let current: CurrentText | undefined;
-  const status = await stat(filePath, { bigint: true }).catch(() => undefined);
+  const place = await locateFile(config, filePath);
+  const status = await stat(place, { bigint: true }).catch(() => undefined);
   try {
     current = await readCurrentText(config, filePath, signal);
   } catch (error) {
@@ -49,8 +51,8 @@ export async function calculateEdit(
   const newString = toWorkingLines(params.new_string, meta);
   const read = await checkModelKnows(config, filePath, 'editing');
   if (!read.ok) {
-    const place = status && text && showCurrentPlace(config, filePath, status, text, oldString);
-    return fail(null, place ? `${read.reason} ${place}` : read.rawMessage, read.type);
+    const lines = status && text && showCurrentPlace(config, filePath, status, text, oldString);
+    return fail(null, lines ? `${read.reason} ${lines}` : read.rawMessage, read.type);
   }
 
   if (!text && oldString === '') return { currentContent: text, newContent: newString, meta };

@@ -8,6 +8,7 @@ import { canBeRewritten } from '../../files/content/roundTrip.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import {
   type FileSystemService,
+  locateFile,
   StandardFileSystemService,
 } from '../../files/fileSystemService.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
@@ -57,7 +58,8 @@ export async function readCurrentText(
   filePath: string,
   signal?: AbortSignal,
 ): Promise<CurrentText | undefined> {
-  const status = await stat(filePath).catch(ignoreMissingFile);
+  const place = await locateFile(config, filePath);
+  const status = await stat(place).catch(ignoreMissingFile);
   if (!status) return undefined;
   if (!status.isFile()) {
     const kind = status.isDirectory() ? 'a folder' : 'no regular file';
@@ -70,7 +72,7 @@ export async function readCurrentText(
     );
   }
   const { content, _meta: meta } = await getFiles(config).readTextFile({ path: filePath, signal });
-  if (!(await canBeRewritten(filePath))) {
+  if (!(await canBeRewritten(place))) {
     throw new StructuredToolError(
       `${filePath} has bytes that are no text in its encoding, ${meta.encoding}, and writing it would destroy them. The file was not changed. Repair it first, or change it with a shell command that keeps bytes as they are.`,
       ToolErrorType.EXECUTION_FAILED,
@@ -102,7 +104,8 @@ export async function checkModelKnows(
 ): Promise<PriorReadResult> {
   if (config.getFileReadCacheDisabled()) return { ok: true };
   const isAsLastSeen = await getFiles(config).isAsLastSeen?.(filePath);
-  return checkPriorRead(config.getFileReadCache(), filePath, purpose, isAsLastSeen);
+  const place = await locateFile(config, filePath);
+  return checkPriorRead(config.getFileReadCache(), filePath, purpose, isAsLastSeen, place);
 }
 
 /** The user has approved the change of one text, and must not get that of another. */
@@ -128,18 +131,20 @@ export async function writeChangedText(
   isWholeText: boolean,
 ): Promise<void> {
   const cache = config.getFileReadCache();
-  const before = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  const readStatus = async () =>
+    stat(await locateFile(config, filePath), { bigint: true }).catch(ignoreMissingFile);
+  const before = await readStatus();
   const known = before && cache.check(before);
   const knewWhole = known !== undefined && 'entry' in known && known.entry.wasReadWhole;
 
   await config.getFileHistoryService()?.trackEdit(filePath);
-  await ensureParentDirectoriesExist(filePath);
+  if (!getFiles(config).locate) await ensureParentDirectoriesExist(filePath);
   // The file keeps its byte order mark, so one that the model has written would be a second.
   const text = isWholeText && meta?.bom ? content.replace(/^\ufeff/, '') : content;
   await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta });
   config.getCommitAttributionService().recordEdit(filePath, currentContent, text);
 
-  const after = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  const after = await readStatus();
   if (!after) return;
   if (isWholeText || !before) cache.recordWrite(filePath, after);
   else cache.recordRead(filePath, after, { full: knewWhole, cacheable: false });
@@ -147,7 +152,8 @@ export async function writeChangedText(
 
 /** The next change of the file needs another look at it. */
 export async function forgetRead(config: FileChangeConfig, filePath: string): Promise<void> {
-  const status = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  const place = await locateFile(config, filePath);
+  const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
   if (status) config.getFileReadCache().invalidate(status);
 }
 

@@ -21,8 +21,10 @@ export async function checkPriorRead(
   purpose: PriorReadPurpose,
   /** What somebody knows who can compare the texts. */
   isAsLastSeen?: boolean | undefined,
+  /** Where the file lies, if not there. */
+  place = filePath,
 ): Promise<PriorReadResult> {
-  const status = await stat(filePath, { bigint: true }).catch(ignoreMissingFile);
+  const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
   // What is no file is refused for that, by whoever wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);

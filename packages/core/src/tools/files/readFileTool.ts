@@ -15,6 +15,7 @@ import type {
   ReadForModelOptions,
 } from '../../files/content/readResult.ts';
 import { getRangeReadByteLimit } from '../../files/content/textForModel.ts';
+import { locateFile } from '../../files/fileSystemService.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
@@ -128,7 +129,9 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
       preserveUnsupportedImage: willBridge,
       preparePdfForVisionBridge: willBridge,
     };
-    const read = await readFileContent(this.path, this.config, options);
+    const place = await locateFile(this.config, this.path);
+    if (place !== this.path) options.displayPath = this.path;
+    const read = await readFileContent(place, this.config, options);
     this.recordRead(read);
     if (read.error === undefined) {
       reportFileOperation(this.config, ToolNames.READ_FILE, 'read', this.path, read.llmContent);
@@ -191,7 +194,8 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
   /** The text still stands in the history, and nobody has changed the file since. */
   private async isKnownToModel(): Promise<boolean> {
     if (this.config.getFileReadCacheDisabled()) return false;
-    const status = await stat(this.path, { bigint: true }).catch(() => undefined);
+    const place = await locateFile(this.config, this.path);
+    const status = await stat(place, { bigint: true }).catch(() => undefined);
     // Files that the system makes up, as in /proc, look the same whatever they say: empty.
     if (!status?.size) return false;
     const cache = this.config.getFileReadCache();

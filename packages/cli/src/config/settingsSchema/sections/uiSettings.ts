@@ -28,6 +28,9 @@ export interface CustomThemeSetting {
 /** The art itself, or a file beside the settings file that holds it. */
 export type BannerArt = string | { path: string };
 
+/** A project must not spend its users' money. */
+const mayOnlyBeSwitchedOff = (value: unknown) => (value === true ? 0 : 1);
+
 export const uiSettings = section(
   'Interface',
   'What the terminal interface shows.',
@@ -54,6 +57,16 @@ export const uiSettings = section(
       'Screen of its own',
       'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
       { default: false, showInDialog: true, requiresRestart: true },
+    ),
+    promptSuggestions: flag(
+      'Suggest prompts',
+      'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
+      { default: false, showInDialog: true, strictness: mayOnlyBeSwitchedOff },
+    ),
+    speculation: flag(
+      'Work ahead',
+      'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.',
+      { default: false, showInDialog: true, strictness: mayOnlyBeSwitchedOff },
     ),
     customAsciiArt: mixed<BannerArt | { small?: BannerArt; large?: BannerArt }>(
       'Banner art',

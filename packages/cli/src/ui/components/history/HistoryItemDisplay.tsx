@@ -12,6 +12,8 @@ import { supportsHyperlinks } from '../../terminal/hyperlinkSupport.ts';
 import { hyperlink } from '../../terminal/osc.ts';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { AdvisorBox } from '../messages/AdvisorBox.tsx';
+import { BtwMessage } from '../messages/BtwMessage.tsx';
 import { CompressionMessage } from '../messages/CompressionMessage.tsx';
 import { ContextUsageMessage } from '../messages/ContextUsageMessage.tsx';
 import { DoctorMessage } from '../messages/DoctorMessage.tsx';
@@ -130,6 +132,10 @@ const DISPLAYS: DisplayTable = {
     </NoticeMessage>
   ),
   away_recap: ({ text }) => <NoticeMessage sign="※" text={text} isDim />,
+  btw: (item, { width }) => <BtwMessage {...item} width={width} />,
+  advisor: ({ text, model }, { width }) => (
+    <AdvisorBox text={text} model={model} containerWidth={width} />
+  ),
   memory_saved: ({ text }) => <NoticeMessage sign="✎" text={text} isDim />,
   retry_countdown: ({ text }) => (
     <NoticeMessage sign="↻" text={text} color={theme.status.warning} />

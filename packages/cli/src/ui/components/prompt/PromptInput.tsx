@@ -13,6 +13,7 @@ import {
 } from 'react';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
 import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
+import type { PromptSuggestion } from '../../conversation/promptSuggestions.ts';
 import type { TerminalModes } from '../../editors/editorLaunch.ts';
 import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { useCommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
@@ -47,7 +48,8 @@ export interface PromptHandle {
   takeKey: (key: KeypressEvent) => void;
 }
 
-export interface PromptInputProps extends Omit<PromptHost, 'editExternally' | 'hasQueue'> {
+export interface PromptInputProps
+  extends Omit<PromptHost, 'editExternally' | 'hasQueue' | 'takeSuggestion'> {
   config: Config;
   settings: LoadedSettings;
   slashCommands: readonly SlashCommand[];
@@ -64,6 +66,8 @@ export interface PromptInputProps extends Omit<PromptHost, 'editExternally' | 'h
   isKeyTaken?: (key: KeypressEvent) => boolean;
   queuedSubmissions: readonly QueuedSubmission[];
   isQueueHeld?: boolean;
+  /** Stands in the empty input until the user takes it or types something else. */
+  suggestion?: PromptSuggestion | undefined;
   /** Earlier prompts, the newest first; loaded some time after the first drawing. */
   earlierPrompts?: readonly string[];
   /** Given away while the user's editor runs. */
@@ -93,6 +97,10 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   const host: PromptHost = {
     ...props,
     hasQueue: () => props.queuedSubmissions.length > 0,
+    takeSuggestion: () => {
+      props.suggestion?.noteTaken();
+      return props.suggestion?.text;
+    },
     editExternally: text => editText(text, launchEditor),
   };
   holder.controller ??= new PromptController({
@@ -162,6 +170,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
         buffer={buffer}
         shellModeActive={state.shellModeActive}
         isSearchingHistory={state.isSearchingHistory}
+        suggestion={state.attachments.length === 0 ? props.suggestion?.text : undefined}
         takesMouse={props.takesMouse === true}
       />
       <SuggestionsDisplay

@@ -35,6 +35,8 @@ interface PromptTextProps {
   buffer: TextBuffer;
   shellModeActive: boolean;
   isSearchingHistory: boolean;
+  /** A likely next prompt. */
+  suggestion: string | undefined;
   takesMouse: boolean;
 }
 
@@ -43,6 +45,7 @@ export function PromptText({
   buffer,
   shellModeActive,
   isSearchingHistory,
+  suggestion,
   approvalMode,
   isFocused,
   slashCommands,
@@ -123,7 +126,7 @@ export function PromptText({
         </Box>
         {buffer.text === '' && (
           <Text color={theme.text.secondary} wrap="truncate">
-            {getPlaceholder(shellModeActive, isSearchingHistory)}
+            {getPlaceholder(shellModeActive, isSearchingHistory, suggestion)}
           </Text>
         )}
       </Box>
@@ -131,9 +134,12 @@ export function PromptText({
   );
 }
 
-function getPlaceholder(shellModeActive: boolean, isSearchingHistory: boolean): string {
+function getPlaceholder(
+  shellModeActive: boolean,
+  isSearchingHistory: boolean,
+  suggestion: string | undefined,
+): string {
   if (isSearchingHistory) return t('type to search');
-  return shellModeActive
-    ? t('Type a shell command')
-    : t('Type a prompt, / for commands, @ for files');
+  if (shellModeActive) return t('Type a shell command');
+  return suggestion ?? t('Type a prompt, / for commands, @ for files');
 }

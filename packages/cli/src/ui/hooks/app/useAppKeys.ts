@@ -74,7 +74,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
       if (dialog !== undefined) options.closeDialog();
       return dialog !== undefined;
     },
-    cancelSideQuestion: () => false,
+    cancelSideQuestion: session.prompts.sideQuestion.cancel,
     cancelOngoingRequest: session.cancel,
     clearPrompt: () => prompt.current?.clear() ?? false,
   });

@@ -1,0 +1,245 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+let server: ModelServer;
+let home: TestHome;
+let terminal: TerminalDriver;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await terminal.close();
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+async function start(ui: object, ...options: string[]): Promise<TerminalDriver> {
+  home.write(join(home.tarnHome, 'settings.json'), { ui });
+  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  return terminal;
+}
+
+/** Keys that come at once, with a Return among them, look like a paste. */
+const KEY_PAUSE_MS = 300;
+
+async function takeAndSend(): Promise<void> {
+  terminal.press('tab');
+  await wait(KEY_PAUSE_MS);
+  terminal.press('enter');
+}
+
+const isGuess = ({ lastMessage }: ModelRequest) =>
+  lastMessage.includes('will most likely type next');
+
+const guess = (suggestion: string, more: Partial<ModelStep> = {}): ModelStep => ({
+  text: JSON.stringify({ suggestion }),
+  ...more,
+  when: isGuess,
+});
+
+/** What the provider's cache goes by. */
+const getBeginning = ({ body: { messages = [], tools } }: ModelRequest, count: number) =>
+  JSON.stringify([tools, messages.slice(0, count)]);
+
+test('a likely prompt stands in the input until the user takes it or knows better', async () => {
+  server.addSteps(
+    { text: 'The plan is ready.' },
+    { text: 'Step one is done.' },
+    guess('go on with step two'),
+    { text: 'Step two is done.' },
+    guess('!rm -rf .'),
+    { text: 'Step three is done.' },
+    guess('never to be read', { hold: 'never' }),
+    { text: 'It is Tuesday.' },
+  );
+  const { type, waitForText } = await start({ promptSuggestions: true });
+  await type('make a plan\n');
+  await waitForText('The plan is ready.');
+  await type('do step one\n');
+  await waitForText('Step one is done.');
+  await waitForText('go on with step two');
+  const [, main, question] = server.requests;
+  const count = main!.body.messages!.length;
+  expect(getBeginning(question!, count)).toBe(getBeginning(main!, count));
+  // Return sends nothing before the text is in the input.
+  terminal.press('enter');
+  await wait(KEY_PAUSE_MS);
+  await takeAndSend();
+  await waitForText('Step two is done.');
+  expect(server.requests[3]?.lastMessage).toBe('go on with step two');
+
+  await server.waitUntil(() => server.requests[4]?.answeredAt);
+  await type('do step three\n');
+  await waitForText('Step three is done.');
+  expect(terminal.output().toString()).not.toContain('rm -rf');
+
+  const open = await server.waitForRequest(7);
+  await type('what day is it?\n');
+  await server.waitUntil(() => open.closedEarlyAt);
+  await waitForText('It is Tuesday.');
+  expect(server.requests[7]?.lastMessage).toBe('what day is it?');
+});
+
+const call = (name: string, args: object) => ({ name, arguments: args });
+
+/** Two turns, and a suggestion after them on which work begins at once. */
+async function reachSuggestion(mode: string, ...work: ModelStep[]): Promise<TerminalDriver> {
+  home.write('a.txt', 'one\n');
+  home.write('b.txt', 'two\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'Start');
+  server.addSteps(
+    {
+      toolCalls: ['a.txt', 'b.txt'].map(name => call('read_file', { file_path: name })),
+    },
+    { text: 'Both are read.' },
+    { text: 'The plan is ready.' },
+    guess('change the files now'),
+    ...work,
+  );
+  const options = { promptSuggestions: true, speculation: true };
+  const driver = await start(options, '--approval-mode', mode);
+  await driver.type('read the files\n');
+  await driver.waitForText('Both are read.');
+  await driver.type('make a plan\n');
+  await driver.waitForText('change the files now');
+  return driver;
+}
+
+const edit = (file: string, from: string, to: string) =>
+  call('edit', { file_path: file, old_string: from, new_string: to });
+
+const WORK: ModelStep[] = [
+  { toolCalls: [edit('a.txt', 'one', 'first'), edit('b.txt', 'two', 'second')] },
+  { toolCalls: [call('write_file', { file_path: 'new/c.txt', content: 'third\n' })] },
+  { toolCalls: [edit('a.txt', 'first', '1st'), edit('new/c.txt', 'third', '3rd')] },
+  { text: 'All three are changed.' },
+];
+
+const overlays = () => {
+  try {
+    return readdirSync(join(home.tarnHome, 'tmp', 'ahead'));
+  } catch {
+    return [];
+  }
+};
+
+test('work that was done ahead counts only when its prompt is sent', async () => {
+  const { type, waitForText } = await reachSuggestion('auto-edit', ...WORK, guess(''), {
+    text: 'You are welcome.',
+  });
+  await server.waitUntil(() => server.requests[8]?.answeredAt);
+  expect(home.git('status', '--porcelain')).toBe('');
+  expect(overlays()).toHaveLength(1);
+  await takeAndSend();
+  await waitForText('All three are changed.');
+  expect(['a.txt', 'b.txt', 'new/c.txt'].map(home.read)).toEqual(['1st\n', 'second\n', '3rd\n']);
+  expect(overlays()).toEqual([]);
+  await type('thank you\n');
+  await waitForText('You are welcome.');
+  const { bodyText } = server.requests.at(-1)!;
+  expect(bodyText.match(/change the files now/g)).toHaveLength(1);
+  expect(bodyText).toContain('All three are changed.');
+
+  // The transcript holds it once, as the resumed session shows, and knows how the files were.
+  await type('/quit\n');
+  await terminal.exit();
+  const [, id = ''] = /--resume ([0-9a-f-]{36})/.exec(terminal.output().toString()) ?? [];
+  server.addSteps({ text: 'Here we are again.' });
+  const resumed = await start({}, '--resume', id);
+  await resumed.type('hello\n');
+  await resumed.waitForText('Here we are again.');
+  const again = server.requests.at(-1)!.bodyText;
+  expect(again.match(/change the files now/g)).toHaveLength(1);
+  expect(again).toContain('Created ');
+  await resumed.type('/rewind\n');
+  await resumed.waitForText('#3 change the files now');
+  resumed.press('up');
+  await wait(100);
+  resumed.press('up');
+  await wait(100);
+  await resumed.type('\r');
+  await resumed.waitForText('Restore code and conversation');
+  await resumed.type('\r');
+  await resumed.waitForText('Restored files: 3');
+  expect(home.git('status', '--porcelain')).toBe('');
+});
+
+test('what was not asked for leaves no trace, however the session ends', async () => {
+  const first = await reachSuggestion('auto-edit', ...WORK, guess(''), { text: 'It is Tuesday.' });
+  await server.waitUntil(() => server.requests[8]?.answeredAt);
+  expect(overlays()).toHaveLength(1);
+  await first.type('what day is it?\n');
+  await first.waitForText('It is Tuesday.');
+  expect(server.requests.at(-1)?.bodyText).not.toContain('change the files now');
+  expect(overlays()).toEqual([]);
+
+  server.addSteps(guess('change the files now'), ...WORK, guess(''));
+  await first.waitForText('change the files now');
+  await server.waitUntil(() => server.requests[15]?.answeredAt);
+  expect(overlays()).toHaveLength(1);
+  first.kill('SIGKILL');
+  await first.exit();
+  expect(home.git('status', '--porcelain')).toBe('');
+  await start({ promptSuggestions: true, speculation: true });
+  await expect.poll(overlays).toEqual([]);
+});
+
+test('where the user would be asked, the work rests until he is there', async () => {
+  const read = { toolCalls: [call('read_file', { file_path: 'a.txt', offset: 0 })] };
+  const change = { toolCalls: [edit('a.txt', 'one', 'first')] };
+  const { press, waitForText } = await reachSuggestion(
+    'default',
+    ...[read, change, change],
+    { text: 'It is changed.' },
+    guess(''),
+  );
+  await server.waitUntil(() => server.requests[5]?.answeredAt);
+  await takeAndSend();
+  await waitForText('a.txt?');
+  expect(home.read('a.txt')).toBe('one\n');
+  await wait(400);
+  press('enter');
+  await waitForText('It is changed.');
+  expect(home.read('a.txt')).toBe('first\n');
+  // The read was there already, and was not asked for again.
+  expect(server.requests).toHaveLength(8);
+});
+
+test('a file that the user changes in the meantime stays as it is', async () => {
+  const { waitForText } = await reachSuggestion('auto-edit', ...WORK, guess(''), {
+    text: 'I will look at it again.',
+  });
+  await server.waitUntil(() => server.requests[8]?.answeredAt);
+  home.write('b.txt', 'mine\n');
+  await takeAndSend();
+  await waitForText('I will look at it again.');
+  expect(home.read('a.txt') + home.read('b.txt')).toBe('one\nmine\n');
+  expect(server.requests.at(-1)?.lastMessage).toContain('change the files now');
+});
+
+test('what the rules keep from the model is not read ahead either', async () => {
+  home.write('.env', 'KEPT-SECRET');
+  home.write('.tarn/settings.json', { permissions: { deny: ['Read(.env)'] } });
+  await reachSuggestion('yolo', { toolCalls: [call('read_file', { file_path: '.env' })] });
+  await server.waitUntil(() => server.requests[4]?.answeredAt);
+  await wait(500);
+  expect(server.requests).toHaveLength(5);
+  expect(server.requests.map(({ bodyText }) => bodyText).join()).not.toContain('KEPT-SECRET');
+});

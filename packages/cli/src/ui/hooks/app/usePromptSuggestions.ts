@@ -1,0 +1,39 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { useIsScreenReaderEnabled } from 'ink';
+import { useEffect, useRef } from 'react';
+import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
+import type { PromptSuggestions } from '../../conversation/promptSuggestions.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
+
+/** Loads nothing unless the user wants to have prompts proposed. */
+export function usePromptSuggestions(
+  session: InterfaceSession,
+  isReady: boolean,
+  isInputFree: () => boolean,
+): void {
+  const { config, settings } = session.starting;
+  // It would be read out as if it were the user's own text.
+  const isRead = useIsScreenReaderEnabled();
+  const isWanted = settings.merged.ui?.promptSuggestions === true;
+  const isActive = isReady && isWanted && !isRead && !config.isSafeMode();
+  const suggestions = useRef<PromptSuggestions>(undefined);
+  useKeypress(key => suggestions.current?.noteKey(key), { isActive });
+  useEffect(() => {
+    if (!isActive) return undefined;
+    let isOver = false;
+    const follow = async () => {
+      const { PromptSuggestions } = await import('../../conversation/promptSuggestions.ts');
+      if (isOver) return;
+      suggestions.current = new PromptSuggestions(session, isInputFree);
+      await suggestions.current.cleanUp();
+    };
+    follow().catch(error => logger.warn('No prompts are proposed:', error));
+    return () => {
+      isOver = true;
+      suggestions.current?.dispose();
+      suggestions.current = undefined;
+    };
+  }, [isActive, session, isInputFree]);
+}
+
+const logger = createDebugLogger('SUGGESTIONS');
