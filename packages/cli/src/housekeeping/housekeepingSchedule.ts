@@ -124,6 +124,14 @@ const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
     return removeOldFiles(Storage.getGlobalDebugDir(), isOldLog, getCutoffDate(14));
   },
 
+  /** Copies in which sessions worked ahead that were killed. */
+  overlays: async () => {
+    const { removeAbandonedOverlays } = await import(
+      '@tarn-code/core/engine/speculation/overlayFileSystem'
+    );
+    await removeAbandonedOverlays();
+  },
+
   updates: async () => {
     const { removeLeftoversOfUpdates } = await import('../updates/updateLeftovers.ts');
     await removeLeftoversOfUpdates();
