@@ -23,7 +23,8 @@ function createManager({ isSafe = false, isTrusted = true, settings = {} } = {})
   const host = {
     ...{ warnings: [] as string[], getProjectRoot: () => home.project, isSafeMode: () => isSafe },
     ...{ isTrustedFolder: () => isTrusted, getAgentsSettings: () => settings },
-    getActiveExtensions: () => [{ path: path.join(home.home, 'extension') }] as never,
+    getActiveExtensions: () =>
+      [{ agents: [parseSubagent(define('Explore', 'extension'), 'b.md', 'extension')] }] as never,
     getToolRegistry: () => undefined,
   };
   return new SubagentManager(host);
@@ -32,7 +33,6 @@ function createManager({ isSafe = false, isTrusted = true, settings = {} } = {})
 test('of several agents with one name the nearest counts, but no project takes the place of others unseen', async () => {
   home.write('.tarn/agents/a.md', define('a', 'project'));
   home.write(path.join(home.tarnHome, 'agents/a.md'), define('a', 'user'));
-  home.write(path.join(home.home, 'extension/agents/b.md'), define('Explore', 'extension'));
   home.write('.tarn/agents/bad.md', 'no header');
   const describe = async (manager: SubagentManager, name: string) =>
     (await manager.findSubagentByName(name))?.description;

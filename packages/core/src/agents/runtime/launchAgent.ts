@@ -6,6 +6,7 @@ import type { GenerateContentConfig } from '../../engine/contentGenerator/conten
 import { NO_TOOL_SPANS, type SubagentSpanSpec } from '../../engine/scheduler/toolSpans.ts';
 import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { findBackgroundedAncestorAgentId } from '../background/backgroundedAncestor.ts';
 import type {
   AgentEnd,
   BackgroundAgentEntry,
@@ -24,6 +25,7 @@ import type { AgentCoreOptions } from './agentCore.ts';
 import { AgentHeadless } from './agentHeadless.ts';
 import {
   type AgentOutcome,
+  deriveSubagentExceptionMetadata,
   deriveSubagentOutcomeMetadata,
   describeWorktree,
 } from './agentOutcome.ts';
@@ -31,6 +33,7 @@ import { startAgentResources } from './agentResources.ts';
 import { showQuestions } from './approvalSource.ts';
 import { agentPlaceOf, equipAgent } from './equipAgent.ts';
 import { registerOwnedMonitorNotifications } from './ownedMonitors.ts';
+import { capturePersistedCliFlags, type PersistedCliFlags } from './persistedCliFlags.ts';
 import { ContextState } from './promptTemplate.ts';
 import { createStopQuestion, fireSubagentStart } from './subagentHooks.ts';
 import type { LoopEnd } from './terminateModes.ts';
@@ -67,6 +70,7 @@ export interface AgentLaunch {
     lastUuid: string | null;
     approvalMode: string;
     model?: string | undefined;
+    persistedCliFlags?: PersistedCliFlags | undefined;
   };
 }
 
@@ -85,6 +89,7 @@ export async function launchAgent(config: Config, launch: AgentLaunch): Promise<
   const place = await findWorkplace(config, launch, agentId);
   const { own, cleanup } = await equipAgent(config, {
     ...{ definition, agentId, approvalMode: earlier?.approvalMode, model: earlier?.model },
+    persistedCliFlags: earlier?.persistedCliFlags,
     workingDirectory: place.workingDirectory,
   }).catch(async error => {
     await place.leave();
@@ -100,8 +105,9 @@ export async function launchAgent(config: Config, launch: AgentLaunch): Promise<
     hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
   const { core } = agent;
-  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded });
   const { agentId: parentAgentId, name: parentName } = agentPlaceOf.get(config);
+  const isUnseen = isBackgrounded || findBackgroundedAncestorAgentId(registry, parentAgentId);
+  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: !!isUnseen });
   const entry = registry.register({
     ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
     ...(launch.toolUseId && { toolUseId: launch.toolUseId }),
@@ -150,12 +156,19 @@ export async function launchAgent(config: Config, launch: AgentLaunch): Promise<
       await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
     }
-    const workInSpan = () =>
-      (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
+    const workInSpan = async () => {
+      // A span describes results only.
+      const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
-        () => work(signal),
-        end => deriveSubagentOutcomeMetadata(end, signal.aborted),
+        () => work(signal).catch((error: unknown) => ({ thrown: error })),
+        ended =>
+          'thrown' in ended
+            ? deriveSubagentExceptionMetadata(ended.thrown, signal.aborted)
+            : deriveSubagentOutcomeMetadata(ended, signal.aborted),
       );
+      if ('thrown' in end) throw end.thrown;
+      return end;
+    };
     let outcome: AgentOutcome;
     try {
       outcome = await (isBackgrounded
@@ -254,6 +267,7 @@ function describeAgent(
     ...{ agentId, agentType: subagentType, description, prompt, status: 'running', startTime },
     ...{ approvalMode: own.getApprovalMode(), model: own.getModel() },
     lastUpdatedAt: new Date().toISOString(),
+    persistedCliFlags: capturePersistedCliFlags(own),
     ...(isolation && { isolation }),
     ...(workingDirectory && { workingDirectory }),
   };
