@@ -262,3 +262,19 @@ test('what an agent watches is told to the agent, which waits for it', async () 
   await run('--approval-mode', 'yolo');
   expect(server.requests.at(-1)!.lastMessage).toContain('It is ready now.');
 });
+
+test('an agent whose file is written meanwhile can be started, and a broken file is named', async () => {
+  home.trustProject();
+  home.write('.tarn/agents/broken.md', '---\nname: broken\n---\nNobody says what this one is for.');
+  const content = '---\nname: fresh\ndescription: New\n---\nYou are the fresh one.';
+  const file_path = path.join(home.project, '.tarn/agents/fresh.md');
+  server.addSteps(
+    { toolCalls: [{ name: 'write_file', arguments: { file_path, content } }] },
+    { when: { system: 'You are the fresh one.' }, text: 'fresh result' },
+    agent('try it', { subagent_type: 'fresh' }),
+    { text: 'Done.' },
+  );
+  const { stderr } = await run('--approval-mode', 'yolo');
+  expect(server.requests.at(-1)!.bodyText).toContain('fresh result');
+  expect(stderr).toContain('broken.md is left out: Validation failed: Description is required');
+});

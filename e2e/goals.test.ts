@@ -149,7 +149,7 @@ test('Escape pauses the goal until the user resumes it', async () => {
   await terminal.type('/goal the wall stands\r');
   await terminal.waitForText('Working on it');
   await terminal.type('\x1b');
-  await terminal.waitForText('Goal (pause): the wall stands');
+  await terminal.waitForText('Goal paused: the wall stands');
   model.addSteps({ text: 'It is of stone.' });
   await terminal.type('what is it made of?\r');
   await terminal.waitForText('It is of stone.');
@@ -157,7 +157,7 @@ test('Escape pauses the goal until the user resumes it', async () => {
   expect(model.requests).toHaveLength(2);
   model.addSteps(runTests, claim('complete'), { text: 'Done.' }, judge('accept', 'It stands.'));
   await terminal.type('/goal resume\r');
-  await terminal.waitForText('Goal (complete): the wall stands');
+  await terminal.waitForText('Goal complete: the wall stands');
   await terminal.close();
 });
 
@@ -172,7 +172,7 @@ test('what the user types comes before the next turn of the goal', async () => {
   );
   await terminal.type('use stone\r');
   model.release('first');
-  await terminal.waitForText('Goal (complete): the wall stands');
+  await terminal.waitForText('Goal complete: the wall stands');
   const asked = model.requests.findIndex(({ lastMessage }) => lastMessage.includes('use stone'));
   expect(asked).toBe(1);
   await terminal.close();
@@ -193,7 +193,7 @@ test('a goal survives the death of the program while it is being checked', async
   await terminal.kill('SIGKILL');
   model.addSteps(claim('complete'), { text: 'Done again.' }, judge('accept', 'It stands.'));
   const next = await open(['--resume', readSessionId()]);
-  await next.waitForText('Goal (complete): the wall stands');
+  await next.waitForText('Goal complete: the wall stands');
   const goals = readGoalRows().flatMap(({ snapshot }) => snapshot.goal ?? []);
   expect(new Set(goals.map(({ goalId }) => goalId)).size).toBe(1);
   expect(goals.at(-1)).toMatchObject({ status: 'complete', turnCount: 2 });
@@ -214,4 +214,95 @@ test('a program that sends its prompts itself can set a goal, too', async () => 
   await vi.waitFor(() => expect(readGoalRows().at(-1)?.cause).toBe('verifier_accept'), 10_000);
   tarn.child.stdin.end();
   expect((await tarn.ended).code).toBe(0);
+});
+
+test('what agents spend for a goal counts for its budget', async () => {
+  home.write(join(home.tarnHome, 'settings.json'), { model: { goalTokenBudget: 5_000 } });
+  const usage = { input: 100, output: 10 };
+  const task = { description: 'look', prompt: 'look around' };
+  model.addSteps(
+    {
+      ...{ when: { system: 'You work on one task for another agent' }, text: 'Seen.' },
+      usage: { input: 6_000, output: 10 },
+    },
+    { ...call('agent', task), usage },
+    { text: 'There is more to do.', usage },
+    { when: { lastMessage: 'this is its last turn' }, text: 'Half of it is done.', usage },
+  );
+  const { code, stdout } = await runGoal('ship');
+  expect(stdout).toMatch(
+    /Half of it is done\.\n\nGoal usage limited: ship\nUsage: 2 turns · 6,\d+/,
+  );
+  expect([code, model.requests.length]).toEqual([1, 4]);
+});
+
+test('a resumed session shows its goal where it was set, and offers what it needs', async () => {
+  model.addSteps({ pieces: [{ text: 'Working on it' }, { hold: 'first' }] });
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await terminal.waitForText('Working on it');
+  const tools = model.requests[0]?.body.tools?.map(tool => tool.function?.name);
+  expect(tools).toEqual(expect.arrayContaining(['get_goal', 'update_goal']));
+  await terminal.type('\x1b');
+  await terminal.waitForText('Goal paused: the wall stands');
+  await terminal.type('/quit\r');
+  await terminal.exit();
+  const next = await open(['--resume', readSessionId()]);
+  await next.waitForText('Goal paused: the wall stands');
+  await next.waitForText('! paused');
+  const rows = next.screen().lines.filter(line => /goal|Working/i.test(line));
+  expect(rows.map(row => row.trim())).toEqual([
+    ...['> /goal the wall stands', '◎ Goal set: the wall stands', '✦ Working on it'],
+    '◎ Goal paused: the wall stands',
+  ]);
+  await next.close();
+});
+
+test('a goal does not work on in a session that was left', async () => {
+  model.addSteps(runTests, { text: 'A step.' }, { hold: 'next', text: 'Late.' });
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(3), 20_000);
+  await terminal.type('/clear\r');
+  await terminal.waitForText('Waiting.');
+  model.release('next');
+  await terminal.waitForText('A new session has begun.');
+  await new Promise(resolve => setTimeout(resolve, 1_500));
+  expect(model.requests).toHaveLength(3);
+  await terminal.type('/goal\r');
+  await terminal.waitForText('No Goal is set.');
+  await terminal.close();
+});
+
+test('a command that outlives its turn does not spoil the proof', async () => {
+  const shell = { command: 'sleep 1; echo fine', description: 'Tests', is_background: true };
+  model.addSteps(
+    ...[call('run_shell_command', shell), { text: 'They run.' }],
+    ...[runTests, { text: 'A step.' }],
+    ...[claim('complete'), { text: 'Done.' }, judge('accept', 'It is shown.')],
+  );
+  expect((await runGoal('ship')).code).toBe(0);
+  const checked = model.requests.findLast(({ system }) => system.includes(JUDGE.system));
+  expect(checked?.lastMessage).toContain('tests.log');
+});
+
+test('a rewind to before the goal takes it away, and nothing works on for it', async () => {
+  model.addSteps({ text: 'Hi.' }, { pieces: [{ text: 'Working on it' }, { hold: 'first' }] });
+  const terminal = await open();
+  await terminal.type('hello\r');
+  await terminal.waitForText('Hi.');
+  await terminal.type('/goal the wall stands\r');
+  await terminal.waitForText('Working on it');
+  await terminal.type('\x1b');
+  await terminal.waitForText('! paused');
+  await terminal.type('/rewind\r');
+  await terminal.waitForText('#1 hello');
+  await terminal.type('\r');
+  await terminal.waitForText('Restore conversation');
+  await terminal.type('\r');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => /Rewind|paused/.test(line)));
+  await terminal.type('\x15/goal resume\r');
+  await terminal.waitForText('No Goal is set.');
+  expect(model.requests).toHaveLength(2);
+  await terminal.close();
 });

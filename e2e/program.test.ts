@@ -148,7 +148,7 @@ describe.concurrent('tarn -p', () => {
     () =>
       withModel([{ text: 'ok' }], async home => {
         const program = [process.execPath, tarnProgram, '-p', 'hi'];
-        const command = '(sleep 4; echo late) | "$@"';
+        const command = '(sleep 8; echo late) | "$@"';
         const { stdout, stderr } = await promisify(execFile)(
           'sh',
           ['-c', command, 'sh', ...program],

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
 import {
+  type Ancestor,
+  findBackgroundedAncestorAgentId,
+} from './background/backgroundedAncestor.ts';
+import {
   BackgroundSlots,
   resolveMaxConcurrentBackgroundAgents,
 } from './background/backgroundSlots.ts';
@@ -50,7 +54,7 @@ test('tools may be named as people read them, and a list of which nothing is lef
 });
 
 test('who waits for a model without room holds back nobody else, and every place is given back', async () => {
-  const slots = new BackgroundSlots(2, { slow: 1 });
+  const slots = new BackgroundSlots(2, { ' slow ': 1, fast: 0 });
   const { signal } = new AbortController();
   const order: string[] = [];
   const gate = createGate();
@@ -114,4 +118,23 @@ test('who writes to an agent that is just ending waits until it has ended', asyn
   registry.finish(entry, { status: 'cancelled' }, stats);
   await end;
   await registry.waitForEnd('nobody');
+});
+
+test('the agent in the background for which others work is found, and no circle holds the search up', () => {
+  const entry = (isBackgrounded: boolean, parentAgentId?: string, status = 'running' as const) => ({
+    ...{ isBackgrounded, status },
+    ...(parentAgentId && { parentAgentId }),
+  });
+  const agents = new Map<string, Ancestor>([
+    ['top', entry(true)],
+    ['middle', entry(false, 'top')],
+    ['ended', { ...entry(true, 'top'), status: 'completed' }],
+    ['below', entry(false, 'ended')],
+    ['a', entry(false, 'b')],
+    ['b', entry(false, 'a')],
+  ]);
+  const found = ['top', 'middle', 'below', 'a', 'gone', undefined].map(id =>
+    findBackgroundedAncestorAgentId(agents, id),
+  );
+  expect(found).toEqual(['top', 'top', undefined, undefined, undefined, undefined]);
 });

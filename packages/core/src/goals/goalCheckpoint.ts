@@ -5,10 +5,10 @@ import type { ChatRecord } from '../sessions/records/chatRecord.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import {
   capCheckpointContent,
+  EvidenceReader,
   findCursor,
   type GoalEvidenceItem,
   hasCatalogEligibleEvidence,
-  toEvidenceItem,
 } from './goalEvidence.ts';
 import {
   type GoalEvidenceCheckpoint,
@@ -57,22 +57,21 @@ export class GoalEvidenceCheckpointAccumulator {
   private readonly goal: GoalRecord;
   private readonly candidates = new Set<string>();
   private readonly items: GoalEvidenceItem[] = [];
+  private readonly reader: EvidenceReader;
 
   constructor(goal: GoalRecord) {
     this.goal = goal;
+    this.reader = new EvidenceReader(goal);
   }
 
   addHint(record: ChatRecord): void {
     if (hasCatalogEligibleEvidence(record, this.goal)) this.candidates.add(record.uuid);
   }
 
-  getCandidates(): ReadonlySet<string> {
-    return this.candidates;
-  }
-
   addRecord(record: ChatRecord): void {
-    const item = toEvidenceItem(record, this.goal);
-    if (item) this.items.push({ ...item, content: capCheckpointContent(item.content) });
+    const item = this.reader.read(record);
+    if (item && this.candidates.has(record.uuid))
+      this.items.push({ ...item, content: capCheckpointContent(item.content) });
   }
 
   getWindow(): GoalEvidenceItem[] {
@@ -87,8 +86,7 @@ export function buildGoalEvidenceCheckpointWindow({
   const accumulator = new GoalEvidenceCheckpointAccumulator(goal);
   const later = records.slice(findCursor(records, goal) + 1);
   for (const record of later) accumulator.addHint(record);
-  const candidates = accumulator.getCandidates();
-  for (const record of later) if (candidates.has(record.uuid)) accumulator.addRecord(record);
+  for (const record of later) accumulator.addRecord(record);
   return accumulator.getWindow();
 }
 

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { ChatRecord } from '../sessions/records/chatRecord.ts';
-import { buildEvidenceCatalog, repeatedBlockerCoverageCatalogued } from './goalEvidence.ts';
+import { GetGoalInvocation } from '../tools/goals/getGoalTool.ts';
+import {
+  buildEvidenceCatalog,
+  EvidenceReader,
+  repeatedBlockerCoverageCatalogued,
+} from './goalEvidence.ts';
+import type { GoalRuntime } from './goalRuntime.ts';
 import { createGoal } from './goalState.ts';
 import { fitEvidence, parseGoalVerifierText, verifierContents } from './goalVerifier.ts';
 
@@ -63,4 +69,38 @@ test.for([
 ])('a verdict is read strictly: %s', ([text = '', failure]) => {
   if (failure) expect(() => parseGoalVerifierText(text)).toThrow(failure);
   else expect(parseGoalVerifierText(text).reason).not.toBe('');
+});
+
+test('a judge sees which command an output came from', () => {
+  const reader = new EvidenceReader(goal);
+  const parts = (part: object) => ({ message: { parts: [part] } });
+  const call = { id: '1', name: 'run_shell_command', args: { command: 'npm test' } };
+  const output = { id: '1', name: 'run_shell_command', response: { output: '(no output)' } };
+  const records = [
+    record('t1', '', { type: 'assistant', ...parts({ functionCall: call }) }),
+    record('t1', '', { type: 'tool_result', ...parts({ functionResponse: output }) }),
+  ];
+  expect(records.map(each => reader.read(each)?.content)).toEqual([
+    ...[undefined, 'run_shell_command {"command":"npm test"}: (no output)'],
+  ]);
+});
+
+test('in a long goal the newest evidence can be cited, and the answer stays whole', async () => {
+  const records = Array.from({ length: 400 }, (_, index) => shown(`t${index}`, 'x'.repeat(500)));
+  const permit = { goalId: 'g', revision: 1, turnId: 't399' };
+  const runtime = {
+    getGoalForWorker: async () => ({
+      ...{ ...permit, objective: 'ship', evidenceCatalog: buildEvidenceCatalog(records, goal) },
+    }),
+    getSnapshotForPermit: () => ({ v: 2, goal, activity: 'running' }),
+  } as unknown as GoalRuntime;
+  const read = async (view: 'summary' | 'full') => {
+    const invocation = new GetGoalInvocation({ view }, runtime, permit);
+    const { llmContent } = await invocation.execute(new AbortController().signal);
+    return String(llmContent);
+  };
+  const [summary, full] = [await read('summary'), await read('full')];
+  expect([summary.length < 15_000, full.length < 40_000]).toEqual([true, true]);
+  const { entries, olderEntriesLeftOut: left } = JSON.parse(summary).evidenceCatalog;
+  expect([entries.at(-1).uuid, entries.length + left]).toEqual([records.at(-1)?.uuid, 400]);
 });

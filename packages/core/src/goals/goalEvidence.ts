@@ -100,15 +100,33 @@ export function hasCatalogEligibleEvidence(record: ChatRecord, goal: GoalIdentit
   );
 }
 
-/** The same with all of its text, for whoever judges it. */
-export function toEvidenceItem(
-  record: ChatRecord,
-  goal: GoalIdentity,
-): GoalEvidenceItem | undefined {
-  const source = identifyEvidence(record, goal);
-  const content = source && evidenceContent(record, source.provenance);
-  return content ? { ...source, content } : undefined;
+/** Turns records into evidence with all of its text, one after the other. */
+export class EvidenceReader {
+  private readonly goal: GoalIdentity;
+  /** What tools were called with, by the id of the call. Some providers use an id again and again. */
+  private readonly calls = new Map<string, string>();
+
+  constructor(goal: GoalIdentity) {
+    this.goal = goal;
+  }
+
+  /** Given every record, also those that prove nothing: an output says little without its command. */
+  read(record: ChatRecord): GoalEvidenceItem | undefined {
+    for (const { functionCall } of record.message?.parts ?? []) {
+      if (functionCall?.id) this.calls.set(functionCall.id, describeArguments(functionCall.args));
+    }
+    const source = identifyEvidence(record, this.goal);
+    const content = source && evidenceContent(record, source.provenance, this.calls);
+    return content ? { ...source, content } : undefined;
+  }
 }
+
+function describeArguments(args: unknown): string {
+  const text = stringify(args);
+  return text.length > MAX_ARGUMENTS ? `${cutText(text, MAX_ARGUMENTS)}…` : text;
+}
+
+const MAX_ARGUMENTS = 600;
 
 export function checkpointEvidenceItems({ evidenceCheckpoint }: EvidenceGoal): GoalEvidenceItem[] {
   return (evidenceCheckpoint?.claims ?? []).map(({ id, proofKind, claim }) => ({
@@ -171,13 +189,17 @@ export function appendPreviewValues(current: string, values: readonly string[]):
   }, current);
 }
 
-export function evidenceContent(record: ChatRecord, provenance: EvidenceProvenance): string {
+export function evidenceContent(
+  record: ChatRecord,
+  provenance: EvidenceProvenance,
+  calls?: ReadonlyMap<string, string>,
+): string {
   const { displayText, parts } = getShownParts(record, provenance);
   if (displayText) return displayText.trim();
   return parts
     .flatMap(part => [
       part.thought ? '' : (part.text ?? ''),
-      provenance === 'tool_result' ? renderFunctionResponse(part) : '',
+      provenance === 'tool_result' ? renderFunctionResponse(part, calls) : '',
     ])
     .filter(Boolean)
     .join('\n')
@@ -192,12 +214,15 @@ function getShownParts(
   return { parts: record.message?.parts ?? [] };
 }
 
-function renderFunctionResponse({ functionResponse }: Part): string {
-  const { name, response } = functionResponse ?? {};
+function renderFunctionResponse(
+  { functionResponse }: Part,
+  calls: ReadonlyMap<string, string> = new Map(),
+): string {
+  const { id = '', name, response } = functionResponse ?? {};
   if (response === undefined) return '';
   const output = readMember(response, 'output');
-  if (typeof output === 'string') return `${name}: ${output}`;
-  return stringify({ ...(name && { name }), response });
+  const call = [name, calls.get(id)].filter(Boolean).join(' ');
+  return `${call}: ${typeof output === 'string' ? output : stringify(response)}`;
 }
 
 /** Of a huge result only this much is ever made into text. */

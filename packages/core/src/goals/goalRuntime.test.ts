@@ -78,6 +78,10 @@ test('the same obstacle counts only when it comes three times in a row', async (
 
 test('what can not be saved does not happen', async () => {
   const failure = new Error('The disk is full');
+  const journal = async () => {
+    throw failure;
+  };
+  await expect(start({ journal })).rejects.toBe(failure);
   let isFull = false;
   const { goals } = await start({
     journal: async () => {

@@ -20,10 +20,10 @@ import {
 import {
   buildEvidenceCatalog,
   checkpointEvidenceItems,
+  EvidenceReader,
   findCursor,
   type GoalEvidenceCatalog,
   repeatedBlockerCoverageCatalogued,
-  toEvidenceItem,
 } from './goalEvidence.ts';
 import { renderGoalContinuationPrompt } from './goalPrompt.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
@@ -113,7 +113,12 @@ export interface RecordedProposal {
   repetition?: number;
 }
 
-export type GoalListener = (snapshot: GoalSnapshot, cause: GoalStateCause) => void;
+/** `isRestored`: the state is that of an earlier run, which the transcript tells of already. */
+export type GoalListener = (
+  snapshot: GoalSnapshot,
+  cause: GoalStateCause,
+  isRestored: boolean,
+) => void;
 
 interface TurnState {
   permit: GoalTurnPermit;
@@ -538,11 +543,10 @@ export class GoalRuntime {
         'The obstacle has to show in what tools or the user have said in each of the last turns, not only in your own words.';
       return { decision: 'reject', reason } as const;
     }
+    const reader = new EvidenceReader(goal);
     const evidence = [
       ...checkpointEvidenceItems(goal),
-      ...records
-        .slice(findCursor(records, goal) + 1)
-        .flatMap(record => toEvidenceItem(record, goal) ?? []),
+      ...records.slice(findCursor(records, goal) + 1).flatMap(record => reader.read(record) ?? []),
     ];
     const input = {
       ...{ goal, currentTurnId: permit.turnId, proposal, evidence },
@@ -667,7 +671,7 @@ export class GoalRuntime {
         throw new GoalPersistenceUnavailableError('Goal restore preparation has not started');
       }
       const { cause, pending } = this.restored;
-      if (cause) this.publish(cause, this.snapshot);
+      if (cause) this.publish(cause, this.snapshot, true);
       if (pending) void this.makeRoom(pending);
       else this.goOn(cause ?? 'resume');
     });
@@ -730,11 +734,11 @@ export class GoalRuntime {
     else this.publish(cause, next);
   }
 
-  private publish(cause: GoalStateCause, snapshot: GoalSnapshot): void {
+  private publish(cause: GoalStateCause, snapshot: GoalSnapshot, isRestored = false): void {
     this.snapshot = snapshot;
     for (const listener of [...this.listeners]) {
       try {
-        listener(this.getSnapshot(), cause);
+        listener(this.getSnapshot(), cause, isRestored);
       } catch (error) {
         logger.error('A listener for goals failed:', error);
       }

@@ -78,6 +78,20 @@ export async function startGoalTurns(config: Config): Promise<GoalRuntime> {
   return runtime;
 }
 
+/** After a rewind: the goal is that of the conversation that is left, and waits for its user. */
+export async function takeGoalBack(config: Config): Promise<void> {
+  await config.rebaseGoalRuntimeFromActiveTranscript();
+  const runtime = config.getGoalRuntime();
+  if (!runtime) return;
+  if (runtime.getSnapshot().goal?.status === 'active') {
+    await runtime.dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_REWIND });
+  }
+  bindGoalTurns(config, runtime);
+  await runtime.activateRestoredWork();
+}
+
+const GOAL_PAUSE_REASON_REWIND = 'The conversation was taken back. Resume it to go on.';
+
 /** A run without a screen ends. What is left of the goal waits for whoever resumes the session. */
 export async function endGoalRun(config: Config): Promise<{ text: string; isMet: boolean }> {
   const runtime = config.getGoalRuntime();
@@ -112,6 +126,7 @@ export async function beginGoalTurn(
   const permit = await claimUserGoalTurn(runtime, turnKey, signal);
   if (!permit) return undefined;
   permitsOf.set(config, permit);
+  await offerGoalTools(config);
   let hasProgressed = isTyped;
   return {
     permit,
@@ -132,6 +147,20 @@ export async function beginGoalTurn(
       });
     },
   };
+}
+
+/** Sessions without a goal don't pay for them. */
+async function offerGoalTools(config: Config): Promise<void> {
+  const registry = config.getToolRegistry();
+  const missing = [ToolNames.GET_GOAL, ToolNames.UPDATE_GOAL].filter(
+    name => registry && !registry.isDeferredToolRevealed(name),
+  );
+  if (missing.length === 0) return;
+  for (const name of missing) {
+    registry?.revealDeferredTool(name);
+    registry?.pinDeferredToolReveal(name);
+  }
+  await config.getLlmClient()?.setTools();
 }
 
 const BOOKKEEPING: readonly string[] = [

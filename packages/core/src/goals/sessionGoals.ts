@@ -65,8 +65,8 @@ export function subscribeToGoals(config: GoalOwner, listener: GoalListener): () 
 }
 
 function follow(runtime: GoalRuntime, { listeners }: GoalState): void {
-  runtime.subscribe((snapshot, cause) => {
-    for (const listener of [...listeners]) listener(snapshot, cause);
+  runtime.subscribe((...change) => {
+    for (const listener of [...listeners]) listener(...change);
   });
 }
 

@@ -115,3 +115,17 @@ test.each([
   await expect(removeCronTasks(home.project, ['a'])).rejects.toThrow(reason);
   expect(home.read(path)).toBe(text);
 });
+
+test('a task that has expired while nothing ran comes a last time, and one that is no schedule never', async () => {
+  const createdAt = Date.now() - 9 * DAY;
+  await addCronTask(home.project, createTask({ createdAt }));
+  await addCronTask(home.project, createTask({ id: 'b', prompt: 'never', cron: 'at nine' }));
+  const perRun = { sessionId: 's', sessionMode: 'per_run', createdAt };
+  await addCronTask(home.project, createTask({ id: 'c', prompt: 'by the daemon', ...perRun }));
+  const { scheduler, fired, pass } = createScheduler(new Date());
+  await scheduler.followProject();
+  pass(DAY, MINUTE);
+  await scheduler.stop();
+  expect(fired).toEqual(['go']);
+  expect((await readCronTasks(home.project)).map(({ id }) => id)).toEqual(['b', 'c']);
+});

@@ -6,7 +6,7 @@ import { basename, dirname } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
-import { humanReadableCron, matches } from './cronExpression.ts';
+import { humanReadableCron, matches, parseCron } from './cronExpression.ts';
 import {
   type CronJob,
   computeJitter,
@@ -121,6 +121,9 @@ export class CronScheduler {
   // Jobs
 
   create(cronExpr: string, prompt: string, recurring: boolean, name?: string): CronJob {
+    if (this.isDisabled) {
+      throw new Error('This session has reached its limit, and fires no schedules any more.');
+    }
     if (this.jobs.size >= MAX_JOBS) {
       throw new Error(`Maximum number of cron jobs (${MAX_JOBS}) reached. Delete some jobs first.`);
     }
@@ -219,7 +222,13 @@ export class CronScheduler {
         logger.warn(`Job ${job.id} could not be fired:`, error);
       }
     }
-    for (const wakeup of this.wakeups.takeDue(now)) this.onFire(wakeup);
+    for (const wakeup of this.wakeups.takeDue(now)) {
+      try {
+        this.onFire(wakeup);
+      } catch (error) {
+        logger.warn(`Wakeup ${wakeup.id} could not be fired:`, error);
+      }
+    }
     this.lastCheckMs = now;
     if (now >= this.nextLockCheckMs) {
       this.nextLockCheckMs = now + LOCK_CHECK_MS;
@@ -253,8 +262,9 @@ export class CronScheduler {
   }
 
   private mayFire({ boundSessionId, sessionMode }: CronJob): boolean {
-    if (boundSessionId) return boundSessionId === this.options.sessionId;
-    return this.holdsLock && sessionMode !== 'per_run';
+    // A session of its own for each fire is made by the daemon.
+    if (sessionMode === 'per_run') return false;
+    return boundSessionId ? boundSessionId === this.options.sessionId : this.holdsLock;
   }
 
   private fireSoonInTests(job: CronJob): void {
@@ -309,7 +319,7 @@ export class CronScheduler {
       return;
     }
     const isActive = (task: DurableCronTask) =>
-      task.enabled !== false && !taskHasLegacyCondition(task);
+      task.enabled !== false && !taskHasLegacyCondition(task) && isSchedule(task);
     const wanted = new Map(tasks.filter(isActive).map(task => [task.id, task]));
     for (const { id, durable } of [...this.jobs.values()]) {
       if (durable && !wanted.has(id) && !this.addsInFlight.has(id)) this.jobs.delete(id);
@@ -330,17 +340,20 @@ export class CronScheduler {
   private async catchUp(projectRoot: string): Promise<void> {
     const now = this.now();
     const late: string[] = [];
+    const expired: string[] = [];
     const missed: DurableCronTask[] = [];
     for (const task of await readCronTasks(projectRoot)) {
       const job = this.jobs.get(task.id);
       if (!job || !this.mayFire(job) || this.isOnTime(task, now)) continue;
       if (!task.recurring) missed.push(task);
       else {
-        late.push(task.id);
         this.fireLate(job, now);
+        (this.jobs.has(task.id) ? late : expired).push(task.id);
       }
     }
     await this.persistCatchUpStamps(late);
+    // Else its last fire would come again with each start.
+    if (expired.length > 0) await this.trackPersist(() => removeCronTasks(projectRoot, expired));
     if (missed.length === 0) return;
     for (const { id } of missed) this.jobs.delete(id);
     await removeCronTasks(
@@ -476,6 +489,17 @@ export class CronScheduler {
           `  - [${id}] wakeup at ${new Date(fireAtMs).toISOString()}: ${shorten(prompt)}`,
       ),
     ].join('\n');
+  }
+}
+
+/** The file may have been written by hand. */
+function isSchedule({ id, cron }: DurableCronTask): boolean {
+  try {
+    parseCron(cron);
+    return true;
+  } catch (error) {
+    logger.warn(`Task ${id} never fires: ${getErrorMessage(error)}`);
+    return false;
   }
 }
 

@@ -67,7 +67,9 @@ export class SessionSchedules {
     };
     this.scheduler.onMissed = tasks => {
       const modelText = buildMissedCronNotification(tasks);
-      const displayText = `${tasks.length} scheduled task(s) were missed while tarn was not running.`;
+      const what =
+        tasks.length === 1 ? '1 scheduled task was' : `${tasks.length} scheduled tasks were`;
+      const displayText = `${what} missed while tarn was not running.`;
       this.inbox.add({ kind: 'schedule', modelText, displayText });
     };
   }
@@ -116,10 +118,10 @@ export class SessionSchedules {
     // It comes again while the last one still waits for the conversation.
     if (this.waiting.has(id)) return;
     this.waiting.add(id);
-    const name = 'name' in job ? job.name : undefined;
+    const name = ('name' in job && job.name) || (readLoopMarker(prompt) && 'the loop goes on');
     this.inbox.add({
       ...{ kind: 'schedule', taskId: id },
-      displayText: `Scheduled: ${name ?? cutText(prompt.replace(/\s+/g, ' '), 80)}`,
+      displayText: `Scheduled: ${name || cutText(prompt.replace(/\s+/g, ' '), 80)}`,
       modelText: () => this.describe(prompt),
       onDelivered: () => {
         this.waiting.delete(id);

@@ -68,7 +68,6 @@ async function run(
   const { startGoalTurns } = await import('@tarn-code/core/goals/goalTurns');
   const runtime = await startGoalTurns(config);
   const { snapshot } = await runtime.dispatch(toRequest(command, runtime));
-  revealGoalTools(config);
   const { goal: former } = known;
   const isShown = hasRows && snapshot.goal?.updatedAt !== former?.updatedAt;
   const isLost = kind === 'set' && former && former.status !== 'complete';
@@ -91,14 +90,5 @@ function toRequest(command: ChangingCommand, runtime: GoalRuntime): GoalControlR
       return { action: 'edit', objective: command.objective };
     default:
       return { action: command.kind };
-  }
-}
-
-/** Sessions without a goal don't pay for them. */
-function revealGoalTools(config: Config): void {
-  const registry = config.getToolRegistry();
-  for (const name of ['get_goal', 'update_goal']) {
-    registry?.revealDeferredTool(name);
-    registry?.pinDeferredToolReveal(name);
   }
 }

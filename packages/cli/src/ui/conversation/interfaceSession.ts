@@ -80,6 +80,7 @@ export class InterfaceSession {
     this.turns = new TurnRunner({
       ...{ config, addItem, conversation: this.conversation, tools: this.tools },
       promptLog: this.messageLog,
+      hasUserSentMore: () => this.prompts.isNext(),
       restorePrompt: text =>
         request({ type: 'restore_prompt', text: this.prompts.findSentText(text) }),
     });
@@ -112,8 +113,9 @@ export class InterfaceSession {
     this.agentQueues = new AgentQueueStore(config);
     this.conversation.inbox.addSource(this.prompts.inboxSource);
     this.conversation.inbox.subscribe(this.turns.deliverNews);
-    subscribeToGoals(config, ({ goal }, cause) => {
-      const item = describeGoalChange(cause, goal);
+    this.prompts.state.subscribe(this.turns.deliverNews);
+    subscribeToGoals(config, ({ goal }, cause, isRestored) => {
+      const item = isRestored ? undefined : describeGoalChange(cause, goal);
       if (item) this.turns.screen.addItem(item);
     });
     this.turns.screen.state.subscribe(this.sendWaiting);

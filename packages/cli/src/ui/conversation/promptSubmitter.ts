@@ -53,6 +53,8 @@ export class PromptSubmitter {
   readonly sideQuestion = new SideQuestion();
   private readonly options: PromptSubmitterOptions;
   private work: AbortController | undefined;
+  /** A shell line may run for hours, and holds nobody up. */
+  private isShellWork = false;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
   private isHeld = false;
   /** What was sent for the latest prompts, by what was typed. */
@@ -80,6 +82,12 @@ export class PromptSubmitter {
     this.queue.add(submission);
     this.release();
   };
+
+  /** Whether something that the user has sent is about to go out. */
+  isNext(): boolean {
+    const isWaiting = !this.isHeld && !this.queue.isEmpty;
+    return isWaiting || (this.work !== undefined && !this.isShellWork);
+  }
 
   /** Sends what waits, as far as nothing else is under way. */
   readonly drain = (): void => {
@@ -147,6 +155,7 @@ export class PromptSubmitter {
     const controller = new AbortController();
     const { signal } = controller;
     this.work = controller;
+    this.isShellWork = submission.kind === 'shell';
     this.state.set({ isWorking: true, pendingItem: null });
     try {
       if (submission.kind === 'shell') await this.options.runShellCommand(submission.text, signal);

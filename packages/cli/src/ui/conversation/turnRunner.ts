@@ -39,6 +39,8 @@ export interface TurnRunnerOptions {
   /** The list of earlier prompts, which such a prompt leaves. */
   promptLog?: { removeLastUserMessage: () => Promise<unknown> };
   onGoalState?: (snapshot: unknown) => void;
+  /** What the user has sent comes before turns that nobody has typed. */
+  hasUserSentMore?: () => boolean;
 }
 
 interface RunningTurn extends TurnContext {
@@ -178,7 +180,7 @@ export class TurnRunner {
 
   /** Opens a turn for what waits to be told, when nothing else is under way. */
   readonly deliverNews = (): void => {
-    if (!this.isIdle()) return;
+    if (!this.isIdle() || this.options.hasUserSentMore?.()) return;
     const news = this.options.conversation.inbox.takeForNextTurn();
     if (news.length === 0) return;
     const items = news.map(

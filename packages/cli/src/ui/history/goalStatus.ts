@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { GoalRecord, GoalStateCause } from '@tarn-code/core/goals/goalState';
+import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from './historyItem.ts';
 
 export const GOAL_STATUS_KINDS = [
@@ -50,6 +51,9 @@ export function shouldDisplayGoalStateCause(cause: GoalStateCause): boolean {
   return IS_DISPLAYED[cause];
 }
 
+/** The reason for what was before says nothing of these. */
+const ANSWERED_BY_USER: ReadonlySet<GoalStateCause> = new Set(['edit', 'resume', 'clear']);
+
 type ShownGoal =
   Partial<Pick<GoalRecord, 'status' | 'objective' | 'lastReason'>> | null | undefined;
 
@@ -66,8 +70,36 @@ export function describeGoalChange(
   return {
     ...{ type: 'goal_state', cause: shownCause },
     ...(objective && { objective }),
-    ...(lastReason && { lastReason }),
+    ...(lastReason && !ANSWERED_BY_USER.has(shownCause) && { lastReason }),
   };
+}
+
+export function nameGoalChange(cause: GoalStateCause): string {
+  switch (cause) {
+    case 'create':
+      return t('Goal set');
+    case 'replace':
+      return t('Goal replaced');
+    case 'edit':
+      return t('Goal changed');
+    case 'pause':
+    case 'migrated':
+      return t('Goal paused');
+    case 'resume':
+      return t('Goal resumed');
+    case 'clear':
+      return t('Goal cleared');
+    case 'complete':
+      return t('Goal complete');
+    case 'blocked':
+      return t('Goal blocked');
+    case 'usage_limited':
+      return t('Goal stopped at its budget');
+    case 'verifier_reject':
+      return t('Goal not met yet');
+    default:
+      return t('Goal');
+  }
 }
 
 /** False when the session's goal was not read in time. Without a limit it waits as long as it takes. */

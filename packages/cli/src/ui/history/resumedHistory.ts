@@ -75,6 +75,16 @@ class Conversion {
     this.#items.push({ timestamp: new Date(timestamp), ...item });
   }
 
+  /** A command is recorded when it has ended, behind the changes of the goal that it has made. */
+  #moveBeforeGoalRows(): void {
+    const typed = this.#items.pop();
+    if (!typed) return;
+    const place = this.#items.findLastIndex(({ type }) => type !== 'goal_state') + 1;
+    const isOlder = (item: HistoryItemContent) => getTime(item) < getTime(typed);
+    const older = this.#items.slice(place).filter(isOlder).length;
+    this.#items.splice(place + older, 0, typed);
+  }
+
   convert(record: ChatRecord): void {
     if (record.type === 'user') this.#convertUser(record);
     else if (record.type === 'assistant') this.#convertAssistant(record);
@@ -161,6 +171,7 @@ class Conversion {
       for (const value of Array.isArray(stored) ? stored : []) {
         const item = restoreHistoryItem(value);
         if (item && isHistoryItemVisibleAfterRestore(item)) this.add(item, record);
+        if (item?.type === 'user') this.#moveBeforeGoalRows();
       }
     } else if (subtype === 'at_command') {
       const tools = describeAtCommand(systemPayload, () => `at-command-${++this.#mentionCount}`);
@@ -187,6 +198,10 @@ class Conversion {
       if (item) this.add(item, record);
     }
   }
+}
+
+function getTime({ timestamp }: HistoryItemContent): number {
+  return timestamp ? new Date(timestamp).getTime() : 0;
 }
 
 /** While the list is built its results are still coming. */

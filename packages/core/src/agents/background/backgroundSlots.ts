@@ -12,6 +12,25 @@ export function resolveMaxConcurrentBackgroundAgents(value = process.env[VARIABL
   return DEFAULT_MAX;
 }
 
+/** What the settings say of single models. A value that is no such number limits nothing. */
+export function normalizePerModelConcurrency(
+  limits: Readonly<Record<string, unknown>> = {},
+): ReadonlyMap<string, number> {
+  const normalized = new Map<string, number>();
+  for (const [key, value] of Object.entries(limits)) {
+    const model = key.trim();
+    if (!model) continue;
+    if (typeof value === 'number' && Number.isInteger(value) && value >= 1) {
+      normalized.set(model, value);
+      continue;
+    }
+    logger.warn(
+      `Invalid maxParallelAgentsByModel[${JSON.stringify(key)}]=${JSON.stringify(value)}; ignoring (must be a positive integer).`,
+    );
+  }
+  return normalized;
+}
+
 interface Waiter {
   model: string;
   start: () => void;
@@ -20,22 +39,18 @@ interface Waiter {
 /** Lets so many agents work at once, and the next ones in the order in which they came. */
 export class BackgroundSlots {
   private readonly max: number;
-  private readonly maxByModel: Readonly<Record<string, number>>;
+  private readonly maxByModel: ReadonlyMap<string, number>;
   private readonly taken: string[] = [];
   private waiters: Waiter[] = [];
 
   constructor(max: number, maxByModel: Readonly<Record<string, number>> = {}) {
     this.max = max;
-    this.maxByModel = maxByModel;
+    this.maxByModel = normalizePerModelConcurrency(maxByModel);
   }
 
   hasRoom(model: string): boolean {
-    const limit = Object.hasOwn(this.maxByModel, model) ? this.maxByModel[model] : undefined;
-    const isFull =
-      limit !== undefined &&
-      Number.isInteger(limit) &&
-      limit >= 1 &&
-      this.taken.filter(name => name === model).length >= limit;
+    const limit = this.maxByModel.get(model) ?? Number.POSITIVE_INFINITY;
+    const isFull = this.taken.filter(name => name === model).length >= limit;
     return this.taken.length < this.max && !isFull;
   }
 

@@ -95,21 +95,25 @@ export class BackgroundAgentResumeService {
       const meta = await readAgentMeta(getAgentMetaPath(config, agentId));
       if (!meta) throw new Error(`What agent ${agentId} did is not saved.`);
       const { approvalMode, model, isolation, workingDirectory, description } = meta;
+      const { persistedCliFlags } = meta;
       if (workingDirectory && !existsSync(workingDirectory)) {
         throw new Error(`The worktree in which it worked is gone: ${workingDirectory}`);
       }
       const { history, lastUuid } = await readAgentHistory(getTranscriptPath(config, agentId));
-      const prompt = messages.join('\n\n') || (history.length > 0 ? GO_ON : meta.prompt);
+      const first = messages.splice(0);
+      const prompt = first.join('\n\n') || (history.length > 0 ? GO_ON : meta.prompt);
       const { launchAgent } = await import('../runtime/launchAgent.ts');
       const isFork = definition === FORK_AGENT;
       const fork = isFork
         ? await (await import('./resumeFork.ts')).loadForkStart(config, agentId, prompt)
         : undefined;
-      await launchAgent(config, {
+      const { entry: resumed } = await launchAgent(config, {
         ...{ definition, description, prompt, fork, isolation, workingDirectory },
         isBackgrounded: true,
-        earlier: { agentId, history, lastUuid, approvalMode, model },
+        earlier: { agentId, history, lastUuid, approvalMode, model, persistedCliFlags },
       });
+      // What was written to it since then.
+      for (const later of messages.splice(0)) resumed.deliver?.(later);
     } catch (error) {
       entry.error = getErrorMessage(error);
       throw error;

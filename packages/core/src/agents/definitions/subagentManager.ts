@@ -3,7 +3,6 @@ import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
-import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
@@ -169,7 +168,9 @@ export class SubagentManager {
           ['user', this.getFolder('user')],
         ];
     const found = await Promise.all(
-      folders.map(([level, folder]) => loadSubagentFromDir(folder, level)),
+      folders.map(([level, folder]) =>
+        loadSubagentFromDir(folder, level, (file, reason) => this.warnOnce(file, reason)),
+      ),
     );
     const brought = config.getActiveExtensions().flatMap(({ agents = [] }) => agents);
     const agents = [...found.flat(), ...brought];
@@ -192,7 +193,6 @@ export class SubagentManager {
   /** Of each file once, also when it is read again and again. */
   private warnAbout(agent: SubagentConfig): void {
     const { name, filePath } = agent;
-    if (this.warnedFiles.has(filePath)) return;
     const { warnings } = validateConfig(agent);
     const available = this.config.getToolRegistry()?.getAllToolNames();
     // Those of servers come later.
@@ -200,9 +200,15 @@ export class SubagentManager {
       ? findUnknownTools(agent, available).filter(tool => !tool.startsWith('mcp__'))
       : [];
     if (unknown.length > 0) warnings.push(`no tool is called ${unknown.join(', ')}`);
-    if (warnings.length === 0) return;
+    if (warnings.length > 0) {
+      this.warnOnce(filePath, `Agent "${name}" (${filePath}): ${warnings.join('; ')}.`);
+    }
+  }
+
+  private warnOnce(filePath: string, text: string): void {
+    if (this.warnedFiles.has(filePath)) return;
     this.warnedFiles.add(filePath);
-    this.config.warnings.push(`Agent "${name}" (${filePath}): ${warnings.join('; ')}.`);
+    this.config.warnings.push(text);
   }
 
   private tell(): void {
@@ -222,6 +228,7 @@ function assertWritable({ name, level }: SubagentConfig): void {
 async function loadSubagentFromDir(
   folder: string,
   level: SubagentLevel,
+  warn: (file: string, text: string) => void,
 ): Promise<SubagentConfig[]> {
   const names = await readdir(folder).catch(() => []);
   return names
@@ -232,10 +239,8 @@ async function loadSubagentFromDir(
       try {
         return [parseSubagent(readRegularText(file), file, level)];
       } catch (error) {
-        logger.warn(`The agent in ${file} is left out:`, error);
+        warn(file, `The agent in ${file} is left out: ${getErrorMessage(error)}`);
         return [];
       }
     });
 }
-
-const logger = createDebugLogger('SUBAGENTS');

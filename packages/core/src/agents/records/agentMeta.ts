@@ -7,6 +7,7 @@ import { getAgentFolder } from '../../sessions/store/sessionPaths.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
+import type { PersistedCliFlags } from '../runtime/persistedCliFlags.ts';
 
 /** Enough to go on with the agent in a later run of the session. */
 export interface AgentMeta {
@@ -26,6 +27,7 @@ export interface AgentMeta {
   isolation?: 'worktree';
   /** The worktree to which it was sent. */
   workingDirectory?: string;
+  persistedCliFlags?: PersistedCliFlags;
 }
 
 export interface AgentFileHost {
@@ -99,6 +101,7 @@ const META_ENDING = '.meta.json';
 function isAgentMeta(value: unknown): value is AgentMeta {
   if (!isRecord(value)) return false;
   const { startTime, status, model, isolation, workingDirectory, ...texts } = value;
+  const { persistedCliFlags: flags } = value;
   return (
     typeof startTime === 'number' &&
     ['running', 'completed', 'failed', 'cancelled'].includes(String(status)) &&
@@ -106,6 +109,7 @@ function isAgentMeta(value: unknown): value is AgentMeta {
       key => typeof texts[key] === 'string',
     ) &&
     (model === undefined || typeof model === 'string') &&
+    (flags === undefined || isRecord(flags)) &&
     (isolation === undefined || isolation === 'worktree') &&
     (workingDirectory === undefined || typeof workingDirectory === 'string')
   );

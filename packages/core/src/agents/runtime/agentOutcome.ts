@@ -1,4 +1,5 @@
 import type { SubagentOutcome } from '../../engine/scheduler/toolSpans.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { LoopEnd } from './terminateModes.ts';
 
 export interface AgentOutcome extends LoopEnd {
@@ -31,4 +32,18 @@ export function deriveSubagentOutcomeMetadata(
         ...{ errorType: terminateMode, error: `subagent terminated with mode: ${terminateMode}` },
       };
   }
+}
+
+/** Likewise for one whose work has failed with an error. */
+export function deriveSubagentExceptionMetadata(
+  error: unknown,
+  signalAborted: boolean,
+): SubagentOutcome {
+  return {
+    status: signalAborted ? 'aborted' : 'failed',
+    terminateReason: signalAborted ? 'signal_aborted' : 'exception',
+    error: getErrorMessage(error),
+    errorType: error instanceof Error ? error.constructor.name : 'NonErrorThrown',
+    resultSummaryPresent: false,
+  };
 }

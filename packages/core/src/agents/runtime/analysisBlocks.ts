@@ -5,33 +5,31 @@ const TAG = /<(\/?)analysis\b[^>]*>/gi;
  * may be the whole answer.
  */
 export function stripClosedAnalysisBlocks(text: string): string {
-  const tags = [...text.matchAll(TAG)].map(({ index, 0: tag, 1: slash }) => ({
-    ...{ start: index, end: index + tag.length, isClosing: slash === '/' },
-    isComplete: slash === '' && tag.endsWith('/>'),
-  }));
   let kept = '';
   let position = 0;
-  for (let place = 0; place < tags.length; place++) {
-    const { start, end, isClosing, isComplete } = tags[place]!;
-    if (isClosing) continue;
-    const last = isComplete ? place : findClosing(tags, place);
-    if (last === undefined) continue;
+  for (const { start, end } of findBlocks(text)) {
+    // One within another is gone already.
+    if (start < position) continue;
     kept += `${text.slice(position, start)} `;
-    position = isComplete ? end : tags[last]!.end;
-    place = last;
+    position = end;
   }
   return kept + text.slice(position);
 }
 
-function findClosing(
-  tags: ReadonlyArray<{ isClosing: boolean; isComplete: boolean }>,
-  opening: number,
-): number | undefined {
-  let depth = 1;
-  for (let place = opening + 1; place < tags.length; place++) {
-    const { isClosing, isComplete } = tags[place]!;
-    if (!isComplete) depth += isClosing ? -1 : 1;
-    if (depth === 0) return place;
+/** From the first tag to the last one of each closed block, in the order of their beginnings. */
+function findBlocks(text: string): Array<{ start: number; end: number }> {
+  const blocks: Array<{ start: number; end: number }> = [];
+  const open: number[] = [];
+  // What stands behind the last bracket is no tag, and would be searched again and again.
+  for (const { index, 0: tag, 1: slash } of text
+    .slice(0, text.lastIndexOf('>') + 1)
+    .matchAll(TAG)) {
+    const end = index + tag.length;
+    if (slash !== '') {
+      const start = open.pop();
+      if (start !== undefined) blocks.push({ start, end });
+    } else if (tag.endsWith('/>')) blocks.push({ start: index, end });
+    else open.push(index);
   }
-  return undefined;
+  return blocks.sort((a, b) => a.start - b.start);
 }

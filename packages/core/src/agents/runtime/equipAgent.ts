@@ -6,6 +6,7 @@ import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMod
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import { reconcileResumedApprovalMode, resolveSubagentApprovalMode } from './approvalMode.ts';
+import { applyPersistedCliFlagOverrides, type PersistedCliFlags } from './persistedCliFlags.ts';
 import { selectAgentTools } from './toolSurface.ts';
 
 /** How many agents stand above, and which one directly: none for the main conversation. */
@@ -27,14 +28,17 @@ export interface Equipment {
   /** Those of an earlier run. */
   approvalMode?: string | undefined;
   model?: string | undefined;
+  persistedCliFlags?: PersistedCliFlags | undefined;
   /** If that is not the folder of whoever starts the agent. */
   workingDirectory?: string | undefined;
 }
 
 export async function equipAgent(
   config: Config,
-  { definition, agentId, approvalMode, model = definition.model, workingDirectory }: Equipment,
+  equipment: Equipment,
 ): Promise<{ own: Config; cleanup: () => void }> {
+  const { definition, agentId, approvalMode, workingDirectory, persistedCliFlags } = equipment;
+  const { model = definition.model } = equipment;
   const parentMode = config.getApprovalMode();
   const isTrusted = config.isTrustedFolder() === true;
   const mode = approvalMode
@@ -45,6 +49,7 @@ export async function equipAgent(
     : config;
   const { config: own, cleanup } = deriveApprovalModeConfig(place, mode);
   try {
+    if (persistedCliFlags) applyPersistedCliFlagOverrides(own, persistedCliFlags);
     agentPlaceOf.set(own, {
       depth: agentPlaceOf.get(config).depth + 1,
       agentId,

@@ -8,6 +8,7 @@ import { addGoalTurnSpend } from '../../goals/goalSpend.ts';
 import { runWithTeamIdentity } from '../../runtime/asyncContexts.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { findBackgroundedAncestorAgentId } from '../background/backgroundedAncestor.ts';
 import type {
   AgentEnd,
   BackgroundAgentEntry,
@@ -26,6 +27,7 @@ import type { AgentCoreOptions } from './agentCore.ts';
 import { AgentHeadless } from './agentHeadless.ts';
 import {
   type AgentOutcome,
+  deriveSubagentExceptionMetadata,
   deriveSubagentOutcomeMetadata,
   describeWorktree,
 } from './agentOutcome.ts';
@@ -33,6 +35,7 @@ import { startAgentResources } from './agentResources.ts';
 import { showQuestions } from './approvalSource.ts';
 import { agentPlaceOf, equipAgent } from './equipAgent.ts';
 import { registerOwnedMonitorNotifications } from './ownedMonitors.ts';
+import { capturePersistedCliFlags, type PersistedCliFlags } from './persistedCliFlags.ts';
 import { ContextState } from './promptTemplate.ts';
 import { createStopQuestion, fireSubagentStart } from './subagentHooks.ts';
 import type { LoopEnd } from './terminateModes.ts';
@@ -73,6 +76,7 @@ export interface AgentLaunch {
     lastUuid: string | null;
     approvalMode: string;
     model?: string | undefined;
+    persistedCliFlags?: PersistedCliFlags | undefined;
   };
 }
 
@@ -96,6 +100,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const place = await findWorkplace(config, launch, agentId);
   const { own, cleanup } = await equipAgent(config, {
     ...{ definition, agentId, approvalMode: earlier?.approvalMode, model: earlier?.model },
+    persistedCliFlags: earlier?.persistedCliFlags,
     workingDirectory: place.workingDirectory,
   }).catch(async error => {
     await place.leave();
@@ -112,9 +117,12 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
   const { core } = agent;
-  const asksOnce = isBackgrounded || launch.asksOnce === true;
-  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: asksOnce });
   const { agentId: parentAgentId, name: parentName } = agentPlaceOf.get(config);
+  const isUnseen =
+    isBackgrounded ||
+    launch.asksOnce === true ||
+    findBackgroundedAncestorAgentId(registry, parentAgentId) !== undefined;
+  showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: isUnseen });
   const entry = registry.register({
     ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
     ...(launch.toolUseId && { toolUseId: launch.toolUseId }),
@@ -163,12 +171,19 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
       await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
     }
-    const workInSpan = () =>
-      (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
+    const workInSpan = async () => {
+      // A span describes results only.
+      const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
-        () => work(signal),
-        end => deriveSubagentOutcomeMetadata(end, signal.aborted),
+        () => work(signal).catch((error: unknown) => ({ thrown: error })),
+        ended =>
+          'thrown' in ended
+            ? deriveSubagentExceptionMetadata(ended.thrown, signal.aborted)
+            : deriveSubagentOutcomeMetadata(ended, signal.aborted),
       );
+      if ('thrown' in end) throw end.thrown;
+      return end;
+    };
     let outcome: AgentOutcome;
     try {
       outcome = await (isBackgrounded
@@ -270,6 +285,7 @@ function describeAgent(
     ...{ agentId, agentType: subagentType, description, prompt, status: 'running', startTime },
     ...{ approvalMode: own.getApprovalMode(), model: own.getModel() },
     lastUpdatedAt: new Date().toISOString(),
+    persistedCliFlags: capturePersistedCliFlags(own),
     ...(isolation && { isolation }),
     ...(workingDirectory && { workingDirectory }),
   };

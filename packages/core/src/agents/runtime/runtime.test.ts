@@ -17,6 +17,13 @@ test.each([
   expect(stripClosedAnalysisBlocks(text)).toBe(kept);
 });
 
+test('a model that only opens blocks costs no time', () => {
+  const text = '<analysis>'.repeat(50_000) + '<analysis'.repeat(50_000);
+  const start = performance.now();
+  expect(stripClosedAnalysisBlocks(text)).toBe(text);
+  expect(performance.now() - start).toBeLessThan(2_000);
+});
+
 test('a template names what it lacks, and leaves plain dollars alone', () => {
   const context = new ContextState({ user: 'Ann' });
   expect(templateString('${user} has $5 and $HOME', context)).toBe('Ann has $5 and $HOME');

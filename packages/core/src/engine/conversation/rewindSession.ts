@@ -32,5 +32,9 @@ export async function rewindConversation(
   const opening = current.slice(0, getStartupContextLength(current));
   const rest = history.finish();
   client.setHistory([...opening, ...rest.slice(getStartupContextLength(rest))]);
+  if (config.getGoalRuntime()) {
+    const { takeGoalBack } = await import('../../goals/goalTurns.ts');
+    await takeGoalBack(config);
+  }
   return data;
 }

@@ -143,7 +143,7 @@ test('a restored session knows what it was, and shows as much as was asked for',
     .add('user', { forkedFrom, message: { role: 'user', parts: [{ text: 'inherited' }] } })
     .add('assistant', { forkedFrom, message: { role: 'model', parts: [{ text: 'too' }] } })
     .note('custom_title', { customTitle: 'T', titleSource: 'auto' })
-    .note('goal_state', { v: 2, snapshot: { goal: null } })
+    .note('goal_state', { v: 2, cause: 'clear', snapshot: { v: 2, goal: null, activity: 'idle' } })
     .turn('own', 'answer')
     .write(store);
   const read = (replay: { kind: 'none' | 'all' } | { kind: 'recent'; limit: number }) =>

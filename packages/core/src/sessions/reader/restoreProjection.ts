@@ -1,5 +1,7 @@
 // Everything that a session needs to go on in a running process, from one way through its transcript.
+
 import type { Content } from '../../engine/content/contentTypes.ts';
+import type { GoalStateRecord } from '../../goals/goalState.ts';
 import {
   type FileHistorySnapshot,
   SessionFileHistoryAccumulator,
@@ -7,7 +9,7 @@ import {
 import type { SessionRestoreState } from '../recording/chatRecordingService.ts';
 import { readSessionMetadata } from '../recording/sessionMetadata.ts';
 import type { ChatRecord, HistoryGap } from '../records/chatRecord.ts';
-import type { GoalStatePayload, RecordSubtype } from '../records/recordKinds.ts';
+import type { RecordSubtype } from '../records/recordKinds.ts';
 import { SessionApiHistoryAccumulator } from '../resume/apiHistory.ts';
 import { type ResumeTokenCounts, ResumeTokenCountsAccumulator } from '../resume/tokenCounts.ts';
 import { type SessionTurnState, SessionTurnStateAccumulator } from '../resume/turnState.ts';
@@ -45,7 +47,7 @@ export interface LiveRestoreProjection {
   replay?: Omit<RestoreReplaySelection, 'index' | 'uuids'> & {
     records: ChatRecord[];
     /** In force when the shown part begins. */
-    goalState?: GoalStatePayload;
+    goalState?: GoalStateRecord;
   };
 }
 

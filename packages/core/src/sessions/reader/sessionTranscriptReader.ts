@@ -1,8 +1,7 @@
 import { Storage } from '../../config/storage/storage.ts';
+import { type GoalStateRecord, parseGoalStateRecordPayloadV2 } from '../../goals/goalState.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { readMember } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import type { GoalStatePayload } from '../records/recordKinds.ts';
 import { getSessionFilePath, isSessionFileName } from '../store/sessionPaths.ts';
 import { getCachedIndex, putIndexInCache } from './indexCache.ts';
 import {
@@ -272,18 +271,12 @@ function findPosition(index: TranscriptIndex, recordId: string): number {
 export async function readGoalStatePayloadBeforePosition(
   index: TranscriptIndex,
   position: number,
-): Promise<GoalStatePayload | undefined> {
+): Promise<GoalStateRecord | undefined> {
   const found = index.goalStatePositions.findLast(it => it < position);
   const uuid = found === undefined ? undefined : index.replayUuids[found];
   if (uuid === undefined) return undefined;
   const [record] = await readAggregatedRecords(index, [uuid]);
-  const payload = record?.systemPayload;
-  return isGoalState(payload) ? payload : undefined;
-}
-
-function isGoalState(payload: unknown): payload is GoalStatePayload {
-  const snapshot = readMember(payload, 'snapshot');
-  return readMember(payload, 'v') === 2 && typeof snapshot === 'object' && snapshot !== null;
+  return parseGoalStateRecordPayloadV2(record?.systemPayload);
 }
 
 const logger = createDebugLogger('TRANSCRIPT_READER');

@@ -24,7 +24,7 @@ export class LineGate {
       return;
     }
     this.credit--;
-    const gap = this.unreported > 0 ? `[${this.unreported} lines left out]\n` : '';
+    const gap = this.unreported > 0 ? `[${this.unreported} lines left out] ` : '';
     this.unreported = 0;
     this.pass(gap + sanitizeMonitorLine(line));
   }

@@ -22,7 +22,7 @@ test('twenty lines at once, then one a second, and the gap is told', () => {
   now = 1_000;
   gate.take('a');
   gate.take('b');
-  expect(passed.slice(20)).toEqual(['[5 lines left out]\na']);
+  expect(passed.slice(20)).toEqual(['[5 lines left out] a']);
   expect(gate.droppedLines).toBe(6);
 });
 
@@ -62,6 +62,9 @@ test('a monitor ends with its last event or when nothing comes, and its command 
     'Monitor "log" has ended: Max events reached.',
     'Monitor "build" has ended: Idle timeout.',
   ]);
+  patient.droppedLines = 7;
+  registry.complete('month', 0);
+  expect(told.at(-1)).toBe('Monitor "month" has ended: Exited with code 0. 7 lines were left out.');
   registry.reset();
 });
 

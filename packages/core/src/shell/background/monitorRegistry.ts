@@ -237,8 +237,9 @@ export class MonitorRegistry {
 
   private notifyEnd(entry: MonitorEntry, detail?: string): void {
     entry.notified = true;
-    const { status, eventCount } = entry;
-    const text = `Monitor "${getLabel(entry)}" has ended${detail ? `: ${detail}` : ''}.`;
+    const { status, eventCount, droppedLines } = entry;
+    const gap = droppedLines > 0 ? ` ${droppedLines} lines were left out.` : '';
+    const text = `Monitor "${getLabel(entry)}" has ended${detail ? `: ${detail}` : ''}.${gap}`;
     this.dispatch(
       entry,
       text,

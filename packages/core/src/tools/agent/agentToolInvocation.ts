@@ -123,6 +123,10 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     const manager = this.config.getSubagentManager();
     const definition = await manager?.findSubagentByName(this.type);
     if (definition) return definition;
+    // Its file may have been written a moment ago, also by the model itself.
+    await manager?.refreshCache();
+    const added = await manager?.findSubagentByName(this.type);
+    if (added) return added;
     const names = ((await manager?.listSubagents()) ?? []).map(({ name }) => name);
     throw new Error(`There is no agent "${this.type}". There are: ${names.join(', ')}.`);
   }

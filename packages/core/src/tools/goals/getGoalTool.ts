@@ -14,6 +14,8 @@ export interface GetGoalParams {
 }
 
 const SUMMARY_PREVIEW_BYTE_LIMIT = 160;
+/** Characters of the evidence. A longer answer would be cut somewhere in the middle. */
+const CATALOG_ROOM = { summary: 12_000, full: 36_000 };
 
 const DESCRIPTION = `Reads the Goal of this session: its state, what the last check found missing, and the evidence so far, which you cite by its uuid when you claim the Goal with ${ToolNames.UPDATE_GOAL}.`;
 
@@ -30,6 +32,7 @@ const SCHEMA = {
 };
 
 export class GetGoalTool extends BaseDeclarativeTool<GetGoalParams> {
+  readonly maxOutputChars = 40_000;
   private readonly config: Config;
 
   constructor(config: Config) {
@@ -80,13 +83,17 @@ export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
       throw new Error(STALE_GOAL_TURN_MESSAGE);
     }
     const snapshot = runtime.getSnapshotForPermit(permit);
-    const isFull = this.params.view === 'full';
+    const viewName = this.params.view === 'full' ? 'full' : 'summary';
+    const isFull = viewName === 'full';
     const { evidenceCatalog: catalog, verifierFeedback } = view;
     const answer = {
-      ...{ active: true, view: isFull ? 'full' : 'summary' },
+      ...{ active: true, view: viewName },
       snapshot: isFull ? snapshot : summarizeSnapshot(snapshot),
       ...(catalog && {
-        evidenceCatalog: isFull ? catalog : summarizeCatalog(catalog, permit.turnId),
+        evidenceCatalog: keepNewest(
+          isFull ? catalog : summarizeCatalog(catalog, permit.turnId),
+          CATALOG_ROOM[viewName],
+        ),
       }),
       ...(verifierFeedback && { verifierFeedback }),
     };
@@ -122,7 +129,10 @@ function summarizeSnapshot(snapshot: GoalSnapshot): object {
 }
 
 /** What is new, and what has been condensed already, stays as it is. */
-function summarizeCatalog(catalog: GoalEvidenceCatalog, currentTurnId: string): object {
+function summarizeCatalog(
+  catalog: GoalEvidenceCatalog,
+  currentTurnId: string,
+): GoalEvidenceCatalog {
   let shortenedPreviews = 0;
   const entries = catalog.entries.map(entry => {
     if (entry.provenance === 'goal_checkpoint' || entry.turnId === currentTurnId) return entry;
@@ -132,4 +142,19 @@ function summarizeCatalog(catalog: GoalEvidenceCatalog, currentTurnId: string): 
     return { ...entry, preview };
   });
   return { ...catalog, entries, ...(shortenedPreviews > 0 && { shortenedPreviews }) };
+}
+
+/** A judge reads the older evidence all the same; it only can't be cited. */
+function keepNewest(catalog: GoalEvidenceCatalog, room: number): object {
+  let size = 0;
+  const fits = (entry: object) => {
+    size += JSON.stringify(entry).length;
+    return size <= room;
+  };
+  const first = catalog.entries.findLastIndex(entry => !fits(entry)) + 1;
+  if (first === 0) return catalog;
+  const entries = catalog.entries.slice(first);
+  const shown = new Set(entries.map(({ turnId }) => turnId));
+  const turnIds = catalog.turnIds.filter(turnId => shown.has(turnId));
+  return { ...catalog, entries, turnIds, olderEntriesLeftOut: first };
 }

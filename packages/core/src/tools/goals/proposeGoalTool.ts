@@ -67,7 +67,7 @@ class ProposeGoalInvocation extends BaseToolInvocation<ProposeGoalParams> {
     const current = this.config.getGoalRuntime()?.getSnapshot().goal;
     return {
       ...{ type: 'info', title: 'Set a Goal', hideAlwaysAllow: true },
-      prompt: `${proposalPromptHeadline(current)}\n\n${this.params.objective}`,
+      prompt: `${proposalPromptHeadline(current)} Objective: ${this.params.objective}`,
       onConfirm: async () => {},
     };
   }

@@ -5,7 +5,12 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type PermissionDecision, type ToolResult } from '../base/toolTypes.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolCallConfirmationDetails,
+  type ToolResult,
+} from '../base/toolTypes.ts';
 
 export interface CronCreateParams {
   cron: string;
@@ -93,6 +98,21 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
   /** It makes the agent act later, when nobody may be there. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     return 'ask';
+  }
+
+  /** The user agrees to what will be done then, and not to a name for it. */
+  override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
+    const { cron, prompt, recurring = true, durable, name } = this.params;
+    const facts = [
+      humanReadableCron(cron),
+      recurring ? 'again and again' : 'once',
+      ...(durable ? ['also after this session'] : []),
+      ...(name ? [`called "${name}"`] : []),
+    ];
+    return {
+      ...{ type: 'info', title: 'Schedule this prompt?', onConfirm: async () => {} },
+      prompt: `${facts.join(', ')}: ${prompt}`,
+    };
   }
 
   async execute(): Promise<ToolResult> {

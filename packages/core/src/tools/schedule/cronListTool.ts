@@ -1,7 +1,12 @@
 import type { Config } from '../../config/config.ts';
 import { humanReadableCron } from '../../scheduling/cronExpression.ts';
 import type { ListedJob } from '../../scheduling/cronScheduler.ts';
-import { CRON_TASKS_DISPLAY_PATH, readCronTasks } from '../../scheduling/scheduledTaskFile.ts';
+import {
+  CRON_TASKS_DISPLAY_PATH,
+  type DurableCronTask,
+  readCronTasks,
+  taskHasLegacyCondition,
+} from '../../scheduling/scheduledTaskFile.ts';
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
@@ -47,10 +52,9 @@ class CronListInvocation extends BaseToolInvocation<object> {
     try {
       const tasks = await readCronTasks(this.config.getProjectRoot());
       const durable = tasks.map(
-        ({ id, cron, prompt, recurring, enabled }): ListedJob => ({
-          ...{ id, prompt, recurring, durable: true },
-          cronExpr: cron,
-          ...(enabled === false && { name: 'switched off' }),
+        (task): ListedJob => ({
+          ...{ id: task.id, prompt: task.prompt, recurring: task.recurring, durable: true },
+          ...{ cronExpr: task.cron, name: describeState(task) },
         }),
       );
       const text = [...own, ...durable].map(describeJob).join('\n') || 'Nothing is scheduled.';
@@ -59,6 +63,15 @@ class CronListInvocation extends BaseToolInvocation<object> {
       return refuse(getErrorMessage(error));
     }
   }
+}
+
+function describeState(task: DurableCronTask): string {
+  const states = [
+    task.name,
+    task.enabled === false && 'switched off',
+    taskHasLegacyCondition(task) && 'never fires: it waits for a condition of an older version',
+  ];
+  return states.filter(Boolean).join(', ');
 }
 
 function describeJob(job: ListedJob): string {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { statSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -141,6 +142,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const registry = this.config.getMonitorRegistry();
     if (!registry) return fail('Monitors are not available in this session.');
     const { command, description } = this.params;
+    if (!isDirectory(this.directory)) return fail(`There is no folder ${this.directory}.`);
     const { spawnCommand } = normalizeMonitorCommand(command);
     const monitorId = `monitor-${randomBytes(4).toString('hex')}`;
     const abortController = new AbortController();
@@ -158,7 +160,12 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     } catch (error) {
       return fail(getErrorMessage(error));
     }
-    this.start(spawnCommand, monitorId, registry, abortController.signal);
+    try {
+      this.start(spawnCommand, monitorId, registry, abortController.signal);
+    } catch (error) {
+      registry.cancel(monitorId, { notify: false });
+      return fail(`The command could not be started: ${getErrorMessage(error)}`);
+    }
     const text = `Monitor ${monitorId} is running. You get a message for each line; go on meanwhile, or end your answer.`;
     return { llmContent: text, returnDisplay: `${monitorId} is running.` };
   }
@@ -218,6 +225,10 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     };
     signal.addEventListener('abort', stop, { once: true });
   }
+}
+
+function isDirectory(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 }
 
 function fail(message: string): ToolResult {

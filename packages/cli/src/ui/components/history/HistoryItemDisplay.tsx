@@ -4,6 +4,7 @@ import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { projectSummary } from '../../../slashCommands/shared/resultTexts.ts';
+import { nameGoalChange } from '../../history/goalStatus.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
@@ -169,7 +170,7 @@ const DISPLAYS: DisplayTable = {
 };
 
 function describeGoal(cause: GoalStateCause, objective = ''): string {
-  const state = `${t('Goal')} (${cause.replaceAll('_', ' ')})`;
+  const state = nameGoalChange(cause);
   return objective ? `${state}: ${objective}` : state;
 }
 

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { countCalls } from './workStatus.ts';
 
 /** One quiet row: what the agent does now, or what it took. */
 export function AgentResultView({
@@ -26,7 +27,7 @@ export function describeAgentFigures(display: Readonly<Record<string, unknown>>)
     key => Number(display[key]) || 0,
   );
   return [
-    calls && t('{{count}} calls', { count: String(calls) }),
+    calls && countCalls(calls),
     tokens && t('{{count}} tokens', { count: String(tokens) }),
     // The time of a running one goes on behind its name.
     display['status'] !== 'running' && formatDuration(ms ?? 0, { hideTrailingZeros: true }),

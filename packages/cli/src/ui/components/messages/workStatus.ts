@@ -1,4 +1,5 @@
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
+import { t } from '../../../i18n/translate.ts';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
@@ -35,4 +36,8 @@ export function elapsedLabel(row: WorkRow, now: number): string {
   if (elapsed === undefined) return '';
   const wholeSeconds = Math.floor(Math.max(0, elapsed) / 1000) * 1000;
   return formatDuration(wholeSeconds, { hideTrailingZeros: true });
+}
+
+export function countCalls(count: number): string {
+  return count === 1 ? t('1 call') : t('{{count}} calls', { count: String(count) });
 }

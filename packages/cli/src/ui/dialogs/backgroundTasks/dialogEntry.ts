@@ -10,7 +10,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import type { Config } from '@tarn-code/core/config/config';
 import { t } from '../../../i18n/translate.ts';
 import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
-import { elapsedLabel } from '../../components/messages/workStatus.ts';
+import { countCalls, elapsedLabel } from '../../components/messages/workStatus.ts';
 import {
   computeAgentTreeInfo,
   formatParentBreadcrumb,
@@ -81,7 +81,7 @@ export async function describeEntry(entry: DialogEntry): Promise<string> {
   const written = preview && `${preview.text.trim()}${preview.truncated ? '\n…' : ''}`;
   const { stats, recentActivities = [], result, prompt } = agent ?? {};
   const figures = stats && [
-    t('{{count}} calls', { count: String(stats.toolUses) }),
+    countCalls(stats.toolUses),
     t('{{count}} tokens', { count: String(stats.totalTokens) }),
   ];
   return [

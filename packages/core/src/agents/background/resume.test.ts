@@ -1,0 +1,54 @@
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test, vi } from 'vitest';
+import type { Config } from '../../config/config.ts';
+import { Storage } from '../../config/storage/storage.ts';
+import { getAgentMetaPath, writeAgentMeta } from '../records/agentMeta.ts';
+import type { AgentLaunch } from '../runtime/launchAgent.ts';
+import { applyPersistedCliFlagOverrides } from '../runtime/persistedCliFlags.ts';
+import { BackgroundTaskRegistry } from './backgroundTaskRegistry.ts';
+import { BackgroundAgentResumeService } from './resumeService.ts';
+
+const launches = vi.hoisted(() => [] as Array<{ prompt: string; start: () => void }>);
+const delivered = vi.hoisted(() => [] as string[]);
+// A real agent needs a model, and starts too soon for a message in between.
+vi.mock('../runtime/launchAgent.ts', () => ({
+  launchAgent: (_config: Config, { prompt }: AgentLaunch) =>
+    new Promise(resolve => {
+      const entry = { deliver: (message: string) => void delivered.push(message) };
+      launches.push({ prompt, start: () => resolve({ entry }) });
+    }),
+}));
+
+const home = useTestHome();
+
+test('what is written to an agent while it is being started again reaches it, in order', async () => {
+  const registry = new BackgroundTaskRegistry();
+  const storage = new Storage(home.project);
+  const config = {
+    ...{ getSessionId: () => 's', getStorage: () => storage },
+    getBackgroundTaskRegistry: () => registry,
+    getSubagentManager: () => ({ findSubagentByName: async () => ({ name: 'helper' }) }),
+  } as unknown as Config;
+  await writeAgentMeta(getAgentMetaPath(config, 'a'), {
+    ...{ agentId: 'a', agentType: 'helper', description: 'x', prompt: 'look', status: 'running' },
+    ...{ approvalMode: 'default', startTime: 1, lastUpdatedAt: '' },
+  });
+  const service = new BackgroundAgentResumeService(config);
+  expect(await service.loadPausedBackgroundAgents('s')).toHaveLength(1);
+  const runs = ['first', ' '].map(message => service.resumeBackgroundAgent('a', message));
+  await vi.waitFor(() => expect(launches).toHaveLength(1));
+  runs.push(service.resumeBackgroundAgent('a', 'second'));
+  launches[0]?.start();
+  await Promise.all(runs);
+  expect([launches.map(({ prompt }) => prompt), delivered]).toEqual([['first'], ['second']]);
+});
+
+test('an agent that goes on in a later run is trusted no more than then, and no more than now', () => {
+  const own = {
+    ...{ getBareMode: () => false, isSafeMode: () => true, getMaxSubagentDepth: () => 2 },
+  } as Config;
+  applyPersistedCliFlagOverrides(own, { bare: true, safeMode: false, maxSubagentDepth: 5 });
+  expect([own.getBareMode(), own.isSafeMode(), own.getMaxSubagentDepth()]).toEqual([true, true, 2]);
+  applyPersistedCliFlagOverrides(own, { maxSubagentDepth: 1 });
+  expect(own.getMaxSubagentDepth()).toBe(1);
+});

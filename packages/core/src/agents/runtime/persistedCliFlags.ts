@@ -1,0 +1,28 @@
+/** How the program was started counts for an agent also when it goes on in a later run. */
+import type { Config } from '../../config/config.ts';
+
+/** Saved with the agent, in a file that may hold anything by then. */
+export interface PersistedCliFlags {
+  bare?: unknown;
+  safeMode?: unknown;
+  maxSubagentDepth?: unknown;
+}
+
+export function capturePersistedCliFlags(config: Config): PersistedCliFlags {
+  const maxSubagentDepth = config.getMaxSubagentDepth();
+  return {
+    ...{ bare: config.getBareMode(), safeMode: config.isSafeMode() },
+    ...(maxSubagentDepth !== undefined && { maxSubagentDepth }),
+  };
+}
+
+/** Whoever has started the program with less trust than then has a reason: it stays that way. */
+export function applyPersistedCliFlagOverrides(own: Config, flags: PersistedCliFlags): void {
+  const { bare, safeMode, maxSubagentDepth: depth } = flags;
+  if (bare === true) own.getBareMode = () => true;
+  if (safeMode === true) own.isSafeMode = () => true;
+  if (typeof depth === 'number' && Number.isInteger(depth) && depth >= 0) {
+    const most = Math.min(depth, own.getMaxSubagentDepth() ?? depth);
+    own.getMaxSubagentDepth = () => most;
+  }
+}
