@@ -10,11 +10,13 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import { closeSession } from '../sessionRemoval.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+import { persistArtifacts } from './persistArtifacts.ts';
 
 export type ExtParams = Readonly<Record<string, unknown>>;
 export type ExtHandler = (agent: TarnAgent, params: ExtParams) => Promise<object>;
 
 const HANDLERS: Readonly<Record<string, ExtHandler>> = {
+  [SERVE_CONTROL_EXT_METHODS.sessionArtifactsPersist]: persistArtifacts,
   [SERVE_CONTROL_EXT_METHODS.sessionClose]: closeSession,
 };
 

@@ -59,7 +59,13 @@ async function restore(
     live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
   if (live) await live.run(() => restoreLive(live, request.cwd, show));
   const { sessionId: _known, ...answer } = agent.describeSession(session);
-  return withAskUserQuestionRestoreHint(session, answer);
+  const artifactSnapshot = await session.config
+    .getSessionService()
+    ?.readArtifactSnapshot(sessionId);
+  return {
+    ...withAskUserQuestionRestoreHint(session, answer),
+    ...(artifactSnapshot && { artifactSnapshot }),
+  };
 }
 
 /** Another client of the same process, or the same one again. Turns wait meanwhile. */
