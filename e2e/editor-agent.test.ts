@@ -329,6 +329,19 @@ test('a session comes back in the editor as it was, also while it is live', asyn
 
   const { sessions } = await later.request('session/list', { cwd: home.project });
   expect(sessions).toMatchObject([{ sessionId, title: 'Write a.txt' }]);
+  // What a daemon keeps of the session's files comes back with it.
+  const artifacts = [{ id: 'a', kind: 'file', storage: 'workspace', workspacePath: 'a.txt' }];
+  const head = { v: 1, sessionId, sequence: 1, recordedAt: '2026-01-01T00:00:00Z' };
+  const persist = (payload: object) =>
+    later.request('tarn/control/session/persist_artifacts', {
+      ...{ sessionId, kind: 'snapshot', payload: { ...head, artifacts, ...payload } },
+    });
+  await persist({});
+  await expect(persist({ artifacts: [...artifacts, {}] })).rejects.toMatchObject({
+    message: 'Invalid session artifact persist payload',
+  });
   await later.request('session/close', { sessionId });
-  await later.request('session/resume', { sessionId, cwd: home.project });
+  expect(await later.request('session/resume', { sessionId, cwd: home.project })).toMatchObject({
+    artifactSnapshot: { sessionId, artifacts },
+  });
 });

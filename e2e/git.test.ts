@@ -14,6 +14,7 @@ import { fakeGh, GH_HANGS, GH_LOGGED_OUT } from '@tarn-code/testkit/programs/fak
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 
 let server: ModelServer;
@@ -106,6 +107,26 @@ test('a session works in a worktree of its own, and goes on there', async () => 
   expect(summary.stdout).toBe('Working tree is clean.\n');
 });
 
+test('of sessions that want the same worktree at once, one gets it', async () => {
+  const call = { ...bash('pwd'), hold: 'work' };
+  server.addSteps(call, { text: 'Done.' });
+  const runs = [1, 2, 3].map(() =>
+    startPipedTarn(['-y', '--worktree', 'demo', '-p', 'go'], { home, env }),
+  );
+  const refused = await Promise.any(
+    runs.map((_run, index) =>
+      Promise.all(runs.filter((_, other) => other !== index).map(({ ended }) => ended)),
+    ),
+  );
+  for (const { code, stderr } of refused) {
+    expect(code).toBe(1);
+    expect(stderr).toContain('works in the worktree "demo" at the moment');
+  }
+  server.release('work');
+  const codes = (await Promise.all(runs.map(({ ended }) => ended))).map(({ code }) => code);
+  expect(codes.sort()).toEqual([0, 1, 1]);
+});
+
 test('who leaves a worktree keeps it, or says twice that its commits may go', async () => {
   server.addSteps(bash('git commit -q --allow-empty -m "Only here"'), { text: 'Committed.' });
   const screen = await open(['-y', '--worktree', 'demo', '-i', 'go']);
@@ -116,7 +137,7 @@ test('who leaves a worktree keeps it, or says twice that its commits may go', as
   expect(home.git('branch')).toContain('worktree-demo');
 
   const again = await open(['-y', '--worktree', 'demo']);
-  await again.waitForText('worktree-demo');
+  await again.waitForText('worktrees/demo');
   await again.type('/quit\n');
   await again.waitForText('Commits on no other branch: 1.');
   await wait(400);
@@ -235,6 +256,50 @@ test('a pull request that the agent opens is kept once with the session', async 
   } finally {
     programs.remove();
   }
+});
+
+test('of the pull requests that several processes write at once, none is lost', async () => {
+  const file = join(home.home, 'chats', 's.pr.json');
+  const writers = [1, 6, 11, 16].map(first =>
+    runForReports('e2e/support/pullRequestWriter.ts', [file, `${first}`, '5'], {
+      ...{ cwd: home.home, env: home.env },
+    }),
+  );
+  await Promise.all(writers);
+  const { prs } = JSON.parse(home.read(file));
+  const numbers = prs.map(({ number }: { number: number }) => number);
+  expect(numbers.sort((a: number, b: number) => a - b)).toEqual(
+    Array.from({ length: 20 }, (_, index) => index + 1),
+  );
+});
+
+test('a window that changes its session changes the worktree with it', async () => {
+  server.addSteps(
+    { text: 'First here.' },
+    ...[bash('pwd'), { text: 'Second here.' }],
+    ...[bash('pwd'), { text: 'Third here.' }],
+    ...[bash('pwd'), { text: 'Fourth here.' }],
+  );
+  const worktree = join(home.project, '.tarn/worktrees/demo');
+  const plain = randomUUID();
+  await runTarn(['-y', '--session-id', plain, '-p', 'Stay in the checkout'], { home, env });
+  const screen = await open(['-y', '--worktree', 'demo']);
+  const ask = async (prompt: string, text: string) => {
+    await screen.type(`${prompt}\n`);
+    await screen.waitForText(text);
+    return server.requests.at(-1)!.lastMessage;
+  };
+  expect(await ask('one', 'Second here.')).toBe(worktree);
+  const own = home.read(join(worktree, '.tarn-session')).trim();
+  await screen.type(`/resume ${plain}\n`);
+  await screen.waitForText('First here.');
+  expect(await ask('two', 'Third here.')).toBe(home.project);
+  expect(existsSync(join(worktree, '.tarn-session'))).toBe(false);
+  await screen.type(`/resume ${own}\n`);
+  await screen.waitForText('Second here.');
+  expect(await ask('three', 'Fourth here.')).toBe(worktree);
+  await screen.type('/clear\n');
+  await expect.poll(() => home.read(join(worktree, '.tarn-session')).trim()).not.toBe(own);
 });
 
 test('the model enters the worktree of a pull request and leaves it again', async () => {

@@ -152,7 +152,11 @@ try {
     ...{ command: [tarn], env, cwd: project, startInTerminal },
     nextRequest: modelServer.nextRequest,
   });
-  for (const script of ['scripts/benchStatus.ts', 'scripts/benchWorkflows.ts']) {
+  for (const script of [
+    'scripts/benchStatus.ts',
+    'scripts/benchWorkflows.ts',
+    'scripts/benchExport.ts',
+  ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
 } finally {

@@ -2,7 +2,9 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import { createBreather } from '@tarn-code/core/utils/async/breathe';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { ExportContext, type ExportMessage } from './exportContext.ts';
 import {
   collectSessionMetadata,
@@ -28,8 +30,16 @@ export async function collectSessionData(
   const context = new ExportContext({
     noticeRecordIds: new Set(records.filter(isNotice).map(({ uuid }) => uuid)),
     gapRecordIds: new Set(gaps.map(({ childUuid }) => childUuid)),
+    refusals: findRefusals(records),
   });
-  const emissions = replayTranscript(records, {
+  /** The next record is asked for when everything of the last one has been shown. */
+  function* followedByPictures(): Generator<ChatRecord, void, void> {
+    for (const record of records) {
+      yield record;
+      if (record.type === 'user' || record.type === 'tool_result') context.addPictures(record);
+    }
+  }
+  const emissions = replayTranscript(followedByPictures(), {
     gaps,
     presentation: {
       resolveToolMetadata: (name, args) =>
@@ -37,9 +47,32 @@ export async function collectSessionData(
       formatHistoryGap: () => undefined,
     },
   });
-  for (const emission of emissions) context.add(emission);
+  const breathe = createBreather();
+  for (const emission of emissions) {
+    context.add(emission);
+    await breathe();
+  }
   const metadata = await collectSessionMetadata(conversation, config);
   return { sessionId, startTime, messages: context.messages, metadata };
+}
+
+/** By the records of their results. What was decided stands with the figures of the call. */
+function findRefusals(records: readonly ChatRecord[]): Map<string, string> {
+  const refused = new Map<string, string>();
+  const waiting = new Map<string, string>();
+  for (const { uuid, subtype, systemPayload, toolCallResult } of records) {
+    const { callId, status, executionStatus } = toolCallResult ?? {};
+    if (callId && status === 'cancelled' && executionStatus === 'not_started') {
+      refused.set(uuid, 'cancelled');
+      waiting.set(callId, uuid);
+    }
+    if (subtype !== 'ui_telemetry') continue;
+    const event = readMember(systemPayload, 'uiEvent');
+    const decided = waiting.get(readText(event, 'call_id') ?? '');
+    const decision = readText(event, 'decision');
+    if (decided !== undefined && decision) refused.set(decided, decision);
+  }
+  return refused;
 }
 
 /** Said by the program, not by the model. */

@@ -1,4 +1,5 @@
 /** Puts the updates of a replay together again, as a client does. */
+import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import type { ReplayEmission } from '@tarn-code/core/sessions/replay/replayMachine';
 import type {
   PlanEntry,
@@ -17,11 +18,17 @@ export interface ExportToolCall {
   kind?: string;
   locations?: ToolCallMetadata['locations'];
   rawInput?: unknown;
+  /** The changes of a file, as the session has kept them. */
+  diff?: { fileName: string; text: string };
+  /** What the user has decided, for a call that never ran. */
+  refusal?: string;
 }
 
 export type ExportMessage = { timestamp?: string } & (
   | { type: 'user' | 'assistant' | 'thinking' | 'notice' | 'gap'; text: string }
   | { type: 'attachment'; mimeType: string; size: number }
+  | { type: 'picture'; mimeType: string; data: string }
+  | { type: 'shell'; command: string; output: string }
   | { type: 'tool'; call: ExportToolCall }
   | { type: 'plan'; entries: PlanEntry[]; planId?: string }
 );
@@ -31,6 +38,8 @@ export interface ExportContextOptions {
   noticeRecordIds: ReadonlySet<string>;
   /** Records in front of which something is lost. */
   gapRecordIds: ReadonlySet<string>;
+  /** Results of calls that were not allowed to run, with what was decided. */
+  refusals: ReadonlyMap<string, string>;
 }
 
 const TEXT_TYPES = {
@@ -44,6 +53,7 @@ export class ExportContext {
   private readonly options: ExportContextOptions;
   private readonly calls = new Map<string, ExportToolCall>();
   private segment: string | undefined;
+  private shellRecordId: string | undefined;
 
   constructor(options: ExportContextOptions) {
     this.options = options;
@@ -66,13 +76,14 @@ export class ExportContext {
         const isGap = emissionOrdinal === 0 && this.options.gapRecordIds.has(sourceRecordId);
         const isNotice = this.options.noticeRecordIds.has(sourceRecordId);
         const spoken = TEXT_TYPES[update.sessionUpdate];
+        if (isNotice && this.addShell(spoken, content.text, sourceRecordId, time)) return;
         const type = isGap ? 'gap' : isNotice && spoken === 'assistant' ? 'notice' : spoken;
         this.addText(type, content.text, readSegment(update._meta), time);
         return;
       }
       case 'tool_call':
       case 'tool_call_update':
-        this.addCall(update, time);
+        this.addCall(update, time, this.options.refusals.get(sourceRecordId));
         return;
       case 'plan': {
         const planId = readText(readMember(update._meta, 'tarnTodoPlan'), 'id');
@@ -82,6 +93,35 @@ export class ExportContext {
         });
       }
     }
+  }
+
+  /** The pictures of a prompt, which no update carries. */
+  addPictures({ message, timestamp }: Pick<ChatRecord, 'message' | 'timestamp'>): void {
+    for (const { inlineData } of message?.parts ?? []) {
+      const { mimeType = '', data = '' } = inlineData ?? {};
+      if (!mimeType.startsWith('image/') || data === '') continue;
+      this.messages.push({ type: 'picture', mimeType, data, timestamp });
+    }
+  }
+
+  /** A command that the user ran himself, and then what it printed. */
+  private addShell(
+    spoken: 'user' | 'assistant' | 'thinking',
+    text: string,
+    recordId: string,
+    time: { timestamp?: string },
+  ): boolean {
+    const last = this.messages.at(-1);
+    if (spoken === 'user' && text.startsWith('!')) {
+      this.messages.push({ type: 'shell', command: text.slice(1), output: '', ...time });
+      this.shellRecordId = recordId;
+      return true;
+    }
+    if (spoken !== 'assistant' || last?.type !== 'shell' || this.shellRecordId !== recordId) {
+      return false;
+    }
+    last.output = text;
+    return true;
   }
 
   private addText(
@@ -97,10 +137,16 @@ export class ExportContext {
   }
 
   private addCall(
-    update: { toolCallId: string; _meta?: Record<string, unknown> } & Partial<ExportToolCall>,
+    update: {
+      toolCallId: string;
+      rawOutput?: unknown;
+      _meta?: Record<string, unknown>;
+    } & Partial<ExportToolCall>,
     time: { timestamp?: string },
+    refusal: string | undefined,
   ): void {
-    const { toolCallId: callId, _meta: meta, ...facts } = update;
+    const { toolCallId: callId, _meta: meta, rawOutput, ...facts } = update;
+    const text = readText(rawOutput, 'fileDiff');
     const incoming: ExportToolCall = {
       ...{ callId, toolName: readText(meta, 'toolName') ?? '' },
       ...{ content: facts.content ?? [], status: facts.status ?? 'pending' },
@@ -108,6 +154,10 @@ export class ExportContext {
       ...(facts.kind !== undefined && { kind: facts.kind }),
       ...(facts.locations && { locations: facts.locations }),
       ...(facts.rawInput !== undefined && { rawInput: facts.rawInput }),
+      ...(refusal !== undefined && { refusal }),
+      ...(text !== undefined && {
+        diff: { fileName: readText(rawOutput, 'fileName') ?? '', text },
+      }),
     };
     const known = this.calls.get(callId);
     if (known) {
@@ -126,6 +176,8 @@ export function mergeToolCallData(existing: ExportToolCall, incoming: ExportTool
     existing.status = incoming.status;
   }
   existing.rawInput ??= incoming.rawInput;
+  if (incoming.diff) existing.diff ??= incoming.diff;
+  if (incoming.refusal !== undefined) existing.refusal ??= incoming.refusal;
   if ((!existing.kind || existing.kind === 'other') && incoming.kind) existing.kind = incoming.kind;
   if (!existing.title && incoming.title) existing.title = incoming.title;
   if (!existing.locations?.length && incoming.locations?.length) {

@@ -1,5 +1,12 @@
 /** All formats are written from the same document: what is redacted in one is so in all. */
-import type { ExportBlock, ExportDocument, ToolBlock } from './document/documentTypes.ts';
+import type {
+  ExportBlock,
+  ExportDocument,
+  FileDiff,
+  ToolBlock,
+  ToolInput,
+} from './document/documentTypes.ts';
+import { describeToolInput } from './view/describeToolInput.ts';
 
 export const sessionExportFormatValues = ['html', 'md', 'json', 'jsonl'] as const;
 export type SessionExportFormat = (typeof sessionExportFormatValues)[number];
@@ -65,6 +72,14 @@ function describeBlock(block: ExportBlock): string[] {
       return [`[${block.label}]`];
     case 'plan':
       return [block.plan.entries.map(it => `- [${MARKS[it.status]}] ${it.content}`).join('\n')];
+    case 'shell':
+      return [fence([`$ ${block.command}`, block.output].filter(Boolean), 'console')];
+    case 'permission':
+      return [
+        `**${toLine(block.title)}** (${block.outcome})`,
+        ...describeInput(block.input),
+        ...describeDiffs(block.diffs),
+      ];
     case 'tool':
       return describeTool(block);
   }
@@ -72,13 +87,26 @@ function describeBlock(block: ExportBlock): string[] {
 
 const MARKS = { pending: ' ', in_progress: '~', completed: 'x' } as const;
 
-function describeTool({ title, status, diffs = [], result }: ToolBlock): string[] {
+function toLine(title: string): string {
+  return title.replaceAll('*', '\\*').split('\n', 1)[0] ?? '';
+}
+
+function describeInput(input: ToolInput | undefined): string[] {
+  if (!input) return [];
+  const lines = describeToolInput(input);
+  return lines.length > 0 ? [fence(lines, '')] : [];
+}
+
+function describeDiffs(diffs: readonly FileDiff[] = []): string[] {
+  return diffs.map(({ path, patch }) => fence([`--- ${path}`, patch], 'diff'));
+}
+
+function describeTool({ title, status, input, diffs = [], result }: ToolBlock): string[] {
   const text = result && ('text' in result ? result.text : 'summary' in result && result.summary);
   return [
-    `**${title.replaceAll('*', '\\*').split('\n', 1)[0]}** (${status.replace('_', ' ')})`,
-    ...diffs.map(({ path, oldText, newText }) =>
-      fence([`--- ${path}`, prefix(oldText, '-'), prefix(newText, '+')].filter(Boolean), 'diff'),
-    ),
+    `**${toLine(title)}** (${status.replace('_', ' ')})`,
+    ...describeInput(input),
+    ...describeDiffs(diffs),
     ...(text ? [fence([text], '')] : []),
   ];
 }

@@ -32,6 +32,7 @@ export async function collectSessionMetadata(
 ): Promise<SessionMetadata> {
   const [first] = messages;
   const { cwd = '', gitBranch } = first ?? {};
+  const { getGitRepoName } = await import('@tarn-code/core/git/platforms/github');
   const gitRepo = cwd ? await getGitRepoName(cwd) : undefined;
   const model = messages.find(record => record.type === 'assistant' && record.model)?.model;
   const channel = config.getChannel?.();
@@ -45,18 +46,6 @@ export async function collectSessionMetadata(
     ...calculateTokenStats(messages),
     ...countChanges(messages),
   };
-}
-
-async function getGitRepoName(cwd: string): Promise<string | undefined> {
-  const { execCommand } = await import('@tarn-code/core/utils/process/processRunner');
-  const ask = async (...args: string[]) => {
-    const options = { cwd, timeout: 5_000, preserveOutputOnError: true };
-    const result = await execCommand('git', args, options).catch(() => undefined);
-    return result?.code === 0 ? result.stdout.trim() : '';
-  };
-  const place =
-    (await ask('remote', 'get-url', 'origin')) || (await ask('rev-parse', '--show-toplevel'));
-  return /([^/\\:]+?)(?:\.git)?[/\\]*$/.exec(place)?.[1];
 }
 
 export function calculateTokenStats(

@@ -10,8 +10,10 @@ import { createPageTemplate, DATA_ELEMENT_ID, NONCE_PLACE } from './pageTemplate
 import { EXPORT_TRANSCRIPT_RENDERER_LIMITS } from './renderer/rendererLimits.ts';
 
 /** One file that opens anywhere, without a network. */
-export function renderExportTranscriptDocumentToHtml(document: ExportDocument): string {
-  assertExportTranscriptDocumentV1(document);
+export async function renderExportTranscriptDocumentToHtml(
+  document: ExportDocument,
+): Promise<string> {
+  await assertExportTranscriptDocumentV1(document);
   if (document.rendererVersion !== EXPORT_TRANSCRIPT_RENDERER_VERSION) {
     throw new Error('Export transcript renderer version mismatch.');
   }

@@ -11,10 +11,11 @@ h1{font-size:1.3rem;margin:0 0 .3rem;color:var(--text)}
 pre,code{font:13px/1.45 ui-monospace,Menlo,Consolas,monospace}
 pre{background:var(--box);border:1px solid var(--line);border-radius:6px;padding:.6rem .8rem;overflow-x:auto;white-space:pre-wrap;overflow-wrap:anywhere}
 pre.diagram{white-space:pre}
+img{max-width:100%;height:auto;border-radius:6px}
 :not(pre)>code{background:var(--box);border-radius:4px;padding:.1em .3em}
 section{margin:1rem 0;overflow-wrap:anywhere}
 .user{border-left:3px solid var(--mark);padding:.3rem .9rem;background:var(--box);white-space:pre-wrap}
-.thinking,.notice,.gap,.image{color:var(--soft)}
+.thinking,.notice,.gap,.image,.place{color:var(--soft)}
 .thinking,.notice,.gap{white-space:pre-wrap}
 .gap,.warning{border-left:3px solid #bf8700;padding-left:.9rem}
 details.tool{border:1px solid var(--line);border-radius:6px;padding:.35rem .8rem;margin:.5rem 0}

@@ -1,4 +1,3 @@
-import { getActiveWorktree } from '../git/worktrees/activeWorktree.ts';
 import { unregisterSessionModel } from '../runtime/sessionModels.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
@@ -36,9 +35,6 @@ export async function changeSession(
 
   config.publishModelEnv();
   await makeSessionServices(config);
-  if (getActiveWorktree(config)) {
-    await (await import('../git/worktrees/userWorktrees.ts')).handOverWorktree(config);
-  }
   await config.telemetry?.changeSession(sessionId);
   await config.refreshCurrentRuntimeStatus();
   await config.reassertSessionRegistryRecord();

@@ -12,12 +12,12 @@ import { isWorkspaceTrusted } from '../../config/trust/trustedFolders.ts';
 import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
 import { askBtw } from '../../slashCommands/session/btwCommand.ts';
 import { invalidParams } from '../requestErrors.ts';
-import { parseSessionArtifactPayload } from '../restore/artifactPayloads.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from '../session/acpSession.ts';
 import { readSessionSource } from '../sessionSource.ts';
 import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
-import { readChoice, readOptionalString, readRequiredString } from './requestFields.ts';
+import { persistArtifacts } from './persistArtifacts.ts';
+import { readOptionalString, readRequiredString } from './requestFields.ts';
 import { writeLanguage } from './workspaceControls.ts';
 
 const {
@@ -61,14 +61,7 @@ export const SESSION_SIDE_HANDLERS: ExtHandlers = {
       Object.assign(config, { sessionSourceType: sourceType, sessionSourceId: sourceId });
     return { persisted };
   }),
-  [sessionArtifactsPersist]: ofSession(async ({ id, config }, { kind: given, payload }) => {
-    const kind = readChoice(given, 'kind', ['event', 'snapshot'] as const);
-    const valid = parseSessionArtifactPayload(kind, payload, id);
-    const recorder = config.getChatRecordingService();
-    if (!recorder) throw new Error('This session is not saved.');
-    await recorder.recordSessionArtifact(`session_artifact_${kind}`, valid);
-    return {};
-  }),
+  [sessionArtifactsPersist]: persistArtifacts,
   [sessionLanguage]: ofSession(async (session, params) => {
     await writeLanguage({ ...params, cwd: session.config.getTargetDir() });
     await session.sendAvailableCommandsUpdate();

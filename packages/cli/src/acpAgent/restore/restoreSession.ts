@@ -76,7 +76,13 @@ async function restore(
     setImmediate(() => void live.goalCards.tellCurrent());
   }
   const { sessionId: _known, ...answer } = agent.describeSession(session);
-  return withAskUserQuestionRestoreHint(session, answer);
+  const artifactSnapshot = await session.config
+    .getSessionService()
+    ?.readArtifactSnapshot(sessionId);
+  return {
+    ...withAskUserQuestionRestoreHint(session, answer),
+    ...(artifactSnapshot && { artifactSnapshot }),
+  };
 }
 
 /** Another client of the same process, or the same one again. Turns wait meanwhile. */

@@ -1,21 +1,27 @@
 import type { PlanEntry, ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { createBreather } from '@tarn-code/core/utils/async/breathe';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { CollectedSession } from '../collectSessionData.ts';
 import type { ExportMessage, ExportToolCall } from '../exportContext.ts';
 import { safePath } from '../redaction/links.ts';
+import { toToolInput } from '../view/toolInput.ts';
 import { DiagnosticCounter, ExportDocumentBudget, OpaqueDocumentIds } from './documentBudget.ts';
 import type {
   ExportBlock,
   ExportDocument,
   ExportMetadata,
+  FileDiff,
   ResultPreview,
   TodoPreview,
   ToolBlock,
 } from './documentTypes.ts';
 import { assertExportTranscriptDocumentV1 } from './documentValidation.ts';
 import { fitDocumentToEnvelope } from './envelope.ts';
+import { makePatch, readPatch } from './patchText.ts';
+import { classifyPermissionResolutionForExport } from './permissionOutcome.ts';
+import { hasRasterSignature } from './rasterImages.ts';
 
 export const EXPORT_TRANSCRIPT_RENDERER_VERSION = '1';
 const MAX_PREVIEW_LENGTH = 4_000;
@@ -28,19 +34,20 @@ interface Policy {
 }
 
 /** What all formats say of a session, with everything taken out that is nobody else's business. */
-export function createExportTranscriptDocumentV1({
+export async function createExportTranscriptDocumentV1({
   messages,
   metadata,
   startTime,
-}: CollectedSession): ExportDocument {
+}: CollectedSession): Promise<ExportDocument> {
   const diagnostics = new DiagnosticCounter();
   const policy = { budget: new ExportDocumentBudget(diagnostics), ids: new OpaqueDocumentIds() };
-  const blocks = messages.map(message => ({
-    ...toBlock(message, policy),
-    ...(message.timestamp && Number.isFinite(Date.parse(message.timestamp))
-      ? { time: Date.parse(message.timestamp) }
-      : {}),
-  }));
+  const breathe = createBreather();
+  const blocks: ExportBlock[] = [];
+  for (const message of messages) {
+    const time = Date.parse(message.timestamp ?? '');
+    blocks.push({ ...toBlock(message, policy), ...(Number.isFinite(time) && { time }) });
+    await breathe();
+  }
   const { budget } = policy;
   const label = (name: string, value: string | undefined) => {
     const text = budget.label(value, MAX_LABEL_LENGTH, name);
@@ -64,8 +71,8 @@ export function createExportTranscriptDocumentV1({
       ...(percent !== undefined && { contextUsagePercent: percent }),
     },
   };
-  const fitting = fitDocumentToEnvelope(document, diagnostics);
-  assertExportTranscriptDocumentV1(fitting);
+  const fitting = await fitDocumentToEnvelope(document, diagnostics);
+  await assertExportTranscriptDocumentV1(fitting);
   return fitting;
 }
 
@@ -77,8 +84,17 @@ function toBlock(message: ExportMessage, { budget, ids }: Policy): ExportBlock {
     }
     case 'plan':
       return { kind: 'plan', plan: toTodoPreview(message.entries, message.planId, budget, ids) };
+    case 'picture':
+      return toPicture(message, budget);
+    case 'shell':
+      return {
+        ...{ kind: 'shell', command: budget.plainText(message.command) },
+        output: budget.plainText(cutPreview(message.output)),
+      };
     case 'tool':
-      return { kind: 'tool', ...toToolBlock(message.call, budget) };
+      return message.call.refusal === undefined
+        ? { kind: 'tool', ...toToolBlock(message.call, budget) }
+        : toPermission(message.call, message.call.refusal, budget);
     case 'assistant':
     case 'thinking':
       return { kind: message.type, text: budget.text(message.text) };
@@ -87,27 +103,62 @@ function toBlock(message: ExportMessage, { budget, ids }: Policy): ExportBlock {
   }
 }
 
+function toPicture(
+  { mimeType, data }: { mimeType: string; data: string },
+  budget: ExportDocumentBudget,
+): ExportBlock {
+  const size = `${Math.max(1, Math.round((data.length * 3) / 4 / 1024))} KB`;
+  const label = budget.plainText(`${mimeType}, ${size}`);
+  const isShown = hasRasterSignature(data, mimeType) && budget.takesPicture(data.length);
+  return { kind: 'image', label, ...(isShown && { mimeType, data }) };
+}
+
+/** A call that never ran, because nobody allowed it. */
+function toPermission(
+  call: ExportToolCall,
+  refusal: string,
+  budget: ExportDocumentBudget,
+): ExportBlock {
+  const input = toToolInput(call.toolName, call.rawInput, budget);
+  const { value: outcome } = classifyPermissionResolutionForExport(refusal);
+  const diffs = toDiffs(call, budget);
+  return {
+    ...{ kind: 'permission', title: toTitle(call, budget), outcome },
+    ...(input && { input }),
+    ...(diffs.length > 0 && { diffs }),
+  };
+}
+
+function toTitle({ title, toolName }: ExportToolCall, budget: ExportDocumentBudget): string {
+  return budget.plainText(cutText(title || toolName || 'tool_call', MAX_PREVIEW_LENGTH));
+}
+
 /** The arguments themselves are raw data; only what a reader needs of them is shown. */
 function toToolBlock(call: ExportToolCall, budget: ExportDocumentBudget): ToolBlock {
-  const { title, toolName, kind = 'other', status, content, rawInput } = call;
-  const command = readText(rawInput, 'command');
-  const diffs = content.flatMap(entry =>
-    entry.type === 'diff'
-      ? {
-          path: safePath(entry.path),
-          oldText: budget.plainText(entry.oldText),
-          newText: budget.plainText(entry.newText),
-        }
-      : [],
-  );
-  const result = sanitizeResultPreview({ kind: 'text', text: joinTexts(content) }, budget);
+  const { toolName, kind = 'other', status, content, rawInput } = call;
+  const input = toToolInput(toolName, rawInput, budget);
+  const diffs = toDiffs(call, budget);
+  // With the changes themselves there is no need to say that the session has kept no more.
+  const text = diffs.length > 0 && status === 'completed' ? '' : joinTexts(content);
+  const result = sanitizeResultPreview({ kind: 'text', text }, budget);
   return {
-    title: budget.plainText(cutText(title || toolName || 'tool_call', MAX_PREVIEW_LENGTH)),
+    title: toTitle(call, budget),
     ...{ toolKind: kind, status },
-    ...(command !== undefined && { command: budget.plainText(command) }),
-    ...(diffs.length > 0 && { diffs: budget.array(diffs) }),
+    ...(input && { input }),
+    ...(diffs.length > 0 && { diffs }),
     ...(result && { result }),
   };
+}
+
+function toDiffs({ content, diff }: ExportToolCall, budget: ExportDocumentBudget): FileDiff[] {
+  const kept = readPatch(diff?.text);
+  if (diff && kept) return [{ path: safePath(diff.fileName), patch: budget.plainText(kept) }];
+  const diffs = content.flatMap(entry => {
+    if (entry.type !== 'diff') return [];
+    const patch = budget.plainText(makePatch(entry.oldText, entry.newText));
+    return { path: safePath(entry.path), patch };
+  });
+  return budget.array(diffs);
 }
 
 function joinTexts(content: readonly ToolCallContent[]): string {
@@ -120,9 +171,12 @@ export function sanitizeResultPreview(
 ): ResultPreview | undefined {
   const given = preview.kind === 'text' ? preview.text : preview.summary;
   if (!given?.trim()) return undefined;
-  const isLong = given.length > MAX_PREVIEW_LENGTH;
-  const text = budget.plainText(isLong ? `${cutText(given, MAX_PREVIEW_LENGTH)}\n…` : given);
+  const text = budget.plainText(cutPreview(given));
   return preview.kind === 'text' ? { kind: 'text', text } : { kind: 'generic', summary: text };
+}
+
+function cutPreview(text: string): string {
+  return text.length > MAX_PREVIEW_LENGTH ? `${cutText(text, MAX_PREVIEW_LENGTH)}\n…` : text;
 }
 
 function toTodoPreview(

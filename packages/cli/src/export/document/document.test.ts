@@ -5,6 +5,8 @@ import { toMarkdown } from '../exportFormats.ts';
 import { injectJsonScript } from '../htmlPage.ts';
 import { createExportTranscriptDocumentV1 } from './buildDocument.ts';
 import { assertExportTranscriptDocumentV1 } from './documentValidation.ts';
+import { classifyPermissionResolutionForExport } from './permissionOutcome.ts';
+import { hasRasterSignature } from './rasterImages.ts';
 
 function build(...messages: ExportMessage[]) {
   const facts = { exportTime: '2026-01-02', cwd: '', promptCount: 1, totalTokens: 0 };
@@ -16,11 +18,12 @@ function build(...messages: ExportMessage[]) {
   };
   return createExportTranscriptDocumentV1(session);
 }
-const codes = ({ diagnostics }: ReturnType<typeof build>) => diagnostics.map(({ code }) => code);
+const codes = ({ diagnostics }: Awaited<ReturnType<typeof build>>) =>
+  diagnostics.map(({ code }) => code);
 
-test('what was taken out is counted, and the document says that it is not complete', () => {
+test('what was taken out is counted, and the document says that it is not complete', async () => {
   const text = 'see [docs](https://u:p@a.org/x?token=1), /home/ann/y and 100% of it';
-  const document = build({ type: 'assistant', text });
+  const document = await build({ type: 'assistant', text });
   expect(document.blocks).toEqual([
     { kind: 'assistant', text: 'see [docs](https://a.org/x), [home]/y and 100% of it' },
   ]);
@@ -29,20 +32,20 @@ test('what was taken out is counted, and the document says that it is not comple
   expect(codes(document)).toEqual(['repository_rejected', 'url_sanitized']);
 });
 
-test('a session that is too long keeps its beginning', () => {
+test('a session that is too long keeps its beginning', async () => {
   const text = `${'x'.repeat(200_000)}`;
   const messages = Array.from({ length: 200 }, (): ExportMessage => ({ type: 'user', text }));
-  const document = build(...messages);
+  const document = await build(...messages);
   expect(document.blocks.length).toBeGreaterThan(150);
   expect(document.blocks.length).toBeLessThan(200);
   expect(document.metadata).toMatchObject({ complete: false, truncated: true });
   expect(codes(document)).toContain('envelope_budget_exceeded');
 });
 
-test('ids of a plan mean nothing outside of the document', () => {
+test('ids of a plan mean nothing outside of the document', async () => {
   const _meta = { tarnTodo: { id: 'native-2', blockedBy: ['native-1'] } };
   const entry = { content: 'paint', priority: 'medium', status: 'pending', _meta } as const;
-  const { blocks } = build({ type: 'plan', entries: [entry], planId: 'native' });
+  const { blocks } = await build({ type: 'plan', entries: [entry], planId: 'native' });
   expect(blocks[0]).toMatchObject({
     plan: { entries: [{ id: 'todo-0', blockedBy: ['todo-1'] }], planId: 'plan-2' },
   });
@@ -53,9 +56,9 @@ test.for([
   [{ blocks: [{ kind: 'user', text: '/Users/ann/x' }] }, 'home_path_forbidden'],
   [{ blocks: [{ kind: 'user', text: 'x', sessionId: 's' }] }, 'schema_validation_failed'],
   [{ blocks: Array.from({ length: 10_001 }, () => 1) }, 'array_budget_exceeded'],
-] as const)('a document that is not safe is refused: %#', ([change, code]) => {
-  const document = { ...build(), ...change };
-  expect(() => assertExportTranscriptDocumentV1(document)).toThrow(code);
+] as const)('a document that is not safe is refused: %#', async ([change, code]) => {
+  const document = { ...(await build()), ...change };
+  await expect(assertExportTranscriptDocumentV1(document)).rejects.toThrow(code);
 });
 
 test('no text can end the element that holds it, or stand for a part of the page', () => {
@@ -67,7 +70,32 @@ test('no text can end the element that holds it, or stand for a part of the page
   expect(() => injectJsonScript('<p>', 'data', 1)).toThrow('is missing data');
 });
 
-test('Markdown shows what the page shows', () => {
-  const text = toMarkdown(build({ type: 'user', text: 'a\nb' }, { type: 'gap', text: 'lost' }));
+test('Markdown shows what the page shows', async () => {
+  const text = toMarkdown(
+    await build({ type: 'user', text: 'a\nb' }, { type: 'gap', text: 'lost' }),
+  );
   expect(text).toContain('## User\n\n> a\n> b\n\n*lost*');
+});
+
+test.each([
+  ['selected:x', [{ optionId: 'x', kind: 'Allow_Once ' }], 'approved', false],
+  ['selected:y', [{ optionId: 'x' }], 'resolved', true],
+  [' REJECT ', [], 'rejected', false],
+  ['timeout: 5', [], 'expired', false],
+  ['proceed_always_server', [], 'resolved', true],
+  ['resolved', [], 'resolved', false],
+])('the answer %s to a question for permission', (text, options, value, lossy) => {
+  expect(classifyPermissionResolutionForExport(text, options)).toEqual({ value, lossy });
+});
+
+test('a picture is one only when its data says so', () => {
+  const encode = (text: string) => Buffer.from(text, 'latin1').toString('base64');
+  const frame = '\x21\xf9\x04 and its lines';
+  expect([
+    hasRasterSignature(encode('\xff\xd8\xff and more data'), 'image/jpeg'),
+    hasRasterSignature(encode(`GIF89a......${frame}`), 'image/gif'),
+    hasRasterSignature(encode(`GIF89a......${frame}${frame}`), 'image/gif'),
+    hasRasterSignature(encode('<svg onload="alert(1)">'), 'image/png'),
+    hasRasterSignature('no base 64 at all', 'image/png'),
+  ]).toEqual([true, true, false, false, false]);
 });

@@ -1,5 +1,5 @@
 import { redactHomePathStructures } from '../redaction/homePaths.ts';
-import { LINK_OMITTED, TEXT_OMITTED } from '../redaction/links.ts';
+import { isSafeDisplayUrl, LINK_OMITTED, TEXT_OMITTED } from '../redaction/links.ts';
 import { normalizeNavigableUrl } from '../redaction/navigableUrl.ts';
 import { transformRichMarkdownTasks } from '../redaction/richMarkdown.ts';
 import type { ExportDiagnostic, Severity } from './documentTypes.ts';
@@ -13,6 +13,8 @@ export const EXPORT_TRANSCRIPT_LIMITS_V1 = {
   maxTextBytes: 256 * 1024,
 };
 const MAX_DIAGRAMS = 50;
+/** Of all pictures together: half of the document is for what was said. */
+const MAX_PICTURES_LENGTH = 16 * 1024 * 1024;
 const SEVERITIES: readonly Severity[] = ['info', 'warning', 'error'];
 
 /** Says of each kind of loss how often it came. */
@@ -62,6 +64,7 @@ export class ExportDocumentBudget {
   isTruncated = false;
   private readonly diagnostics: DiagnosticCounter;
   private diagramCount = 0;
+  private pictureRoom = MAX_PICTURES_LENGTH;
 
   constructor(diagnostics: DiagnosticCounter) {
     this.diagnostics = diagnostics;
@@ -86,6 +89,28 @@ export class ExportDocumentBudget {
     const { text, omissions } = redactHomePathStructures(this.sanitizeEmbeddedUrls(value));
     for (const code of omissions) this.markContentLoss(code);
     return text;
+  }
+
+  /** The address of a page, without what may be private in it. */
+  link(value: string): string {
+    const kept = normalizeNavigableUrl(value);
+    const isTooLong = Buffer.byteLength(kept ?? '') > EXPORT_TRANSCRIPT_LIMITS_V1.maxTextBytes;
+    if (kept === undefined || isTooLong || !isSafeDisplayUrl(kept)) {
+      this.markContentLoss('url_rejected');
+      return LINK_OMITTED;
+    }
+    if (kept !== value) this.markContentLoss('url_sanitized');
+    return kept;
+  }
+
+  /** Whether there is room for one more picture of that length. */
+  takesPicture(length: number): boolean {
+    if (this.pictureRoom < length) {
+      this.markTruncated('image_omitted');
+      return false;
+    }
+    this.pictureRoom -= length;
+    return true;
   }
 
   /** One short line, or nothing. */

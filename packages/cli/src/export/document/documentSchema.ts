@@ -28,10 +28,40 @@ const todoList = object(
 );
 
 const time = { time: { type: 'number' } };
+const input = {
+  oneOf: [
+    object({ kind: one('command'), command: text }),
+    object({
+      kind: one('file_read'),
+      path: text,
+      range: object({}, { offset: count, limit: count }),
+    }),
+    object({ kind: one('web_fetch'), url: text }),
+    object({ kind: one('subagent_delegation'), agentName: text, task: text }),
+    object({
+      kind: one('ask_user_question'),
+      questions: list(
+        object(
+          { question: text, options: list(object({ label: text }, { description: text })) },
+          { header: text },
+        ),
+      ),
+    }),
+  ],
+};
+const diffs = list(object({ path: text, patch: text }));
 const block = {
   oneOf: [
     object({ kind: one('user', 'assistant', 'thinking', 'notice', 'gap'), text }, time),
-    object({ kind: one('image'), label: text }, time),
+    object({ kind: one('image'), label: text }, { ...time, mimeType: text, data: text }),
+    object({ kind: one('shell'), command: text, output: text }, time),
+    object(
+      {
+        ...{ kind: one('permission'), title: text },
+        outcome: one('approved', 'rejected', 'cancelled', 'expired', 'resolved'),
+      },
+      { ...time, input, diffs },
+    ),
     object({ kind: one('plan'), plan: todoList }, time),
     object(
       {
@@ -39,8 +69,8 @@ const block = {
         status: one('pending', 'in_progress', 'completed', 'failed'),
       },
       {
-        ...{ ...time, command: text },
-        diffs: list(object({ path: text, oldText: text, newText: text })),
+        ...{ ...time, input },
+        diffs,
         result: {
           oneOf: [
             object({ kind: one('text'), text }),

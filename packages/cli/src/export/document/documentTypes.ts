@@ -37,7 +37,12 @@ export interface ExportDiagnostic {
 
 export type ExportBlock = { time?: number } & (
   | { kind: 'user' | 'assistant' | 'thinking' | 'notice' | 'gap'; text: string }
-  | { kind: 'image'; label: string }
+  | { kind: 'image'; label: string; mimeType?: string; data?: string }
+  | { kind: 'shell'; command: string; output: string }
+  | ({ kind: 'permission'; outcome: PermissionOutcome } & Pick<
+      ToolBlock,
+      'title' | 'input' | 'diffs'
+    >)
   | ({ kind: 'tool' } & ToolBlock)
   | { kind: 'plan'; plan: TodoPreview }
 );
@@ -46,9 +51,30 @@ export interface ToolBlock {
   title: string;
   toolKind: string;
   status: ToolCallStatus;
-  command?: string;
-  diffs?: Array<{ path: string; oldText: string; newText: string }>;
+  input?: ToolInput;
+  diffs?: FileDiff[];
   result?: ResultPreview;
+}
+
+export type PermissionOutcome = 'approved' | 'rejected' | 'cancelled' | 'expired' | 'resolved';
+
+export type ToolInput =
+  | { kind: 'command'; command: string }
+  | { kind: 'file_read'; path: string; range: { offset?: number; limit?: number } }
+  | { kind: 'web_fetch'; url: string }
+  | { kind: 'subagent_delegation'; agentName: string; task: string }
+  | { kind: 'ask_user_question'; questions: AskedQuestion[] };
+
+export interface AskedQuestion {
+  header?: string;
+  question: string;
+  options: Array<{ label: string; description?: string }>;
+}
+
+/** Only what has changed: the rest of the file is nobody else's business. */
+export interface FileDiff {
+  path: string;
+  patch: string;
 }
 
 export type ResultPreview =

@@ -1,10 +1,15 @@
+import { createBreather } from '@tarn-code/core/utils/async/breathe';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { SchemaValidator } from '@tarn-code/core/utils/json/schemaValidator';
 import { containsUnredactedHomePath } from '../redaction/homePaths.ts';
 import { isSafeDisplayUrl } from '../redaction/links.ts';
 import { EXPORT_TRANSCRIPT_LIMITS_V1 } from './documentBudget.ts';
 import { EXPORT_DOCUMENT_SCHEMA } from './documentSchema.ts';
-import { ExportTranscriptDocumentError, serializedEnvelopeBytes } from './envelope.ts';
+import {
+  ExportTranscriptDocumentError,
+  measureBlocks,
+  serializedEnvelopeBytes,
+} from './envelope.ts';
 
 const FORBIDDEN_NAMES: ReadonlySet<string> = new Set([
   ...['rawInput', 'rawOutput', 'toolCall', 'details', 'locations', 'meta', 'sessionId'],
@@ -16,16 +21,34 @@ const PATH_NAMES: ReadonlySet<string> = new Set([
 const IMAGE_NAMES: ReadonlySet<string> = new Set(['data', 'thumbnailUrl']);
 
 /** The last look before a document leaves the machine: what fails here is written nowhere. */
-export function assertExportTranscriptDocumentV1(value: unknown): void {
+export async function assertExportTranscriptDocumentV1(value: unknown): Promise<void> {
+  if (isRecord(value) && passed.has(value)) return;
   assertDepthAndArrayBudgets(value, 0, new Set());
-  if (serializedEnvelopeBytes(value) > EXPORT_TRANSCRIPT_LIMITS_V1.maxEnvelopeBytes) {
-    throw new ExportTranscriptDocumentError('envelope_budget_exceeded');
-  }
-  if (!isRecord(value) || SchemaValidator.validate(EXPORT_DOCUMENT_SCHEMA, value) !== null) {
+  const { blocks, ...rest } = isRecord(value) ? value : {};
+  if (!isRecord(value) || !Array.isArray(blocks)) {
     throw new ExportTranscriptDocumentError('schema_validation_failed');
   }
-  assertNoForbiddenFields(value, undefined);
+  const size = serializedEnvelopeBytes({ ...rest, blocks: [] });
+  if (size + ((await measureBlocks(blocks)).at(-1) ?? 0) > MAX_BYTES) {
+    throw new ExportTranscriptDocumentError('envelope_budget_exceeded');
+  }
+  // Part by part, since a long session would keep everything else waiting.
+  const breathe = createBreather();
+  for (let start = 0; start === 0 || start < blocks.length; start += PART) {
+    const part = { ...rest, blocks: blocks.slice(start, start + PART) };
+    if (SchemaValidator.validate(EXPORT_DOCUMENT_SCHEMA, part) !== null) {
+      throw new ExportTranscriptDocumentError('schema_validation_failed');
+    }
+    assertNoForbiddenFields(part, undefined);
+    await breathe();
+  }
+  passed.add(value);
 }
+
+/** Documents don't change once they are made, so each is looked at once. */
+const passed = new WeakSet<object>();
+const PART = 50;
+const MAX_BYTES = EXPORT_TRANSCRIPT_LIMITS_V1.maxEnvelopeBytes;
 
 function assertDepthAndArrayBudgets(value: unknown, depth: number, path: Set<unknown>): void {
   const { maxObjectDepth, maxArrayLength, maxObjectProperties } = EXPORT_TRANSCRIPT_LIMITS_V1;

@@ -1,3 +1,4 @@
+import { createBreather } from '@tarn-code/core/utils/async/breathe';
 import { type DiagnosticCounter, EXPORT_TRANSCRIPT_LIMITS_V1 } from './documentBudget.ts';
 import type { ExportDocument } from './documentTypes.ts';
 
@@ -31,29 +32,41 @@ export function serializedEnvelopeBytes(value: unknown): number {
   return Buffer.byteLength(escapeJsonForHtmlScriptData(json));
 }
 
+/** Where each block ends in the serialized document, in bytes from the beginning of the first. */
+export async function measureBlocks(blocks: readonly unknown[]): Promise<number[]> {
+  const breathe = createBreather();
+  const ends: number[] = [];
+  for (const block of blocks) {
+    const comma = ends.length === 0 ? 0 : 1;
+    ends.push((ends.at(-1) ?? 0) + comma + serializedEnvelopeBytes(block));
+    await breathe();
+  }
+  return ends;
+}
+
 /** Keeps as much from the beginning as there is room for. */
-export function fitDocumentToEnvelope(
+export async function fitDocumentToEnvelope(
   document: ExportDocument,
   diagnostics: DiagnosticCounter,
-): ExportDocument {
+): Promise<ExportDocument> {
   const { maxEnvelopeBytes, maxBlocks } = EXPORT_TRANSCRIPT_LIMITS_V1;
-  const fits = (it: ExportDocument) => serializedEnvelopeBytes(it) <= maxEnvelopeBytes;
-  if (document.blocks.length <= maxBlocks && fits(document)) return document;
+  const { blocks } = document;
+  const ends = await measureBlocks(blocks);
+  const getRoom = (rest: ExportDocument) =>
+    maxEnvelopeBytes - serializedEnvelopeBytes({ ...rest, blocks: [] });
+  if (blocks.length <= maxBlocks && (ends.at(-1) ?? 0) <= getRoom(document)) return document;
+
   diagnostics.add('envelope_budget_exceeded', 'warning', 1, true);
-  const take = (count: number): ExportDocument => ({
+  const cut: ExportDocument = {
     ...document,
-    blocks: document.blocks.slice(0, count),
     diagnostics: diagnostics.toArray(),
     metadata: { ...document.metadata, complete: false, truncated: true },
-  });
-  let low = 0;
-  let high = Math.min(document.blocks.length, maxBlocks);
-  while (low < high) {
-    const middle = Math.ceil((low + high) / 2);
-    if (fits(take(middle))) low = middle;
-    else high = middle - 1;
-  }
-  const fitting = take(low);
-  if (!fits(fitting)) throw new ExportTranscriptDocumentError('envelope_budget_exceeded');
-  return fitting;
+  };
+  const room = getRoom(cut);
+  if (room < 0) throw new ExportTranscriptDocumentError('envelope_budget_exceeded');
+  const count = ends.findIndex(end => end > room);
+  return {
+    ...cut,
+    blocks: blocks.slice(0, Math.min(count < 0 ? blocks.length : count, maxBlocks)),
+  };
 }

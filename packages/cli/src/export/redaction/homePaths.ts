@@ -52,9 +52,9 @@ export function redactHomePathStructures(text: string): Redaction {
     omissions.push(...redaction.omissions);
     const isStable = redaction.text === shown;
     shown = redaction.text;
-    if (isStable || !containsUnredactedHomePath(shown, true)) break;
+    if (!containsUnredactedHomePath(shown, true)) return { text: shown, omissions };
+    if (isStable) break;
   }
-  if (!containsUnredactedHomePath(shown, true)) return { text: shown, omissions };
   return { text: ENCODED_CONTENT_OMITTED, omissions: [...omissions, 'encoded_content_omitted'] };
 }
 

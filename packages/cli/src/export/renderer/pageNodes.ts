@@ -2,8 +2,14 @@
 import { common, createLowlight } from 'lowlight';
 import { lexer, type Token, type Tokens } from 'marked';
 import { previewDiagram } from '../../diagrams/diagramPreview.ts';
-import type { ExportBlock, ExportDocument, ToolBlock } from '../document/documentTypes.ts';
-import { changedLines } from './lineChanges.ts';
+import type {
+  ExportBlock,
+  ExportDocument,
+  FileDiff,
+  ToolBlock,
+  ToolInput,
+} from '../document/documentTypes.ts';
+import { describeToolInput } from '../view/describeToolInput.ts';
 
 export type PageNode = string | PageElement;
 
@@ -53,7 +59,21 @@ export function drawBlock(block: ExportBlock): PageElement {
     case 'gap':
       return element('section', block.kind, block.text);
     case 'image':
-      return element('section', 'image', `🖼 ${block.label}`);
+      return element('section', 'image', drawPicture(block));
+    case 'shell':
+      return element(
+        'section',
+        '',
+        element('pre', '', `$ ${block.command}\n${block.output}`.trimEnd()),
+      );
+    case 'permission':
+      return element(
+        'details',
+        'tool failed',
+        element('summary', '', `${firstLine(block.title)} (${OUTCOMES[block.outcome]})`),
+        ...drawInput(block.input),
+        ...(block.diffs ?? []).map(drawDiff),
+      );
     case 'plan': {
       const entries = block.plan.entries.map(({ content, status }) =>
         element('li', status, `${SIGNS[status]} ${content}`),
@@ -65,27 +85,53 @@ export function drawBlock(block: ExportBlock): PageElement {
   }
 }
 
+const OUTCOMES = {
+  ...{ approved: 'allowed', rejected: 'refused', cancelled: 'cancelled' },
+  ...{ expired: 'not answered in time', resolved: 'answered' },
+} as const;
+
+function drawPicture({ label, mimeType, data }: Extract<ExportBlock, { kind: 'image' }>): PageNode {
+  if (!data || !/^image\/(?:png|jpeg|webp|gif)$/.test(mimeType ?? '')) return `🖼 ${label}`;
+  const picture = element('img');
+  picture.attributes = { src: `data:${mimeType};base64,${data}`, alt: label };
+  return picture;
+}
+
+function drawInput(input: ToolInput | undefined): PageNode[] {
+  if (!input) return [];
+  return [element('pre', '', describeToolInput(input).join('\n'))];
+}
+
+function firstLine(text: string): string {
+  return text.split('\n', 1)[0] ?? '';
+}
+
 const SIGNS = { pending: '☐', in_progress: '◐', completed: '☑' } as const;
 
-function drawTool({ title, status, command, diffs = [], result }: ToolBlock): PageElement {
+function drawTool({ title, status, input, diffs = [], result }: ToolBlock): PageElement {
   const text = result && ('text' in result ? result.text : 'summary' in result && result.summary);
-  const [first = ''] = title.split('\n', 1);
   return element(
     'details',
     `tool ${status}`,
-    element('summary', '', first),
-    ...(command && command !== first ? [element('pre', '', command)] : []),
+    element('summary', '', firstLine(title)),
+    ...drawInput(input),
     ...diffs.map(drawDiff),
     ...(text ? [element('pre', '', text)] : []),
   );
 }
 
-function drawDiff({ path, oldText, newText }: NonNullable<ToolBlock['diffs']>[number]) {
-  const lines = changedLines(oldText, newText).map(({ sign, text }) =>
-    element('span', { '+': 'added', '-': 'removed', ' ': '' }[sign], `${sign}${text}`),
-  );
+function drawDiff({ path, patch }: FileDiff): PageElement {
+  const lines = patch
+    .split('\n')
+    .map(line => element('span', LINE_CLASSES[line[0] ?? ''] ?? '', line || ' '));
   return element('pre', 'diff', element('strong', '', path), ...lines);
 }
+
+const LINE_CLASSES: Readonly<Record<string, string>> = {
+  '+': 'added',
+  '-': 'removed',
+  '@': 'place',
+};
 
 export function drawMarkdown(text: string): PageNode[] {
   return lexer(text).flatMap(drawToken);

@@ -67,7 +67,7 @@ async function writeExport(
     import('../../export/document/buildDocument.ts'),
   ]);
   const data = await collectSessionData(session.conversation, config, session.historyGaps);
-  const document = createExportTranscriptDocumentV1(data);
+  const document = await createExportTranscriptDocumentV1(data);
   const content = await EXPORT_FORMATS[format].render(document);
 
   await mkdir(target.outputDir, { recursive: true });

@@ -70,7 +70,7 @@ async function enterWorktree(config: Config): Promise<string | undefined> {
 }
 
 /** Before the first prompt, but behind what each conversation begins with. */
-function tellModel(config: Config, notice: string): void {
+export function tellModel(config: Config, notice: string): void {
   const client = config.getLlmClient();
   void client?.waitForStart().then(() => client.addReminder(wrapSystemReminder(notice)));
 }

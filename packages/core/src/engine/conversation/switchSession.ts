@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import type { Config } from '../../config/config.ts';
+import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
+import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { Conversation } from './conversation.ts';
-import { type SessionStartHost, takeUpSession } from './startSession.ts';
+import { type SessionStartHost, takeUpSession, tellModel } from './startSession.ts';
 
 /**
  * Leaves the session, which can be resumed, and begins a new one in the same window. Model and approval
@@ -60,7 +63,20 @@ async function changeTo(
   { sessionId, origin }: { sessionId: string; origin: 'new' | 'resumed' },
 ): Promise<void> {
   await config.changeSession(sessionId, origin);
+  const notice = await changeWorktree(config, origin);
   inbox.leaveSession();
   uiTelemetryService.reset();
   await config.getLlmClient()?.resetChat(origin === 'new' ? 'clear' : 'resume');
+  if (notice) tellModel(config, notice);
+}
+
+/** Most sessions have none, and nothing of it is loaded for them. */
+async function changeWorktree(
+  config: Config,
+  origin: 'new' | 'resumed',
+): Promise<string | undefined> {
+  const sidecar = getSidecarPath(config.getStorage(), 'worktree', config.getSessionId());
+  if (!getActiveWorktree(config) && !existsSync(sidecar)) return undefined;
+  const { handOverWorktree } = await import('../../git/worktrees/userWorktrees.ts');
+  return handOverWorktree(config, origin);
 }

@@ -179,8 +179,7 @@ export async function moveSessionPrSidecar(
       await mkdir(dirname(destinationPath), { recursive: true });
       if (!(await exists(destinationPath))) {
         assertCanMutate?.();
-        await rename(sourcePath, destinationPath);
-        return;
+        if (await isRenamed(sourcePath, destinationPath)) return;
       }
       const [base, incoming] = await Promise.all([
         readSessionPrs(destinationPath),
@@ -195,6 +194,17 @@ export async function moveSessionPrSidecar(
       await rm(sourcePath);
     }),
   );
+}
+
+/** On another file system the list has to be written anew. */
+async function isRenamed(from: string, to: string): Promise<boolean> {
+  try {
+    await rename(from, to);
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, 'EXDEV')) return false;
+    throw error;
+  }
 }
 
 /** Gives what was written. Null when the plan gives up, or holds nothing but invalid entries. */

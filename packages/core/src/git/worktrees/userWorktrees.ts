@@ -2,6 +2,7 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -91,8 +92,7 @@ export async function enterUserWorktree(
   await mkdir(dirname(path), { recursive: true });
   await service.ensureWorktreesGitignored();
 
-  // Two sessions may want the same one at the same time.
-  return withFileLock(path, async () => {
+  return claimWorktree(config, path, async () => {
     const wasReattached = existsSync(path);
     const remote = pullRequest === null ? undefined : await findPullRequestRemote(root, request);
     if (wasReattached) await assertFree(config, git, path, branch);
@@ -244,15 +244,18 @@ export async function enterStartWorktree(
       );
     }
     if (!worktree) return undefined;
+    const { worktreePath, slug } = worktree;
     try {
-      const owner = await readWorktreeSessionMarker(worktree.worktreePath);
-      await assertOwnerIsGone(config, owner, worktree.slug);
+      await claimWorktree(config, worktreePath, async () => {
+        const owner = await readWorktreeSessionMarker(worktreePath);
+        await assertOwnerIsGone(config, owner, slug);
+        await writeWorktreeSessionMarker(worktreePath, config.getSessionId());
+      });
     } catch (error) {
       if (!(error instanceof WorktreeError)) throw error;
       config.warnings.push(`${error.message} This session goes on in ${config.getTargetDir()}.`);
       return undefined;
     }
-    await writeWorktreeSessionMarker(worktree.worktreePath, config.getSessionId());
     await settleInWorktree(config, worktree);
     return contextMessage;
   }
@@ -265,12 +268,28 @@ export async function enterStartWorktree(
   );
 }
 
-/** For a window that goes on with another session: the worktree is that one's from now on. */
-export async function handOverWorktree(config: WorktreeHost): Promise<void> {
-  const worktree = getActiveWorktree(config);
-  if (!worktree) return;
-  await writeWorktreeSessionMarker(worktree.worktreePath, config.getSessionId());
-  await writeWorktreeSession(getSidecar(config), worktree);
+/**
+ * For a window that goes on with another session. A new one takes over the worktree; one that was saved
+ * has its own, or none. The session that is left can be resumed where it was.
+ */
+export async function handOverWorktree(
+  config: WorktreeHost,
+  origin: 'new' | 'resumed',
+): Promise<string | undefined> {
+  const active = getActiveWorktree(config);
+  const own = origin === 'resumed' ? await readWorktreeSession(getSidecar(config)) : active;
+  if (active && own?.worktreePath === active.worktreePath) {
+    await writeWorktreeSessionMarker(active.worktreePath, config.getSessionId());
+    await writeWorktreeSession(getSidecar(config), active);
+    return undefined;
+  }
+  if (active) {
+    await changeWorkingDirectory(config, active.originalCwd, { keepsProject: true });
+    setActiveWorktree(config, undefined);
+    unregisterAgentWorktree(config, active.worktreePath);
+    await removeWorktreeSessionMarker(active.worktreePath);
+  }
+  return enterStartWorktree(config, undefined);
 }
 
 export async function findCheckout(directory: string): Promise<string> {
@@ -366,6 +385,37 @@ async function assertOwnerIsGone(
   throw new WorktreeError(
     `The session "${name}" (${owner}) works in the worktree "${slug}" at the moment. Choose another name, or end that session first.`,
   );
+}
+
+/**
+ * Several sessions may want the same one at the same time. A session that is only starting can't be seen
+ * by the others yet, so they have to wait until it can.
+ */
+function claimWorktree<Result>(
+  config: WorktreeHost,
+  path: string,
+  enter: () => Promise<Result>,
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const claim = withFileLock(path, async () => {
+      resolve(await enter());
+      const endsAt = performance.now() + MAX_START_MS;
+      while (performance.now() < endsAt && !(await isKnown(config))) {
+        await sleep(START_POLL_MS, undefined, { ref: false });
+      }
+    });
+    claim.catch(reject);
+  });
+}
+
+/** Shorter than others wait for a lock. */
+const MAX_START_MS = 8_000;
+const START_POLL_MS = 50;
+
+async function isKnown(config: WorktreeHost): Promise<boolean> {
+  const sessionId = config.getSessionId();
+  const live = await listLiveSessions().catch(() => []);
+  return live.some(it => it.sessionId === sessionId) || isWritten(config, sessionId);
 }
 
 /** Runs without a screen are in no list, but hold the lock of their transcript. */

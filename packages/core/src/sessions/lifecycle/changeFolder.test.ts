@@ -94,6 +94,14 @@ describe('changeWorkingDirectory', () => {
     await config.shutdown();
   });
 
+  test('leaves a process where it is that serves other sessions, too', async () => {
+    const config = new Config({ sessionId, targetDir: start, experimentalZedIntegration: true });
+    config.factories = {};
+    const before = process.cwd();
+    await changeWorkingDirectory(config, files.project);
+    expect([config.getTargetDir(), process.cwd()]).toEqual([files.project, before]);
+  });
+
   test('asks for trust in the new folder', async () => {
     const config = new Config({
       sessionId,

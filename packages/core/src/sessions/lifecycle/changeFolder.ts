@@ -1,11 +1,12 @@
 /** A session can go on in another folder. Its files go with it, since they lie with their project. */
 import { access, copyFile, mkdir, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import { isDerivedConfig } from '../../config/derivedConfig.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { moveSessionPrSidecar } from '../../git/platforms/sessionPullRequests.ts';
 import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
@@ -18,10 +19,16 @@ import {
   type RegisteredSession,
   refreshCurrentRuntimeStatus,
 } from '../sidecars/sessionRegistration.ts';
-import { getSessionFilePath, getSidecarPath } from '../store/sessionPaths.ts';
+import {
+  getSessionFilePath,
+  getSessionIdOfPrSidecar,
+  getSidecarPath,
+} from '../store/sessionPaths.ts';
 
 /** What a session that moves to another folder has to offer. */
 export interface MovableSession extends RegisteredSession, PlanningSession {
+  /** An editor's agent has many sessions in one process, so none of them moves the process itself. */
+  experimentalZedIntegration?: boolean;
   targetDir: string;
   hasChangedFolder: boolean;
   cwd: string;
@@ -61,7 +68,10 @@ export interface ChangeDirectoryOptions {
 export async function changeWorkingDirectory(
   config: MovableSession,
   folder: string,
-  { skipProcessChdir = false, keepsProject = false }: ChangeDirectoryOptions = {},
+  {
+    skipProcessChdir = config.experimentalZedIntegration ?? false,
+    keepsProject = false,
+  }: ChangeDirectoryOptions = {},
 ): Promise<string> {
   if (isDerivedConfig(config)) {
     throw new Error('Derived Configs cannot change the working directory');
@@ -243,7 +253,7 @@ export async function moveCurrentSessionArtifacts(
   config: Pick<MovableSession, 'getSessionId'>,
   oldStorage: Storage,
   newStorage: Storage,
-  moveOne: typeof moveFile = moveFile,
+  moveOne: (from: string, to: string) => Promise<void> = moveSessionFile,
 ): Promise<void> {
   const done: Array<readonly [from: string, to: string]> = [];
   try {
@@ -280,6 +290,13 @@ export function getCurrentSessionArtifactMoves(
   ];
   const targets = list(newStorage);
   return list(oldStorage).map((from, index) => [from, targets[index] ?? from]);
+}
+
+/** The pull requests of a session are written by others, too, and may be known in both places. */
+function moveSessionFile(from: string, to: string): Promise<void> {
+  return getSessionIdOfPrSidecar(basename(from)) === undefined
+    ? moveFile(from, to)
+    : moveSessionPrSidecar(from, to);
 }
 
 /** Also to another file system. Then there are two files for a moment, but never none. */

@@ -223,6 +223,36 @@ test('only the files that were looked at are maintained', async () => {
   });
 });
 
+test('a fork has the artifacts of its session, as far as it reaches', async () => {
+  const source = new TestTranscript(project).turn('one', 'ONE');
+  const sessionId = source.sessionId;
+  const atRecordId = source.records.at(-1)!.uuid;
+  const artifact = (name: string) => ({
+    ...{ id: name, kind: 'file', storage: 'workspace', workspacePath: name, retention: 'pinned' },
+  });
+  const create = (name: string) => ({
+    ...{ v: 1, sessionId, sequence: 1, recordedAt: '2026-01-01T00:00:00.000Z' },
+    changes: [{ action: 'created', artifactId: name, artifact: artifact(name) }],
+  });
+  // They stand beside the conversation, which goes on from the record before them.
+  source.note('session_artifact_event', create('a.txt'));
+  const aside = source.records.pop()!;
+  source.turn('two', 'TWO').note('session_artifact_event', create('b.txt'));
+  source.records[2]!.parentUuid = atRecordId;
+  source.records.splice(2, 0, aside);
+  source.write(store);
+  expect((await store.readArtifactSnapshot(sessionId))?.artifacts).toHaveLength(2);
+
+  const early = await store.forkSession(sessionId, { atRecordId });
+  expect(await store.readArtifactSnapshot(early.sessionId)).toMatchObject({
+    sessionId: early.sessionId,
+    artifacts: [{ workspacePath: 'a.txt', retention: 'restorable' }],
+  });
+  const whole = await store.forkSession(sessionId);
+  expect((await store.readArtifactSnapshot(whole.sessionId))?.artifacts).toHaveLength(2);
+  expect((await store.loadSession(whole.sessionId))?.historyGaps).toEqual([]);
+});
+
 test('a fork is a session of its own', async () => {
   const source = new TestTranscript(project);
   const id = source.sessionId;

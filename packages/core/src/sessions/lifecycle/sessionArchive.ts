@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { moveSessionPrSidecar } from '../../git/platforms/sessionPullRequests.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { SessionIdCaseConflictError } from '../store/sessionErrors.ts';
@@ -14,6 +15,7 @@ import {
   getSidecarPath,
   type ProjectStore,
   SIDECAR_KINDS,
+  type Sidecar,
 } from '../store/sessionPaths.ts';
 import {
   type NamesInUse,
@@ -121,7 +123,7 @@ async function moveSession(move: Move, sessionId: string): Promise<Outcome> {
     }
     if (!location) return 'notFound';
     if (location !== target) await moveFiles(move, sessionId);
-    else gatherStraySidecars(store, sessionId, target);
+    else await gatherStraySidecars(store, sessionId, target);
     if (isConflict) return 'resolvedConflicts';
     return location === target ? 'already' : 'moved';
   } finally {
@@ -140,13 +142,15 @@ async function moveFiles({ store, target, getNames }: Move, sessionId: string): 
 
   mkdirSync(dirname(to), { recursive: true });
   const folders = [source, target].map(state => getChatsDirForState(storage, state));
-  const undo: Array<() => void> = [];
+  const undo: Array<() => unknown> = [];
   try {
     await withDurableDirectories(folders, async () => {
       for (const sidecar of SIDECAR_KINDS) {
         const old = getSidecarPath(storage, sidecar, sessionId, source);
         const moved = getSidecarPath(storage, sidecar, sessionId, target);
-        if (moveOptionalFile(old, moved)) undo.push(() => renameSync(moved, old));
+        if (await moveSidecar(sidecar, old, moved)) {
+          undo.push(() => moveSidecar(sidecar, moved, old));
+        }
       }
       assertMaintainableSessionUnchanged(store, sessionId, snapshot);
       renameSync(from, to);
@@ -155,7 +159,7 @@ async function moveFiles({ store, target, getNames }: Move, sessionId: string): 
   } catch (error) {
     for (const step of undo.reverse()) {
       try {
-        step();
+        await step();
       } catch (failure) {
         store.warn(
           `A file of the session ${sessionId} could not be moved back: ${getErrorMessage(failure)}`,
@@ -166,8 +170,17 @@ async function moveFiles({ store, target, getNames }: Move, sessionId: string): 
   }
 }
 
-/** False when there is no such file. Nothing is ever overwritten. */
-export function moveOptionalFile(source: string, target: string): boolean {
+/** False when there is no such file. */
+async function moveSidecar(kind: Sidecar, source: string, target: string): Promise<boolean> {
+  if (kind !== 'pr') return moveOptionalFile(source, target);
+  if (!existsSync(source)) return false;
+  // A daemon may write it at any time, so there can be one in both folders.
+  await moveSessionPrSidecar(source, target);
+  return true;
+}
+
+/** Nothing is ever overwritten. */
+function moveOptionalFile(source: string, target: string): boolean {
   if (!existsSync(source)) return false;
   if (existsSync(target)) {
     throw new Error('Archive sidecar conflict: destination already exists');
@@ -182,20 +195,27 @@ function hasStraySidecars(store: ProjectStore, sessionId: string, home: ArchiveS
   return listStraySidecars(store, sessionId, home).length > 0;
 }
 
-function gatherStraySidecars(store: ProjectStore, sessionId: string, home: ArchiveState): void {
-  for (const [from, to] of listStraySidecars(store, sessionId, home)) moveOptionalFile(from, to);
+async function gatherStraySidecars(
+  store: ProjectStore,
+  sessionId: string,
+  home: ArchiveState,
+): Promise<void> {
+  for (const { kind, from, to } of listStraySidecars(store, sessionId, home)) {
+    await moveSidecar(kind, from, to);
+  }
 }
 
 function listStraySidecars(
   { storage }: ProjectStore,
   sessionId: string,
   home: ArchiveState,
-): Array<[from: string, to: string]> {
+): Array<{ kind: Sidecar; from: string; to: string }> {
   const away: ArchiveState = home === 'active' ? 'archived' : 'active';
-  return SIDECAR_KINDS.map((sidecar): [string, string] => [
-    getSidecarPath(storage, sidecar, sessionId, away),
-    getSidecarPath(storage, sidecar, sessionId, home),
-  ]).filter(([from, to]) => existsSync(from) && !existsSync(to));
+  return SIDECAR_KINDS.map(kind => ({
+    kind,
+    from: getSidecarPath(storage, kind, sessionId, away),
+    to: getSidecarPath(storage, kind, sessionId, home),
+  })).filter(({ kind, from, to }) => existsSync(from) && (kind === 'pr' || !existsSync(to)));
 }
 
 /** Keeps the transcript that holds all of the other one, and puts that one aside under another name. */

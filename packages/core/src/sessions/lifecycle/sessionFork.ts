@@ -8,11 +8,17 @@ import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { installExclusively } from '../../utils/files/fileLock.ts';
 import { read } from '../../utils/files/jsonl.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
+import { createArtifactRemapper } from '../artifactRecords/forkRemap.ts';
 import { getBackupFolder } from '../fileHistory/backups.ts';
 import { computeUniqueBranchTitle } from '../recording/sessionTitle.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
-import type { RecordPayloads, RecordSubtype, TitleSource } from '../records/recordKinds.ts';
-import { prepareTranscriptRecords } from '../replay/transcriptChain.ts';
+import {
+  isTranscriptConversationRecord,
+  type RecordPayloads,
+  type RecordSubtype,
+  type TitleSource,
+} from '../records/recordKinds.ts';
+import { prepareTranscriptRecords, validateTranscriptRecord } from '../replay/transcriptChain.ts';
 import {
   findCompletedTurn,
   parseBranchCheckpointPayload,
@@ -81,6 +87,8 @@ export async function forkSession(
   if (lines.some(tellsOfGoal)) {
     add('goal_state', { v: 2, cause: 'clear', snapshot: { v: 2, goal: null, activity: 'idle' } });
   }
+
+  records.push(...copyArtifactRecords(lines, chain, ids, cwd));
 
   const filePath = getSessionFilePath(store.storage, newSessionId);
   try {
@@ -166,6 +174,30 @@ function copyRecords(
     parentUuid = record.uuid;
     return copy;
   });
+}
+
+/** They stand beside the conversation: those that were written within its part come along. */
+function copyArtifactRecords(
+  lines: readonly unknown[],
+  chain: readonly ChatRecord[],
+  ids: ForkedIds,
+  cwd: string,
+): ChatRecord[] {
+  const predecessors = findRetainedPredecessors(chain);
+  const remap = createArtifactRemapper(ids.sourceSessionId, ids.newSessionId);
+  return lines
+    .filter(validateTranscriptRecord)
+    .filter(
+      record =>
+        !isTranscriptConversationRecord(record) &&
+        (record.parentUuid === null || predecessors.has(record.parentUuid)),
+    )
+    .map(record => ({
+      ...{ ...record, sessionId: ids.newSessionId, cwd },
+      parentUuid: predecessors.get(record.parentUuid ?? '') ?? null,
+      systemPayload: remap(record.systemPayload),
+      forkedFrom: { sessionId: ids.sourceSessionId, messageUuid: record.uuid },
+    }));
 }
 
 /** For each record itself if it is kept, else the nearest one before it that is. */

@@ -117,8 +117,11 @@ export class DefaultTranscriptReplayMachine {
       yield* this.projectUserRecord(record, emit, meta);
       return;
     }
-    if (subtype === 'slash_command') yield* say('assistant', readCommandOutput(systemPayload));
-    else if (subtype === 'goal_state') yield* say('user', this.takeGoalState(systemPayload));
+    if (subtype === 'slash_command') {
+      const { typed, output } = readCommand(systemPayload);
+      yield* say('user', typed);
+      yield* say('assistant', output);
+    } else if (subtype === 'goal_state') yield* say('user', this.takeGoalState(systemPayload));
   }
 
   /** Closes every call that has no result. */
@@ -164,11 +167,11 @@ export class DefaultTranscriptReplayMachine {
   // People
 
   private *projectUserRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
-    const { subtype, systemPayload } = record;
+    const { systemPayload } = record;
     const { displayText, parts } = projectUserTranscriptForDisplay(record);
-    const typed =
-      subtype === 'mid_turn_user_message' ? readText(systemPayload, 'displayText') : displayText;
-    const text = stripGeneratedAttachmentTokens(typed ?? joinTexts(parts), systemPayload);
+    // Without the files that a prompt mentions: the model got them with it.
+    const typed = readText(systemPayload, 'displayText') ?? displayText ?? joinTexts(parts);
+    const text = stripGeneratedAttachmentTokens(typed, systemPayload);
     if (text.trim()) yield emit(createTranscriptMessageUpdate({ role: 'user', text, ...meta }));
     yield* this.projectUserAttachmentReferences(systemPayload, emit, meta);
   }
@@ -349,8 +352,17 @@ function joinTexts(parts: readonly Part[]): string {
   return parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? []))).join('\n');
 }
 
-function readCommandOutput(payload: unknown): string | undefined {
+/** The interface keeps what it showed: the command itself, and texts or calls of tools below it. */
+function readCommand(payload: unknown): { typed?: string; output?: string } {
   const items = readMember(payload, 'outputHistoryItems');
-  if (!Array.isArray(items)) return undefined;
-  return items.flatMap(item => readText(item, 'text') ?? []).join('\n');
+  if (!Array.isArray(items)) return {};
+  const isTyped = (item: unknown) => readText(item, 'type') === 'user';
+  const typed = items.filter(isTyped).map(item => readText(item, 'text') ?? '');
+  const output = items.flatMap(item => {
+    const tools = readMember(item, 'tools');
+    if (isTyped(item)) return [];
+    if (!Array.isArray(tools)) return readText(item, 'text') ?? [];
+    return tools.flatMap(tool => readText(tool, 'resultDisplay') ?? []);
+  });
+  return { typed: typed.join('\n'), output: output.join('\n') };
 }

@@ -3,6 +3,8 @@ import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { read } from '../../utils/files/jsonl.ts';
+import { readArtifactSnapshot } from '../artifactRecords/foldRecords.ts';
+import type { ArtifactSnapshot } from '../artifactRecords/payloads.ts';
 import * as archive from '../lifecycle/sessionArchive.ts';
 import { type ForkedSession, type ForkOptions, forkSession } from '../lifecycle/sessionFork.ts';
 import { type RemovalResult, removeSession, removeSessions } from '../lifecycle/sessionRemoval.ts';
@@ -119,6 +121,11 @@ export class SessionService implements ProjectStore {
 
   getPromptLedgerPath(sessionId: string, state?: ArchiveState): string {
     return getSidecarPath(this.storage, 'promptLedger', sessionId, state);
+  }
+
+  /** What its clients can list, show and open. Nothing when there never was anything. */
+  readArtifactSnapshot(sessionId: string): Promise<ArtifactSnapshot | undefined> {
+    return readArtifactSnapshot(this.getSessionTranscriptPath(sessionId));
   }
 
   // Finding

@@ -158,7 +158,8 @@ export class ToolCallEmitter extends BaseEmitter {
   }
 
   mapToolKind(kind: Kind | undefined, toolName: string): ClientToolKind {
-    if (toolName === ToolNames.EXIT_PLAN_MODE) return 'switch_mode';
+    const { ENTER_PLAN_MODE, EXIT_PLAN_MODE } = ToolNames;
+    if (toolName === ENTER_PLAN_MODE || toolName === EXIT_PLAN_MODE) return 'switch_mode';
     return kind ?? Kind.Other;
   }
 

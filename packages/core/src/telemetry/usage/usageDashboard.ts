@@ -1,3 +1,4 @@
+import { getTimeRangeBounds, startOfDay, TIME_RANGES } from './timeRanges.ts';
 import {
   buildDaily,
   buildHeatmap,
@@ -16,8 +17,6 @@ export interface UsageDashboard {
   daily: DailyUsage[];
   heatmap: Record<string, HeatmapEntry>;
 }
-
-const DAY_MS = 24 * 60 * 60 * 1_000;
 
 /** The user's usage over all projects: "today", "week", "month" or "all". */
 export async function loadUsageDashboard(
@@ -39,24 +38,11 @@ export async function loadUsageDashboard(
 }
 
 function getRangeStart(range: string, now: number, records: readonly DatedUsage[]): number {
-  switch (range) {
-    case 'today':
-      return startOfDay(now, 0);
-    case 'week':
-      return now - 7 * DAY_MS;
-    case 'month':
-      return now - 30 * DAY_MS;
-    case 'all':
-      // Not from the epoch on, which would give a row for each day since then.
-      return records.reduce((first, { timestamp }) => Math.min(first, timestamp), now);
-    default:
-      throw new Error(`Unknown range "${range}". Expected today, week, month or all.`);
-  }
-}
-
-function startOfDay(time: number, offsetInDays: number): number {
-  const date = new Date(time);
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + offsetInDays).getTime();
+  const known = TIME_RANGES.find(name => name === range);
+  if (!known) throw new Error(`Unknown range "${range}". Expected today, week, month or all.`);
+  if (known !== 'all') return getTimeRangeBounds(known, now).start;
+  // Not from the epoch on, which would give a row for each day since then.
+  return records.reduce((first, { timestamp }) => Math.min(first, timestamp), now);
 }
 
 function addUp(records: readonly DatedUsage[]): UsageDashboard['totals'] {

@@ -1,3 +1,4 @@
+import { TIME_RANGES, type TimeRange } from '@tarn-code/core/telemetry/usage/timeRanges';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { Text } from 'ink';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
@@ -11,7 +12,6 @@ import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { drawModels, drawOverview, type StatsData } from './statsPages.ts';
-import { TIME_RANGES, type TimeRange } from './timeRanges.ts';
 import { loadUsageRecords } from './usageRecords.ts';
 
 type Page = 'overview' | 'models';

@@ -1,8 +1,8 @@
+import { getPreviousRangeBounds } from '@tarn-code/core/telemetry/usage/timeRanges';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { divideBar } from '../../components/messages/ContextUsageBar.tsx';
 import { calculateCost, findPricing } from './cost.ts';
 import { calculateStreaks } from './streaks.ts';
-import { getPreviousRangeBounds } from './timeRanges.ts';
 import { buildHeatmap, buildTokensPerDay, computeThresholds, drawHeatmap } from './usageHeatmap.ts';
 
 // The clocks go back in the night to 2026-10-25, so that day has 25 hours.

@@ -1,5 +1,11 @@
 /** The pages of the statistics as drawn rows, which scroll where they don't fit. */
 import type { ModelProviders } from '@tarn-code/core/models/modelRegistry';
+import {
+  getPreviousRangeBounds,
+  getTimeRangeBounds,
+  type Period,
+  type TimeRange,
+} from '@tarn-code/core/telemetry/usage/timeRanges';
 import type { SessionUsageRecord } from '@tarn-code/core/telemetry/usage/tokenUsage';
 import { inRange, type ModelUsage, modelTokens } from '@tarn-code/core/telemetry/usage/usageDays';
 import { fmtTokens } from '@tarn-code/core/utils/text/formatters';
@@ -13,12 +19,6 @@ import { colorize } from '../../markdown/colorCarry.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { calculateCost, findPricing, formatCost } from './cost.ts';
 import { calculateStreaks } from './streaks.ts';
-import {
-  getPreviousRangeBounds,
-  getTimeRangeBounds,
-  type Period,
-  type TimeRange,
-} from './timeRanges.ts';
 import { buildHeatmap, buildTokensPerDay, drawHeatmap, LEVEL_SIGNS } from './usageHeatmap.ts';
 
 export interface StatsData {

@@ -1,4 +1,4 @@
-import { DAY_MS, startOfDay } from './timeRanges.ts';
+import { DAY_MS, startOfDay } from '@tarn-code/core/telemetry/usage/timeRanges';
 
 export interface Streaks {
   /** Days in a row up to today, or to yesterday as long as today is young. */

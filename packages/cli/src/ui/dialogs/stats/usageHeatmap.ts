@@ -1,3 +1,4 @@
+import { startOfDay } from '@tarn-code/core/telemetry/usage/timeRanges';
 import {
   buildHeatmap as buildUsageHeatmap,
   type DatedUsage,
@@ -5,7 +6,6 @@ import {
   modelTokens,
   toLocalDate,
 } from '@tarn-code/core/telemetry/usage/usageDays';
-import { startOfDay } from './timeRanges.ts';
 
 /** From day to tokens. Only days with usage have an entry. */
 export type Heatmap = ReadonlyMap<string, number>;

@@ -1,0 +1,79 @@
+import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
+import { expect, test } from 'vitest';
+import { collectSessionData } from './collectSessionData.ts';
+import { createExportTranscriptDocumentV1 } from './document/buildDocument.ts';
+
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk';
+let count = 0;
+const record = (type: ChatRecord['type'], parts: object[], more: object = {}) =>
+  ({
+    ...{ uuid: `r${++count}`, type, timestamp: '2026-01-01T00:00:00Z', cwd: '' },
+    ...{ message: { parts }, ...more },
+  }) as unknown as ChatRecord;
+
+async function exportRecords(...messages: ChatRecord[]) {
+  const conversation = { sessionId: 's', startTime: '2026-01-01T00:00:00Z', messages };
+  const config = { getToolRegistry: () => undefined, getChannel: () => undefined };
+  const session = await collectSessionData(conversation, config);
+  const document = await createExportTranscriptDocumentV1(session);
+  return document.blocks.map(({ time: _time, ...block }) => block);
+}
+
+test('a prompt is what was typed, with its pictures and without the files that it mentions', async () => {
+  const inlineData = { mimeType: 'image/png', data: PNG };
+  const svg = { mimeType: 'image/svg+xml', data: 'PHN2ZyBvbmxvYWQ9ImFsZXJ0KDEpIi8+' };
+  const parts = [{ text: 'see @a.png' }, { text: 'Content from a.txt: private' }, { inlineData }];
+  const systemPayload = { displayText: 'see @a.png' };
+  expect(
+    await exportRecords(
+      record('user', [...parts, { inlineData: svg }], { systemPayload }),
+      record('user', [{ inlineData }]),
+    ),
+  ).toEqual([
+    { kind: 'user', text: 'see @a.png' },
+    { kind: 'image', label: 'image/png, 1 KB', mimeType: 'image/png', data: PNG },
+    { kind: 'image', label: 'image/svg+xml, 1 KB' },
+    { kind: 'image', label: 'image/png, 1 KB', mimeType: 'image/png', data: PNG },
+  ]);
+});
+
+test('what the user ran himself, and what he refused', async () => {
+  const outputHistoryItems = [
+    { type: 'user', text: '!ls /home/ann' },
+    { type: 'tool_group', tools: [{ resultDisplay: 'a.txt' }] },
+  ];
+  const call = { id: 'c', name: 'run_shell_command', args: { command: 'rm x', api: 'hidden' } };
+  const refused = { callId: 'c', status: 'cancelled', executionStatus: 'not_started' };
+  const uiEvent = { call_id: 'c', decision: 'reject' };
+  expect(
+    await exportRecords(
+      record('system', [], { subtype: 'slash_command', systemPayload: { outputHistoryItems } }),
+      record('assistant', [{ functionCall: call }]),
+      record('tool_result', [{ functionResponse: { id: 'c' } }], { toolCallResult: refused }),
+      record('system', [], { subtype: 'ui_telemetry', systemPayload: { uiEvent } }),
+    ),
+  ).toEqual([
+    { kind: 'shell', command: 'ls [home]', output: 'a.txt' },
+    {
+      ...{ kind: 'permission', title: 'run_shell_command', outcome: 'rejected' },
+      input: { kind: 'command', command: 'rm x' },
+    },
+  ]);
+});
+
+test('of a changed file only the changes are told, also when the session has kept no more', async () => {
+  const fileDiff = 'Index: /home/ann/a.ts\n--- a.ts\n+++ a.ts\n@@ -9,1 +9,1 @@\n-old\n+new\n';
+  const display = { fileName: 'a.ts', fileDiff, originalContent: 'private', newContent: 'private' };
+  const kept = { ...display, truncatedForSession: true, fileDiffTruncated: false };
+  const edit = (resultDisplay: object) => [
+    record('assistant', [{ functionCall: { id: 'e', name: 'edit', args: {} } }]),
+    record('tool_result', [{ functionResponse: { id: 'e', response: { output: 'Done' } } }], {
+      toolCallResult: { callId: 'e', status: 'success', resultDisplay },
+    }),
+  ];
+  const block = {
+    ...{ kind: 'tool', title: 'edit', toolKind: 'other', status: 'completed' },
+    diffs: [{ path: 'a.ts', patch: '@@ -9,1 +9,1 @@\n-old\n+new' }],
+  };
+  expect(await exportRecords(...edit(display), ...edit(kept))).toEqual([block, block]);
+});

@@ -1,0 +1,53 @@
+/** Whether something of a stored artifact could be a secret, and must not come back with its session. */
+import { findSecret } from '../../utils/text/secretPatterns.ts';
+import { type ArtifactMetadata, isReservedWorkspaceMetadataKey } from './payloads.ts';
+
+export function hasRestoreUnsafeMetadata(metadata: ArtifactMetadata): boolean {
+  return Object.entries(metadata).some(([key, value]) => {
+    if (key === '' || isSecretLikeText(key)) return true;
+    if (typeof value === 'number') return !Number.isFinite(value);
+    return typeof value === 'string' && !isReservedWorkspaceMetadataKey(key) && isSecret(value);
+  });
+}
+
+export function hasRestoreUnsafeUrl(text: string): boolean {
+  if (!URL.canParse(text)) return true;
+  const url = new URL(text);
+  if (url.protocol !== 'http:' && url.protocol !== 'https:') return true;
+  if (url.username !== '' || url.password !== '') return true;
+  if (hasSecretParameter(url.searchParams)) return true;
+  const segments = url.pathname.split('/').filter(Boolean);
+  if (segments.some(segment => isSecret(decode(segment) ?? segment))) return true;
+  return hasSecretLikeUrlFragment(url.hash.slice(1));
+}
+
+export function hasSecretLikeUrlFragment(fragment: string): boolean {
+  if (fragment === '') return false;
+  return [fragment, decode(fragment) ?? ''].some(
+    text => isSecretLikeText(text) || hasSecretParameter(new URLSearchParams(text)),
+  );
+}
+
+function hasSecretParameter(parameters: URLSearchParams): boolean {
+  return [...parameters].some(([name, value]) => isSecretLikeText(name) || isSecret(value));
+}
+
+/** Also a name under which secrets are kept. */
+function isSecretLikeText(text: string): boolean {
+  return SECRET_NAME.test(text) || isSecret(text);
+}
+
+const SECRET_NAME =
+  /(?:api|access|private|session)[_-]?key|token|secret|passw(?:or)?d|credential|signature|^(?:x-.*-)?(?:sig|auth|key|code)$|authorization/i;
+
+function isSecret(text: string): boolean {
+  return findSecret(text) !== undefined;
+}
+
+function decode(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+}
