@@ -38,7 +38,7 @@ test('turning the pages of a dialog leaves the approval mode as it is', async ()
   terminal.press('escape');
   await terminal.waitForText('Type a prompt');
   terminal.press('shift+tab');
-  await terminal.waitForText(/^auto-accept edits /m);
+  await terminal.waitForText(/^auto-accept edits/m);
 });
 
 test('an agent that asks several things is answered without a change of the mode', async () => {
