@@ -6,8 +6,9 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 
@@ -111,6 +112,54 @@ test('what is read stays in its place while an answer comes, in a session of tho
   const left = terminal.screen().lines.join('\n');
   expect(left).toMatch(/Line 59\.[\s\S]*To continue this session/);
   expect(terminal.screen().scrollback.join('\n')).not.toContain('Question 1\n');
+  await terminal.close();
+});
+
+test('a long block of code is read while it grows, and a prompt leads back to the end', async () => {
+  const terminal = await start({ columns: 60, rows: 20 });
+  const lines = Array.from({ length: 300 }, (_, line) => ({ text: `value ${line}\n` }));
+  server.addSteps({
+    pieces: [
+      ...[{ text: '```\n' }, ...lines.slice(0, 200), { hold: 'reader' }],
+      ...[...lines.slice(200), { text: '```\n' }],
+    ],
+  });
+  await terminal.type('code\n');
+  await terminal.waitForText('value 199');
+  terminal.press('pageup');
+  await terminal.waitUntil(({ lines: shown }) => !shown.some(line => line.includes('value 199')));
+  const read = () => terminal.screen().lines.flatMap(line => /value \d+/.exec(line) ?? []);
+  const seen = read();
+  expect(seen.length).toBeGreaterThan(8);
+  server.release('reader');
+  await terminal.waitForText(/↓ 1\d\d new rows/);
+  expect(read().slice(0, seen.length)).toEqual(seen);
+
+  server.addSteps({ text: 'The next answer.' });
+  await terminal.type('go on\n');
+  await terminal.waitForText('The next answer.');
+  await terminal.close();
+});
+
+test('the shell gets its screen back, also in another size and from a program that was killed', async () => {
+  const terminal = startTerminal('bash', ['--norc', '-i'], {
+    ...{ cwd: home.project, columns: 80, rows: 24 },
+    env: { ...home.env, PS1: 'shell> ' },
+  });
+  await terminal.waitForText('shell>');
+  await terminal.type(`'${process.execPath}' '${tarnProgram}'\n`);
+  await terminal.waitForText('Type a prompt');
+  terminal.press('ctrl+z');
+  await terminal.waitForText('Stopped');
+  terminal.resize(70, 16);
+  await terminal.type('fg\n');
+  await terminal.waitUntil(({ lines }) => lines[13]?.includes('Type a prompt'));
+
+  const program = terminal.childProcesses().at(-1);
+  process.kill(program?.pid ?? 0, 'SIGKILL');
+  await terminal.waitForText(/shell> *$/m);
+  await terminal.type('exit\n');
+  expect((await terminal.exit()).modesLeft).toEqual([]);
   await terminal.close();
 });
 

@@ -131,6 +131,7 @@ test('a conversation is saved under any name, and others can be deleted', async 
   await terminal.waitForText('Saved as');
   await terminal.type('/restore my plan/1\n');
   await terminal.waitForText('goes on from');
+  expect(terminal.screen().lines.join('\n')).toMatch(/> remember the newt\s+✦ I know the newt\./);
   server.addSteps({ text: 'A newt.' });
   await terminal.type('which animal?\n');
   await terminal.waitForText('A newt.');

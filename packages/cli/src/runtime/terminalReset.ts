@@ -6,9 +6,13 @@ import { writeSync } from 'node:fs';
  * shell's prompt would be drawn over old output when there was no alternate screen.
  */
 const RESET_SEQUENCES = [
+  // The alternate screen has keyboard flags of its own, which the next program there would find.
+  '\x1b[<u',
   '\x1b7',
   '\x1b[?1049l',
   '\x1b[?25h',
+  // Long lines go on in the next row.
+  '\x1b[?7h',
   // Mouse reports, focus reports, marked pastes.
   '\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l',
   '\x1b[?1004l',

@@ -63,7 +63,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const [vimMode, setVimMode] = useState<string>();
   /** The first one is open, the others wait. */
   const [[dialog], setDialogs] = useState<readonly DialogRequest[]>([]);
-  const closeDialog = () => setDialogs(([, ...waiting]) => waiting);
+  // Told twice, as by two quick presses of Return, it leaves the next one open.
+  const closeDialog = () => setDialogs(open => (open[0] === dialog ? open.slice(1) : open));
   const [isQuitting, setIsQuitting] = useState(false);
 
   const { buffer } = screen;
@@ -279,7 +280,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               terminal={screen.terminal}
               onCursorPosition={screen.stage.setCursor}
               onVimModeChange={setVimMode}
-              submit={(text, options) => void session.submit(text, options)}
+              submit={(text, options) => {
+                // What comes of it is at the end. A prompt that has to wait changes nothing there.
+                if (!isWorking) scroll.list?.scrollToEnd();
+                void session.submit(text, options);
+              }}
               cancel={session.cancelWork}
               takeQueueForEditing={session.prompts.takeQueueForEditing}
               releaseQueue={session.prompts.release}

@@ -526,7 +526,7 @@ export default {
   'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
-  Less: 'Menys',
+  'Less {{levels}} more': 'Menys {{levels}} més',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',

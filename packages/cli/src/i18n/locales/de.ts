@@ -532,7 +532,7 @@ export default {
   'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
-  Less: 'Weniger',
+  'Less {{levels}} more': 'Weniger {{levels}} mehr',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let a skill be put away when it is not used':

@@ -516,7 +516,7 @@ export default {
   'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
-  Less: 'Less',
+  'Less {{levels}} more': 'Less {{levels}} more',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Let Shift+Enter begin a new line in the terminal of your editor',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',

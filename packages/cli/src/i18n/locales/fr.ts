@@ -534,7 +534,7 @@ export default {
   'Leave and take nothing over': 'Quitter sans rien reprendre',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
-  Less: 'Moins',
+  'Less {{levels}} more': 'Moins {{levels}} plus',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',

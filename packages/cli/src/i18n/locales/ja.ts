@@ -515,7 +515,7 @@ export default {
   'Leave and take nothing over': '何も採用せずに終了する',
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
   'Leave, when the prompt is empty': '入力が空のとき終了',
-  Less: '少',
+  'Less {{levels}} more': '少 {{levels}} 多',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'エディターの端末で Shift+Enter を改行にする',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',

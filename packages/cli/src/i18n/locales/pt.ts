@@ -524,7 +524,7 @@ export default {
   'Leave and take nothing over': 'Sair sem adotar nada',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
-  Less: 'Menos',
+  'Less {{levels}} more': 'Menos {{levels}} mais',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
   'Let a skill be put away when it is not used':

@@ -517,7 +517,7 @@ export default {
   'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
-  Less: 'Меньше',
+  'Less {{levels}} more': 'Меньше {{levels}} больше',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Сделать Shift+Enter новой строкой в терминале вашего редактора',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',

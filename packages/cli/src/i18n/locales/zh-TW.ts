@@ -483,7 +483,7 @@ export default {
   'Leave and take nothing over': '離開且不採用任何結果',
   "Leave the terminal window's title alone.": '不變更終端機視窗標題。',
   'Leave, when the prompt is empty': '輸入為空時離開',
-  Less: '少',
+  'Less {{levels}} more': '少 {{levels}} 多',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     '讓 Shift+Enter 在編輯器終端機中換行',
   'Let a skill be put away when it is not used': '允許封存未使用的技能',

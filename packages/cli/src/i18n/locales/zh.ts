@@ -481,7 +481,7 @@ export default {
   'Leave and take nothing over': '退出且不采用任何结果',
   "Leave the terminal window's title alone.": '不更改终端窗口标题。',
   'Leave, when the prompt is empty': '输入为空时退出',
-  Less: '少',
+  'Less {{levels}} more': '少 {{levels}} 多',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     '让 Shift+Enter 在编辑器终端中换行',
   'Let a skill be put away when it is not used': '允许归档未使用的技能',

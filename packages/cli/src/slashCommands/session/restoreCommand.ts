@@ -2,10 +2,11 @@ import { readdir } from 'node:fs/promises';
 import type { Config } from '@tarn-code/core/config/config';
 import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
 import { getStartupContextLength } from '@tarn-code/core/engine/content/startupEntries';
+import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/systemReminderTags';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
-import type { CommandAction, CommandCompletion } from '../model/slashCommand.ts';
+import type { CommandAction, CommandCompletion, CommandContext } from '../model/slashCommand.ts';
 import { changeSession } from '../shared/changeSession.ts';
 
 /** Begins a session with a conversation that was saved under a name. */
@@ -20,7 +21,8 @@ export const restore: CommandAction = async (context, args) => {
     const client = config.getLlmClient();
     const current = client?.getHistoryShallow() ?? [];
     const opening = current.slice(0, getStartupContextLength(current));
-    const compressedHistory = [...opening, ...saved.slice(getStartupContextLength(saved))];
+    const conversation = saved.slice(getStartupContextLength(saved));
+    const compressedHistory = [...opening, ...conversation];
     client?.setHistory(compressedHistory);
     // A resume begins with it.
     config.getChatRecordingService()?.recordChatCompression({
@@ -30,9 +32,22 @@ export const restore: CommandAction = async (context, args) => {
       },
       compressedHistory,
     });
+    showConversation(conversation, context.ui);
     return inform(t('This session goes on from "{{name}}".', { name }));
   });
 };
+
+/** What was said. What the tools did would have to be done again to be shown. */
+function showConversation(
+  conversation: Awaited<ReturnType<Logger['loadCheckpoint']>>,
+  { addItem }: CommandContext['ui'],
+): void {
+  for (const { role, parts = [] } of conversation) {
+    const texts = parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? [])));
+    const text = stripSystemReminderBlocks(texts.join('')).trim();
+    if (text) addItem({ type: role === 'model' ? 'vururi' : 'user', text }, Date.now());
+  }
+}
 
 export const saveCheckpoint: CommandAction = async ({ services: { config } }, args) => {
   const name = args.trim();

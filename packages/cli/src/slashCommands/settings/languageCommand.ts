@@ -15,7 +15,10 @@ export const uiLanguage: CommandAction = async (context, args) => {
   const wanted = flags.remaining.trim().toLowerCase();
   if (!wanted) return inform(listLanguages());
   const language = getLanguageSettingsOptions().find(({ value }) => value.toLowerCase() === wanted);
-  if (!language) return failWith(listLanguages());
+  if (!language) {
+    const problem = t('Unknown option: {{option}}', { option: flags.remaining.trim() });
+    return failWith(`${problem}\n${listLanguages()}`);
+  }
   return setUiLanguage(context, language.value, flags.scope);
 };
 

@@ -90,7 +90,10 @@ export function getPillLabel(
   // Those have a line of their own.
   const entries = items.filter(({ kind }) => kind !== 'teammate' && kind !== 'contestant');
   if (entries.length === 0) return '';
-  const live = entries.filter(({ status }) => status === 'running' || status === 'pausing');
+  const live = entries.filter(
+    ({ kind, status }) =>
+      status === 'running' || (kind === 'workflow' && /^paus(?:ing|ed)$/.test(status)),
+  );
   if (live.length > 0) {
     return KINDS.flatMap(kind => {
       const count = live.filter(entry => entry.kind === kind).length;

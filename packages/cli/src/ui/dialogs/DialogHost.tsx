@@ -2,6 +2,8 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
 import type { DialogName, DialogRequest } from '../../slashCommands/model/dialogRequests.ts';
 import { ErrorBoundary } from '../components/history/ErrorBoundary.tsx';
+import { keyMatchers } from '../input/keyMatchers.ts';
+import { useKeypress } from '../input/useKeypress.ts';
 import { DIALOGS } from './dialogCatalogue.ts';
 import type { DialogLoader, DialogProps } from './parts/dialogTypes.ts';
 import { FailedDialog } from './parts/FailedDialog.tsx';
@@ -23,11 +25,22 @@ export function DialogHost({ request, ...props }: DialogHostProps): ReactNode {
       }}
       fallback={error => <FailedDialog {...props} error={error} />}
     >
-      <Suspense>
+      <Suspense fallback={<Loading onClose={props.onClose} />}>
         <Dialog {...props} parameters={request.parameters} />
       </Suspense>
     </ErrorBoundary>
   );
+}
+
+/** Whoever changes his mind before the dialog is there does not want to see it. */
+function Loading({ onClose }: Pick<DialogHostProps, 'onClose'>): null {
+  useKeypress(
+    key => {
+      if (keyMatchers.escape(key)) onClose();
+    },
+    { isActive: true },
+  );
+  return null;
 }
 
 function getComponent(name: DialogName): ComponentType<DialogProps<DialogName>> {

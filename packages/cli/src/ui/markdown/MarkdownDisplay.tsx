@@ -30,6 +30,11 @@ export interface MarkdownDisplayProps {
   isPending?: boolean;
   /** In rows. Of a longer text the end is shown. */
   availableTerminalHeight?: number;
+  /**
+   * In a list that the user scrolls as many rows are drawn from this one on, from `Infinity` the last
+   * ones, and the others keep their room.
+   */
+  firstShownRow?: number;
   contentWidth: number;
   textColor?: string;
   /** What earlier entries hold, so that the numbers for copying go on. */
@@ -41,10 +46,11 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
   props: MarkdownDisplayProps,
 ): ReactNode {
   const { text, isPending = false, availableTerminalHeight, contentWidth, textColor } = props;
+  const { firstShownRow } = props;
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const [openCode] = useState(() => new OpenCodeFollower());
   const seen =
-    isPending && availableTerminalHeight !== undefined
+    isPending && availableTerminalHeight !== undefined && !Number.isFinite(firstShownRow)
       ? openCode.leaveOutUnseen(text, availableTerminalHeight, contentWidth - CODE_INDENT)
       : { text, rows: 0 };
   const drawn = drawMarkdown(seen.text, {
@@ -59,12 +65,26 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
   const blocks = useDiagramImages(drawn, { isPending, contentWidth, availableTerminalHeight });
 
   const depth = getColorDepth();
+  const { above, shown, below } =
+    firstShownRow === undefined
+      ? keepEnd(blocks, availableTerminalHeight)
+      : keepFrom(blocks, availableTerminalHeight, firstShownRow);
+  const hiddenRows = above + seen.rows;
   return (
     <Box flexDirection="column" flexShrink={0}>
-      {limitHeight(blocks, availableTerminalHeight, seen.rows).map((rows, index) => (
+      {hiddenRows > 0 &&
+        (firstShownRow === undefined ? (
+          <Text color={theme.text.secondary}>
+            {t('... {{count}} lines above ...', { count: String(hiddenRows) })}
+          </Text>
+        ) : (
+          <Box height={hiddenRows} flexShrink={0} />
+        ))}
+      {shown.map((rows, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end.
         <Rows key={index} rows={rows} depth={depth} />
       ))}
+      {below > 0 && <Box height={below} flexShrink={0} />}
     </Box>
   );
 });
@@ -171,16 +191,33 @@ function parseSources(sources: string): readonly string[] {
   return Array.isArray(parsed) ? parsed.filter(source => typeof source === 'string') : [];
 }
 
-/** Keeps the end, and says how much stands above, with the rows that were not even drawn. */
-function limitHeight(
+interface ShownRows {
+  /** How many rows are left out there. */
+  above: number;
+  shown: ReadonlyArray<readonly TextRow[]>;
+  below: number;
+}
+
+/** One of the rows is left for telling how much stands above. */
+function keepEnd(blocks: ReadonlyArray<readonly TextRow[]>, height: number | undefined): ShownRows {
+  const total = countRows(blocks);
+  if (height === undefined || total <= height) return { above: 0, shown: blocks, below: 0 };
+  const shown = blocks.flat().slice(total - Math.max(0, height - 1));
+  return { above: total - shown.length, shown: shown.map(row => [row]), below: 0 };
+}
+
+function keepFrom(
   blocks: ReadonlyArray<readonly TextRow[]>,
   height: number | undefined,
-  undrawnRows: number,
-): ReadonlyArray<readonly TextRow[]> {
-  const total = blocks.reduce((sum, rows) => sum + rows.length, 0);
-  if (height === undefined || total <= height) return blocks;
-  const shown = blocks.flat().slice(total - Math.max(0, height - 1));
-  const hidden = total - shown.length + undrawnRows;
-  const notice = t('... {{count}} lines above ...', { count: String(hidden) });
-  return [[{ text: colorize(notice, theme.text.secondary) }], ...shown.map(row => [row])];
+  firstRow: number,
+): ShownRows {
+  const total = countRows(blocks);
+  if (height === undefined || total <= height) return { above: 0, shown: blocks, below: 0 };
+  const above = Math.min(Math.max(0, firstRow), total - height);
+  const shown = blocks.flat().slice(above, above + height);
+  return { above, shown: [shown], below: total - above - height };
+}
+
+function countRows(blocks: ReadonlyArray<readonly TextRow[]>): number {
+  return blocks.reduce((sum, rows) => sum + rows.length, 0);
 }

@@ -56,6 +56,16 @@ test('of a new frame only the rows that differ are written', async () => {
   expect(getLines()).toEqual(['', '', '漢字 of full width', 'second', 'changed']);
 });
 
+test('a character that takes more cells than it should spoils no other row', async () => {
+  const rowsWith = (text: string) => <Text>{`first\n${text}\nlast`}</Text>;
+  const { getLines, see, update } = draw(rowsWith('short'), 20, 3);
+  await see('last');
+  update(rowsWith(`now ${'👩‍👩‍👧‍👦'.repeat(5)} end`));
+  await see('now');
+  const lines = getLines();
+  expect([lines[0], lines[2]]).toEqual(['first', 'last']);
+});
+
 test('a wrapped text is read as one line, without what the layout has added', async () => {
   const text = `- One item that goes on [behind a link](https://example.com) in the next row, 中文字符在这里。
 \n\n\`\`\`js\nconst a = 1;\n\n  return a;\n\`\`\``;

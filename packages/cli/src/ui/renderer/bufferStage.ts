@@ -176,7 +176,9 @@ export class BufferStage
     }
     this.painted = rows;
     if (output === '') return;
-    output += this.placeCursor();
+    // A terminal may need more cells for a character than we think, and the end of such a row must not
+    // go on in the next one.
+    output = NO_WRAPPING + output + WRAPPING + this.placeCursor();
     this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + output + END_SYNCHRONIZED : output);
   }
 
@@ -191,15 +193,15 @@ export class BufferStage
   }
 }
 
+const NO_WRAPPING = '\x1b[?7l';
+const WRAPPING = '\x1b[?7h';
 const CLEAR = '\x1b[H\x1b[2J';
 
 function goTo(row: number, column: number): string {
   return `\x1b[${row + 1};${column + 1}H`;
 }
 
-/** Never over the end of a row: the terminal would go on in the next one, and scroll at the last. */
+/** Behind a full row the cursor stands on its last cell, which has to stay. */
 function fitRow(line: string, columns: number): string {
-  const width = stringWidth(line);
-  if (width < columns) return `${line}\x1b[K`;
-  return width === columns ? line : `\x1b[?7l${line}\x1b[?7h`;
+  return stringWidth(line) < columns ? `${line}\x1b[K` : line;
 }

@@ -16,8 +16,15 @@ export function writeOsc52(text: string): boolean {
     logger.warn('OSC 52 clipboard requires a TTY; stdout/stderr not connected to terminal');
     return false;
   }
-  writeToTerminal(wrapForMultiplexer(`\x1b]52;c;${bytes.toString('base64')}\x07`));
-  return true;
+  const sequence = `\x1b]52;c;${bytes.toString('base64')}\x07`;
+  // By its settings tmux lets either the wrapped one through or copies by itself.
+  try {
+    writeToTerminal(wrapForMultiplexer(sequence) + (process.env['TMUX'] ? sequence : ''));
+    return true;
+  } catch (error) {
+    logger.warn('writeOsc52 failed:', error);
+    return false;
+  }
 }
 
 const logger = createDebugLogger('CLIPBOARD');

@@ -25,6 +25,8 @@ export function watchSuspension({ terminal, onResume }: SuspensionOptions): Susp
       clearTimeout(timer);
       process.off('SIGCONT', resume);
       process.on('SIGTSTP', suspend);
+      // Of a new size only the program in the foreground is told, which was the shell meanwhile.
+      process.emit('SIGWINCH', 'SIGWINCH');
       terminal.enter();
       onResume();
     };

@@ -33,8 +33,10 @@ interface Item {
   text: string;
   color?: string | undefined;
   isInverse?: boolean;
-  /** The highest goes first when the row is narrow; 0 stays. */
+  /** The highest goes first when the row is narrow. */
   rank: number;
+  /** What the end can be cut off from. */
+  isLong?: boolean;
 }
 
 /** One row below the prompt. */
@@ -52,19 +54,22 @@ export function Footer(props: FooterProps): ReactNode {
   const left = listLeftItems(props);
   const right = listRightItems(props);
   dropWhatDoesNotFit(left, right, width - stringWidth(modeName));
-  const hasColors = statusLine.config?.type === 'command';
+  const { config } = statusLine;
+  const hasColors = config?.type === 'command' || config?.useThemeColors === false;
   return (
     <>
-      <Box width={width} justifyContent="space-between">
-        <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
-          {modeName}
-          {left.map(({ text, color, isInverse = false }) => (
-            <Text key={text} color={color ?? theme.text.secondary}>
-              {'  '}
-              <Text inverse={isInverse}>{text}</Text>
-            </Text>
-          ))}
-        </Text>
+      <Box width={width} justifyContent="space-between" columnGap={2}>
+        <Box flexShrink={right.length > 0 ? 0 : 1}>
+          <Text color={getApprovalModeIndicatorColor(approvalMode)} wrap="truncate">
+            {modeName}
+            {left.map(({ text, color, isInverse = false }) => (
+              <Text key={text} color={color ?? theme.text.secondary}>
+                {'  '}
+                <Text inverse={isInverse}>{text}</Text>
+              </Text>
+            ))}
+          </Text>
+        </Box>
         <Text {...(!hasColors && { color: theme.text.secondary })} wrap="truncate">
           {right.map(({ text, color }, index) => (
             <Text key={text} {...(color && { color })}>
@@ -141,6 +146,7 @@ function listRightItems({ facts, statusLine }: FooterProps): Item[] {
     ...statusLine.items.map((text, index) => ({
       text: statusLine.config?.type === 'command' ? text : sanitizeLine(text),
       rank: 10 + index,
+      isLong: statusLine.config?.type === 'command',
     })),
   ];
 }
@@ -168,7 +174,10 @@ function describeGoal({
 
 function dropWhatDoesNotFit(left: Item[], right: Item[], room: number): void {
   const measure = () =>
-    [...left, ...right].reduce((sum, { text }) => sum + stringWidth(text) + GAP, GAP);
+    [...left, ...right].reduce((sum, { text, isLong = false }) => {
+      const textWidth = stringWidth(text);
+      return sum + (isLong ? Math.min(textWidth, MIN_COLUMNS) : textWidth) + GAP;
+    }, GAP);
   while (measure() > room && left.length + right.length > 0) {
     const items = [...left, ...right];
     const last = items.reduce((a, b) => (b.rank >= a.rank ? b : a));
@@ -178,3 +187,5 @@ function dropWhatDoesNotFit(left: Item[], right: Item[], room: number): void {
 }
 
 const GAP = 3;
+/** With less of it the output of a command tells nothing. */
+const MIN_COLUMNS = 12;

@@ -44,6 +44,8 @@ test('work in the background has a short name', () => {
   expect(getPillLabel([entry('agent', 'paused'), entry('shell', 'failed')])).toBe(
     '1 local agent paused',
   );
+  const workflow = { kind: 'workflow', status: 'paused' } as const;
+  expect(getPillLabel([workflow, entry('shell', 'completed')])).toBe('1 workflow');
   expect(getPillLabel([entry('agent', 'failed'), entry('shell', 'completed')])).toBe(
     '2 tasks done',
   );

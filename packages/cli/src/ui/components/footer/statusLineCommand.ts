@@ -5,7 +5,7 @@ import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { type LoadedSettings, SettingScope } from '../../../config/settings/settings.ts';
-import { getUsedPercentage, type StatusLineData } from './statusLinePresets.ts';
+import { buildStatusLinePresetData, type StatusLineData } from './statusLinePresets.ts';
 
 /** A project's own command runs only after somebody has said that the project can be trusted. */
 export function mayRunStatusCommand(config: Config, settings: LoadedSettings): boolean {
@@ -81,22 +81,11 @@ export class StatusLineCommand {
 
 /** What the command reads, as one JSON object. */
 export function buildStatusLineInput(data: StatusLineData, metrics: SessionMetrics): object {
-  return {
-    session_id: data.sessionId,
-    version: data.version,
-    model: data.modelDisplayName,
-    reasoning: data.reasoning,
-    current_dir: data.currentDir,
-    branch: data.branch,
-    pull_request_number: data.pullRequestNumber,
-    context_window_size: data.contextWindowSize,
-    used_percentage: getUsedPercentage(data),
-    current_usage: data.currentUsage,
-    total_input_tokens: data.totalInputTokens,
-    total_output_tokens: data.totalOutputTokens,
-    streaming_state: data.streamingState,
-    metrics: buildMetricsPayload(metrics),
-  };
+  const fields = Object.entries(buildStatusLinePresetData(data)).map(([name, value]) => [
+    name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`),
+    value,
+  ]);
+  return { ...Object.fromEntries(fields), metrics: buildMetricsPayload(metrics) };
 }
 
 export function buildMetricsPayload({ models, files }: SessionMetrics): object {

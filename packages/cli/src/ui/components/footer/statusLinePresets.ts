@@ -35,10 +35,28 @@ export interface StatusLineData {
   streamingState: string;
 }
 
+/** With what follows from the rest. */
+export interface StatusLinePresetData extends StatusLineData {
+  projectName: string | undefined;
+  usedPercentage: number;
+  remainingPercentage: number;
+}
+
+export function buildStatusLinePresetData(data: StatusLineData): StatusLinePresetData {
+  const usedPercentage = getUsedPercentage(data);
+  return {
+    ...data,
+    version: data.version || 'unknown',
+    modelDisplayName: data.modelDisplayName || 'unknown',
+    projectName: data.currentDir.split(/[\\/]/).findLast(Boolean),
+    ...{ usedPercentage, remainingPercentage: round(100 - usedPercentage) },
+  };
+}
+
 interface PresetItem {
   id: string;
   label: string;
-  show: (data: StatusLineData) => string | undefined;
+  show: (data: StatusLinePresetData) => string | undefined;
 }
 
 /** In the order in which they stand. */
@@ -47,7 +65,7 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
   {
     id: 'project',
     label: 'Project',
-    show: data => data.currentDir.split(/[\\/]/).findLast(Boolean),
+    show: data => data.projectName,
   },
   { id: 'branch', label: 'Branch', show: data => data.branch },
   {
@@ -58,11 +76,11 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
   { id: 'reasoning', label: 'Reasoning', show: data => data.reasoning },
   {
     ...{ id: 'context-used', label: 'Context used' },
-    show: data => `${getUsedPercentage(data)}% used`,
+    show: data => `${data.usedPercentage}% used`,
   },
   {
     ...{ id: 'context-left', label: 'Context left' },
-    show: data => `${round(100 - getUsedPercentage(data))}% left`,
+    show: data => `${data.remainingPercentage}% left`,
   },
   {
     ...{ id: 'context-window', label: 'Context window' },
@@ -131,7 +149,8 @@ export function resolveHideContextIndicator(
   return config?.type === 'preset' && config.items.some(id => CONTEXT_PRESET_ITEM_IDS.has(id));
 }
 
-export function showPresetItems(items: readonly string[], data: StatusLineData): string[] {
+export function showPresetItems(items: readonly string[], known: StatusLineData): string[] {
+  const data = buildStatusLinePresetData(known);
   return STATUS_LINE_PRESET_ITEMS.filter(({ id }) => items.includes(id)).flatMap(
     ({ show }) => show(data) || [],
   );

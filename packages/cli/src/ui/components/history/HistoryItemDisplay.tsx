@@ -34,6 +34,8 @@ export interface HistoryItemView {
   /** The entry may still change, and all of it has to fit into the height. */
   isPending?: boolean;
   availableTerminalHeight?: number;
+  /** Where a growing text is drawn from, in a list that the user scrolls. */
+  firstShownRow?: number;
   /** What earlier entries hold, so that the numbers for copying go on. */
   sourceCopyIndexOffsets?: SourceBlockCounts;
   config: ImageHost;
@@ -191,6 +193,7 @@ function Answer({
   view: HistoryItemView;
 }): ReactNode {
   const { width, isPending = false, availableTerminalHeight, sourceCopyIndexOffsets } = view;
+  const { firstShownRow } = view;
   return (
     <Box>
       <Box ref={markAsDecoration} width={SIGN_COLUMNS} flexShrink={0}>
@@ -201,6 +204,7 @@ function Answer({
         isPending={isPending}
         contentWidth={Math.max(1, width - SIGN_COLUMNS)}
         {...(isPending && availableTerminalHeight !== undefined && { availableTerminalHeight })}
+        {...(firstShownRow !== undefined && { firstShownRow })}
         {...(sourceCopyIndexOffsets && { sourceCopyIndexOffsets })}
       />
     </Box>

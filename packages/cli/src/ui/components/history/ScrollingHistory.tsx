@@ -64,7 +64,7 @@ export function ScrollingHistory({
     });
   };
 
-  const drawItem = ({ item }: { item: SequenceItem }) =>
+  const drawItem = ({ item, firstRow }: { item: SequenceItem; firstRow: number }) =>
     item.type === 'banner' ? (
       header
     ) : (
@@ -77,6 +77,8 @@ export function ScrollingHistory({
           isPending: true,
           // Drawing more of a long one again and again would cost more than anybody reads of it.
           availableTerminalHeight: PENDING_SCREENS * screenHeight,
+          // In steps, so that it is not drawn anew for each row that it is scrolled.
+          firstShownRow: (Math.floor(firstRow / screenHeight) - 1) * screenHeight,
         })}
       />
     );

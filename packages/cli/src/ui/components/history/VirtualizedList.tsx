@@ -43,7 +43,8 @@ export interface VirtualizedListHandle {
 interface VirtualizedListProps<Item> extends FirstPosition {
   ref?: Ref<VirtualizedListHandle>;
   data: { length: number; at: (index: number) => Item | undefined };
-  renderItem: (entry: { item: Item; index: number }) => ReactNode;
+  /** `firstRow` of the entry is the first one in view; `Infinity` while the end of the list is followed. */
+  renderItem: (entry: { item: Item; index: number; firstRow: number }) => ReactNode;
   keyExtractor: (item: Item, index: number) => string;
   /** A lower bound for an entry that was never drawn. */
   estimateHeight: (item: Item) => number;
@@ -98,6 +99,7 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     }
   };
 
+  const isHeld = useRef(false);
   const { isVisible: hasScrollbar, flashScrollbar } = useAnimatedScrollbar();
   const { getScrollTop, setPendingScrollTop } = useBatchedScroll(getDrawnScrollTop);
   const { schedule, cancel } = useFrameCoalescedFlush(() => {
@@ -123,6 +125,9 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     },
     getPageHeight: () => Math.max(1, getHeight() - 2),
     findItemAt: row => {
+      // Entries go on below the viewport, behind what is drawn there.
+      const seen = viewport.current && measureElementPosition(viewport.current);
+      if (!seen || row >= seen.y + seen.height) return undefined;
       for (let index = range.start; index <= range.end; index++) {
         const item = data.at(index);
         const element = item && elements.current.get(keyExtractor(item, index));
@@ -139,10 +144,16 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
       const top = heights.totalHeight - getHeight();
       const { index, offset } = heights.findRow(top);
       setPosition({ anchor: { index, offset: top < 0 ? top : offset }, isSticking: false });
-      return () => setPosition(AT_END);
+      isHeld.current = true;
+      return () => {
+        isHeld.current = false;
+        setPosition(AT_END);
+      };
     },
   }));
 
+  /** The position in which the whole list was in view. */
+  const whole = useRef<ListPosition['anchor']>(undefined);
   /** The last entry while the end was in view, and how tall it was. */
   const seenEnd = useRef({ index: 0, height: 0 });
   useLayoutEffect(() => {
@@ -157,8 +168,15 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
     // Some entries were shorter than they had seemed.
     const next = chooseRenderRange(position, heights, screenRows);
     if (next.start < range.start || next.end > range.end) setPosition({ ...position });
+    const isEndInView = getDrawnScrollTop() + height >= heights.totalHeight;
+    if (!isSticking && !isHeld.current) {
+      const wasWhole = whole.current === anchor;
+      whole.current = heights.totalHeight <= height ? anchor : undefined;
+      // The viewport has become taller than what is left below its top, or the list than the viewport.
+      if (isEndInView ? !whole.current : wasWhole) setPosition(AT_END);
+    }
     const last = heights.length - 1;
-    if (isSticking) seenEnd.current = { index: last, height: heights.getHeight(last) };
+    if (isEndInView) seenEnd.current = { index: last, height: heights.getHeight(last) };
     const { index: seen, height: seenHeight } = seenEnd.current;
     const newRows = heights.totalHeight - heights.getOffset(seen) - seenHeight;
     onPositionChange?.({ height, newRows: Math.max(0, newRows) });
@@ -174,6 +192,7 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
       const top = heights.getOffset(index);
       const isOutside =
         top + heights.getHeight(index) <= scrollTop || top >= scrollTop + getHeight();
+      const firstRow = isSticking ? Number.POSITIVE_INFINITY : Math.max(0, scrollTop - top);
       drawn.push(
         <VirtualizedListItem
           key={key}
@@ -183,7 +202,7 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
           onHeightChange={setHeight}
           onElement={setElement}
         >
-          {drawSafely(() => renderItem({ item, index }), index)}
+          {drawSafely(() => renderItem({ item, index, firstRow }), index)}
         </VirtualizedListItem>,
       );
     }

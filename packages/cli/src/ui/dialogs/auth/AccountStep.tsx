@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { copyToClipboardViaOsc52 } from '../mcp/copyToClipboard.ts';
+import { writeOsc52 } from '../../terminal/clipboardCopy.ts';
 import { drawPlainText } from '../mcp/drawServer.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 
@@ -57,7 +57,7 @@ export function AccountStep(props: AccountStepProps): ReactNode {
     key => {
       if (keyMatchers.escape(key)) onBack();
       else if (key.sequence === 'c' && notice) {
-        const isCopied = copyToClipboardViaOsc52(notice.verification_uri_complete);
+        const isCopied = writeOsc52(notice.verification_uri_complete);
         setMessage(isCopied ? t('The address is copied.') : t('The address could not be copied.'));
       }
     },

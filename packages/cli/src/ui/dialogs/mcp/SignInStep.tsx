@@ -11,8 +11,8 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { writeOsc52 } from '../../terminal/clipboardCopy.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
-import { copyToClipboardViaOsc52 } from './copyToClipboard.ts';
 import { drawPlainText } from './drawServer.ts';
 
 interface SignInStepProps {
@@ -52,7 +52,7 @@ export function SignInStep(props: SignInStepProps): ReactNode {
     key => {
       if (keyMatchers.escape(key)) onBack();
       else if (key.sequence === 'c' && url) {
-        const isCopied = copyToClipboardViaOsc52(url);
+        const isCopied = writeOsc52(url);
         const text = isCopied ? t('The address is copied.') : t('The address could not be copied.');
         setMessages([text]);
       }

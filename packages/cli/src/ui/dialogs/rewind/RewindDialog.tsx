@@ -1,7 +1,7 @@
 import type { FileDiffStats } from '@tarn-code/core/sessions/fileHistory/turnDiffs';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { Text } from 'ink';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import {
@@ -37,18 +37,22 @@ export function RewindDialog({
     const stats = await history?.getRewindStats(item.promptId).catch(() => undefined);
     setChosen({ item, ...(stats && { stats }) });
   };
+  const isRestoring = useRef(false);
   const restore = async (choice: RestoreChoice) => {
-    if (!chosen) return;
+    if (!chosen || isRestoring.current) return;
+    isRestoring.current = true;
     try {
       await rewind(session, chosen.item, choice);
       onClose();
     } catch (error) {
       setProblem(getErrorMessage(error));
+    } finally {
+      isRestoring.current = false;
     }
   };
   useKeypress(
     key => {
-      if (chosen && keyMatchers.escape(key)) setChosen(undefined);
+      if (chosen && !isRestoring.current && keyMatchers.escape(key)) setChosen(undefined);
     },
     { isActive: true },
   );

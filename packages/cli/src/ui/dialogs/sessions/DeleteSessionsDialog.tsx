@@ -53,9 +53,11 @@ export function DeleteSessionsDialog({
     onClose();
   };
   const toggle = ({ sessionId }: SessionListItem) => {
-    const next = new Set(ticked);
-    if (!next.delete(sessionId)) next.add(sessionId);
-    setTicked(next);
+    setTicked(before => {
+      const next = new Set(before);
+      if (!next.delete(sessionId)) next.add(sessionId);
+      return next;
+    });
   };
   const hints = describeKeys({ move: true, choose: true, search: !wanted, escape: 'close' });
   return (

@@ -1,7 +1,7 @@
 import { getCachedGitBranch } from '@tarn-code/core/git/repository';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { Text } from 'ink';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { describeBlockingWork } from '../../../slashCommands/work/blockingWork.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -14,14 +14,19 @@ export function ResumeDialog({ session, parameters, onClose }: DialogProps<'resu
   const { config } = session.starting;
   const service = config.getSessionService();
   const [problem, setProblem] = useState<string>();
+  const isOpening = useRef(false);
   const open = async (sessionId: string) => {
+    if (isOpening.current) return;
     const blocked = describeBlockingWork(config, t('Work in the background is still running:'));
     if (blocked) return setProblem(blocked);
+    isOpening.current = true;
     try {
       await session.changeSession(sessionId);
       onClose();
     } catch (error) {
       setProblem(getErrorMessage(error));
+    } finally {
+      isOpening.current = false;
     }
   };
   if (!service) return null;

@@ -33,12 +33,20 @@ export interface SessionPickerProps {
 export function SessionPicker(props: SessionPickerProps): ReactNode {
   const { sessionService, onSelect, onCancel, currentBranch, centerSelection = false } = props;
   const terminal = useTerminalSize();
-  const [selected, setSelected] = useState(0);
+  const [selected, showSelected] = useState(0);
+  // Several keys may arrive before the next drawing, and Return means what they have led to.
+  const latest = useRef({ selected: 0, filtersByBranch: false });
+  const setSelected = (index: number) => {
+    latest.current.selected = index;
+    showSelected(index);
+  };
   const [isSearchActive, setIsSearchActive] = useState(false);
   const [filtersByBranch, setFiltersByBranch] = useState(false);
   const [showsPreview, setShowsPreview] = useState(false);
   const scrollOffset = useRef(0);
-  const { searchQuery, handleSearchKey } = useSessionSearchInput(() => setIsSearchActive(false));
+  const { searchQuery, getSearchQuery, handleSearchKey } = useSessionSearchInput(() =>
+    setIsSearchActive(false),
+  );
   const { sessions, hasMore, isLoading, error, loadMore } = useSessionList(
     sessionService,
     props.initialSessions,
@@ -49,7 +57,7 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
   const rows = Math.max(MIN_ROWS, terminal.rows - FRAME_ROWS);
   const previewHeight = showsPreview ? Math.floor(rows / 2) : 0;
   const windowSize = Math.max(1, Math.floor((rows - previewHeight) / SESSION_ROW_HEIGHT));
-  const selectedIndex = Math.max(0, Math.min(selected, found.length - 1));
+  const selectedIndex = clampIndex(selected, found.length);
   scrollOffset.current = placeWindow(scrollOffset.current, {
     selectedIndex,
     windowSize,
@@ -67,22 +75,29 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
 
   useKeypress(
     key => {
+      const query = getSearchQuery();
+      const isFiltered = latest.current.filtersByBranch;
+      const find = () => filterSessions(sessions, isFiltered, currentBranch, query);
       const steps = readSteps(key, windowSize);
       if (steps !== 0) {
+        const { length } = find();
         setIsSearchActive(false);
-        setSelected(Math.max(0, Math.min(found.length - 1, selectedIndex + steps)));
+        setSelected(clampIndex(clampIndex(latest.current.selected, length) + steps, length));
       } else if (keyMatchers.submit(key)) {
-        if (selectedSession) onSelect(selectedSession.sessionId);
-      } else if (keyMatchers.interrupt(key) || (key.name === 'escape' && searchQuery === '')) {
+        const sought = find();
+        const session = sought[clampIndex(latest.current.selected, sought.length)];
+        if (session) onSelect(session.sessionId);
+      } else if (keyMatchers.interrupt(key) || (key.name === 'escape' && query === '')) {
         onCancel();
       } else if (key.ctrl && key.name === 'b' && currentBranch) {
-        setFiltersByBranch(isOn => !isOn);
+        latest.current.filtersByBranch = !isFiltered;
+        setFiltersByBranch(!isFiltered);
         setSelected(0);
       } else if (key.name === 'tab' && props.enablePreview) {
         setShowsPreview(isShown => !isShown);
       } else {
         if (isPrintableSearchChar(key)) setIsSearchActive(true);
-        if (isPrintableSearchChar(key) || searchQuery !== '') setSelected(0);
+        if (isPrintableSearchChar(key) || query !== '') setSelected(0);
         handleSearchKey(key);
       }
     },
@@ -153,6 +168,10 @@ const MIN_WIDTH = 20;
 const MIN_ROWS = 4;
 /** Border, title, search and hints, and the row below that the toolkit needs. */
 const FRAME_ROWS = 6;
+
+function clampIndex(index: number, count: number): number {
+  return Math.max(0, Math.min(index, count - 1));
+}
 
 function readSteps(key: KeypressEvent, windowSize: number): number {
   if (keyMatchers.selectionUp(key)) return -1;

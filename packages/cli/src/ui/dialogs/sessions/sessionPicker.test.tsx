@@ -77,6 +77,13 @@ test('arrow keys move, Escape first ends the search', async () => {
   await view.see('› Ölwechsel planen');
   view.type('\r');
   await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith('b'));
+  // Before anything of it was drawn.
+  view.type('\x1b[A');
+  view.type('page');
+  view.type('\r');
+  await vi.waitFor(() => expect(onSelect).toHaveBeenLastCalledWith('a'));
+  view.type('\x1b');
+  await view.see('› Fix the login page');
   view.type('\x02');
   await view.see('› All tests pass');
   view.type('x');

@@ -4,6 +4,8 @@ import type { KeypressEvent } from '../../input/keypressEvent.ts';
 
 export interface SessionSearchInput {
   searchQuery: string;
+  /** With the keys that no drawing has shown yet. */
+  getSearchQuery: () => string;
   setSearchQuery: (query: string | ((previous: string) => string)) => void;
   handleSearchKey: (key: KeypressEvent) => void;
 }
@@ -36,7 +38,8 @@ export function useSessionSearchInput(onExitToList: () => void): SessionSearchIn
     },
     [setSearchQuery],
   );
-  return { searchQuery, setSearchQuery, handleSearchKey };
+  const getSearchQuery = useCallback(() => latest.current, []);
+  return { searchQuery, getSearchQuery, setSearchQuery, handleSearchKey };
 }
 
 function isDeletion({ name, ctrl }: KeypressEvent): boolean {

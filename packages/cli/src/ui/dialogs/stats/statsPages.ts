@@ -47,7 +47,7 @@ export function drawOverview(data: StatsData, range: TimeRange, width: number): 
     }),
     '',
     ...drawHeatmap(heatmap, weeks, now).map(row => colorize(row, theme.status.success)),
-    colorize(`${t('Less')} ${LEVEL_SIGNS.join('')} ${t('More')}`, theme.text.secondary),
+    colorize(t('Less {{levels}} more', { levels: LEVEL_SIGNS.join('') }), theme.text.secondary),
   ]);
 }
 

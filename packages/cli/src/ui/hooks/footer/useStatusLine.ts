@@ -1,3 +1,4 @@
+import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
 import { useEffect, useState } from 'react';
 import { getCliVersion } from '../../../utils/version.ts';
@@ -85,6 +86,8 @@ export function getPreviewData({
   const { config } = session.starting;
   const metrics = uiTelemetryService.getMetrics();
   const { reasoning } = config.getContentGeneratorConfig() ?? {};
+  // The worktree of a pull request is called after it.
+  const pullRequest = /^pr-(\d+)$/.exec(getActiveWorktree(config)?.slug ?? '')?.[1];
   return {
     sessionId: config.getSessionId(),
     version: getCliVersion(),
@@ -92,6 +95,7 @@ export function getPreviewData({
     reasoning: reasoning === false ? 'off' : reasoning?.effort,
     currentDir: folder,
     branch,
+    pullRequestNumber: pullRequest === undefined ? undefined : Number(pullRequest),
     contextWindowSize: facts.contextWindowSize,
     currentUsage: facts.promptTokenCount,
     ...aggregateModelTokens(metrics),
