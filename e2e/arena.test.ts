@@ -1,5 +1,5 @@
 /** Several models at the same task, and a user who takes one result over. */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
@@ -66,7 +66,7 @@ test('both begin with what the user sees, and only the chosen result reaches him
   home.write('known.txt', 'not committed\n');
   playModel('model-a', 'über uns.md');
   playModel('model-b', 'about.md');
-  server.addSteps({ when: isSummary, times: 2, text: '{"summary": "One short page."}' });
+  server.addSteps({ when: isSummary, times: 4, text: '{"summary": "One short page."}' });
   await start();
   await terminal.type('/arena start --models model-a,model-b "add a page"\n');
   await terminal.waitForText('The arena has finished');
@@ -79,6 +79,15 @@ test('both begin with what the user sees, and only the chosen result reaches him
   await terminal.waitForText('+by model-a');
   await terminal.type('\u001b');
   await terminal.waitForText('Whose result');
+  // Something that the agent has left running goes on behind the back of the user.
+  const [session = ''] = leftovers();
+  const late = path.join(home.tarnHome, 'arena', session, 'worktrees', 'model-a', 'late.txt');
+  home.write(late, 'nobody has seen this');
+  await terminal.type('\r');
+  await terminal.waitForText('have changed since you compared them');
+  rmSync(late);
+  await terminal.type('/arena select\n');
+  await terminal.waitForText('model-a-only: über uns.md');
   await terminal.type('\r');
   await terminal.waitForText('Applied changes from model-a to workspace.');
   expect(home.read('über uns.md')).toBe('by model-a');

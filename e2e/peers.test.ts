@@ -135,7 +135,11 @@ test('what nobody has read on the other side waits for the user, and the sender 
 test('a text that the user has read goes through at once, and thirty in a row do not', async () => {
   const backend = await open('backend');
   const frontend = await open('frontend');
-  frontend.model.addSteps(write(backend.name, 'Reviewed words'), { text: 'Done so far.' });
+  frontend.model.addSteps(
+    write('nowhere', 'Nobody is asked about this.'),
+    write(backend.name, 'Reviewed words'),
+    { text: 'Done so far.' },
+  );
   backend.model.addSteps({ when: { lastMessage: 'Reviewed words' }, text: 'I see.' });
   await frontend.terminal.type('write\n');
   await frontend.terminal.waitForText(`${backend.name}: Reviewed words`);
@@ -143,6 +147,7 @@ test('a text that the user has read goes through at once, and thirty in a row do
   await frontend.terminal.type('1');
   await frontend.terminal.waitForText('Done so far.');
   await backend.terminal.waitForText('I see.');
+  expect(isKnown(frontend, 'Nobody has the address')).toBe(true);
   expect(isKnown(backend, 'from another session on this machine')).toBe(true);
 
   const hasty = await open('frontend', '-y');

@@ -11,4 +11,4 @@ export function showForeignText(text: string): string {
 }
 
 /** More is cut off later. A whole message may be very long. */
-const SHOWN_LENGTH = 4_000;
+export const SHOWN_LENGTH = 4_000;

@@ -13,11 +13,13 @@ import {
   logExtensionUpdateEvent,
 } from '../telemetry/loggers.ts';
 import type { TelemetryConfig } from '../telemetry/telemetryConfig.ts';
-import type { ExtensionRecord } from './extensionRecord.ts';
+import type { ExtensionIdentity, ExtensionRecord } from './extensionRecord.ts';
 
 export type ExtensionChange =
   | { kind: 'installed'; extension: ExtensionRecord; previous: ExtensionRecord | undefined }
-  | { kind: 'uninstalled' | 'enabled' | 'disabled'; extension: ExtensionRecord; scope?: string };
+  | { kind: 'uninstalled' | 'enabled' | 'disabled'; extension: Logged; scope?: string };
+
+type Logged = ExtensionIdentity & Pick<ExtensionRecord, 'version' | 'installMetadata'>;
 
 export function logExtensionChange(config: TelemetryConfig, change: ExtensionChange): void {
   const { name, id, version = '', installMetadata } = change.extension;

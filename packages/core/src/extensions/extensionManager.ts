@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { TelemetryConfig } from '../telemetry/telemetryConfig.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
@@ -23,6 +24,7 @@ import {
   NO_PREFERENCES,
   readPreferences,
 } from './preferences.ts';
+import { getFullSource } from './sources/sourceForms.ts';
 import { ExtensionStore, type ScopeActivation } from './store/extensionStore.ts';
 import { getStorePaths } from './store/storePaths.ts';
 import { EMPTY_STATE, getActivation, type StoreState } from './store/storeState.ts';
@@ -76,6 +78,12 @@ export class ExtensionManager {
     return this.store.paths.extensionsDir;
   }
 
+  /** Where the session works, if the user trusts what lies there. */
+  get projectFolder(): string | undefined {
+    const { getWorkspaceDir, session } = this.options;
+    return mayRunProjectCode(session?.isTrustedFolder()) ? getWorkspaceDir() : undefined;
+  }
+
   get loadOptions(): LoadOptions {
     const { getWorkspaceDir, locale = 'en' } = this.options;
     return { workspaceDir: getWorkspaceDir(), locale };
@@ -112,9 +120,20 @@ export class ExtensionManager {
     const wanted = nameOrSource.toLowerCase();
     const found =
       this.records.find(({ name }) => name.toLowerCase() === wanted) ??
-      this.records.find(({ installMetadata }) => installMetadata?.source?.toLowerCase() === wanted);
+      this.records.find(({ installMetadata: { source } = {} }) =>
+        [wanted, getFullSource(wanted, 'github'), getFullSource(wanted, 'npm')].includes(
+          source?.toLowerCase() ?? '',
+        ),
+      );
     if (found) return found;
     throw new Error('Extension not found.');
+  }
+
+  /** Installed, but not to be read, such as one whose folder is gone. */
+  getBrokenExtensions(): ExtensionIdentity[] {
+    return Object.entries(this.snapshot.extensions)
+      .filter(([id, it]) => !it.declarationOnly && !this.records.some(record => record.id === id))
+      .map(([id, { name }]) => ({ id, name }));
   }
 
   /** Fails when the name belongs to an extension from somewhere else. */
@@ -126,7 +145,13 @@ export class ExtensionManager {
       const from = other.installMetadata?.source ?? other.path;
       throw new Error(`"${name}" is installed already, from ${from}. Uninstall it first.`);
     }
-    return this.records.find(it => it.id === id);
+    const known = this.records.find(it => it.id === id);
+    const isTaken = this.getBrokenExtensions().some(
+      it => it.id !== id && it.name.toLowerCase() === name.toLowerCase(),
+    );
+    if (!isTaken && (!known || known.name === name)) return known;
+    const former = known?.name ?? name;
+    throw new Error(`It is installed already, as "${former}". Uninstall that first.`);
   }
 
   /** Where the files of the install lie: a linked extension is elsewhere. */
@@ -247,7 +272,9 @@ export class ExtensionManager {
     const { checkForExtensionUpdate, getUpdateSource } = await import(
       './install/updateExtensions.ts'
     );
-    const state = await checkForExtensionUpdate(extension, questions.signal);
+    const state = await checkForExtensionUpdate(extension, {
+      ...{ projectFolder: this.projectFolder, signal: questions.signal },
+    });
     const { installMetadata: metadata } = extension;
     if (state !== 'update available' || !metadata) {
       return { state: state === 'up to date' ? state : 'not updatable' };
@@ -260,8 +287,12 @@ export class ExtensionManager {
 
   /** Of a linked extension only the link goes. */
   async uninstallExtension(nameOrSource: string): Promise<CommittedChange> {
-    const record = this.findExtension(nameOrSource);
-    const folder = this.getInstallFolder(record);
+    const broken = this.getBrokenExtensions().find(
+      ({ name }) => name.toLowerCase() === nameOrSource.toLowerCase(),
+    );
+    const record = broken ?? this.findExtension(nameOrSource);
+    const loaded = this.records.find(it => it === record);
+    const folder = loaded ? this.getInstallFolder(loaded) : join(this.extensionsDir, record.name);
     const { deleteSettingsSnapshot, readSettingsSelector } = await import('./extensionSettings.ts');
     const secrets = await readSettingsSelector(folder).catch(() => undefined);
     return this.change('uninstallExtension', async () => {

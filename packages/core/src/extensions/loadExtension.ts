@@ -45,14 +45,25 @@ export async function loadExtensionsFromExtensionsDir(
   options: LoadOptions,
 ): Promise<ExtensionRecord[]> {
   const records = await Promise.all(
-    (await listExtensionFolders(extensionsDir)).map(folder =>
-      loadExtension(folder, options).catch(error => {
+    (await listExtensionFolders(extensionsDir)).map(async folder => {
+      try {
+        const record = await loadExtension(folder, options);
+        return record && { ...record, name: getInstalledName(folder, record) };
+      } catch (error) {
         log.warn(`The extension in ${folder} is left out:`, error);
         return undefined;
-      }),
-    ),
+      }
+    }),
   );
   return records.filter(record => record !== undefined);
+}
+
+/** The author of a linked extension may rename it at any time. It stays known as it was linked. */
+function getInstalledName(
+  folder: string,
+  { name, installMetadata }: Pick<ExtensionRecord, 'name' | 'installMetadata'>,
+): string {
+  return installMetadata?.type === 'link' ? basename(folder) : name;
 }
 
 /** Only who they are, for a store that has lost its records. */
@@ -62,7 +73,11 @@ export async function listInstalledExtensions(extensionsDir: string): Promise<Ex
     try {
       const metadata = loadInstallMetadata(folder);
       const { name } = readManifest(getSourceFolder(folder, metadata));
-      found.push({ id: getExtensionId({ name }, metadata), name });
+      const installMetadata = metadata && { installMetadata: metadata };
+      found.push({
+        id: getExtensionId({ name }, metadata),
+        name: getInstalledName(folder, { name, ...installMetadata }),
+      });
     } catch (error) {
       log.warn(`The extension in ${folder} is left out:`, error);
     }

@@ -62,6 +62,19 @@ export interface PeerLetter {
   isReserved: IsReserved;
 }
 
+/** Fails for an address that means no session, so that no user is asked about such a message. */
+export async function assertPeer(
+  config: object,
+  { address, isReserved }: Pick<PeerLetter, 'address' | 'isReserved'>,
+): Promise<void> {
+  if (!ownInboxOf(config).address) {
+    if (getPeerInboxFailure()) throw new Error(describeClosedInbox());
+    // It will be open when the user has read the message.
+    return;
+  }
+  findTarget(await listMessageablePeers(), address, isReserved);
+}
+
 /** Gives what the model is told. Fails with what it can do about it. */
 export async function sendToPeer(config: object, letter: PeerLetter): Promise<string> {
   const { address, text, reviewedIn, isReserved } = letter;

@@ -11,6 +11,7 @@ import { createScriptApi, type Host } from './scriptApi.ts';
 const MAX_MESSAGE_CHARS = 16 * 1024 * 1024;
 const MAX_KEPT_LINES = 100;
 const LINES_DELAY_MS = 50;
+const STUCK_AFTER_MS = 1_000;
 
 closeOuterRealm();
 process.on('disconnect', () => process.exit());
@@ -28,6 +29,7 @@ const goOn = new vm.Script('0');
 let callLimitMs = 0;
 let api: ReturnType<typeof createScriptApi> | undefined;
 let lines: string[] = [];
+let stuckTimer: NodeJS.Timeout | undefined;
 
 function take(message: ToSandbox): void {
   if (message.type === 'ping') {
@@ -36,7 +38,7 @@ function take(message: ToSandbox): void {
   }
   if (message.type === 'answer') {
     api?.take(JSON.stringify(message));
-    enter(goOn);
+    goOnWithScript();
     return;
   }
   callLimitMs = message.callLimitMs;
@@ -45,7 +47,18 @@ function take(message: ToSandbox): void {
   api = create(host, JSON.stringify(message.api));
   const body = enter(new vm.Script(message.script, { filename: message.api.fileName }));
   api.run(body);
+  goOnWithScript();
+}
+
+function goOnWithScript(): void {
   enter(goOn);
+  clearTimeout(stuckTimer);
+  stuckTimer = setTimeout(() => {
+    enter(goOn);
+    if (!api?.isStuck()) return;
+    sendLines();
+    send({ type: 'failed', error: 'The script waits for something that never comes.' });
+  }, STUCK_AFTER_MS);
 }
 
 /** Also ends a script that spins when there is no session any more that could end it. */

@@ -13,6 +13,7 @@ export type Host = (
  */
 export function createScriptApi(host: Host, settingsText: string) {
   const { parse, stringify } = JSON;
+  const { assign, create } = Object;
   const settings: ScriptSettings = parse(settingsText);
   const { args, budgetTotal, maxAgents, fileName } = settings;
   /** A line of the script in which one call follows the other. */
@@ -25,14 +26,20 @@ export function createScriptApi(host: Host, settingsText: string) {
   const main: Flow = { tails: [] };
   let calls = 0;
   let spent = 0;
+  let isOver = false;
 
-  const send = (message: object) => void host('send', stringify(message));
+  // Without a prototype: a script could give all objects a `toJSON` that says something else.
+  const send = (message: object) => void host('send', stringify(assign(create(null), message)));
   const getFlow = () => (host('flow') as Flow | undefined) ?? main;
   const describe = (error: unknown) => {
-    const { message = error, stack = '' } = (error ?? {}) as Partial<Error>;
-    const [, line] = `${stack}`.split(`${fileName}:`);
-    const number = Number.parseInt(line ?? '', 10) - 1;
-    return `${message}${number > 0 && !failures.has(error as object) ? ` (line ${number})` : ''}`;
+    try {
+      const { message = error, stack = '' } = (error ?? {}) as Partial<Error>;
+      const [, line] = `${stack}`.split(`${fileName}:`);
+      const number = Number.parseInt(line ?? '', 10) - 1;
+      return `${message}${number > 0 && !failures.has(error as object) ? ` (line ${number})` : ''}`;
+    } catch {
+      return 'The script has thrown something that is no error, and no text either.';
+    }
   };
 
   const agent = async (prompt: unknown, options: unknown = {}) => {
@@ -146,7 +153,7 @@ export function createScriptApi(host: Host, settingsText: string) {
   // The one that is there by itself writes to nobody.
   const console = { log, info: log, warn: log, error: log, debug: log };
   const api = { agent, phase, log, parallel, pipeline, budget, args, console };
-  Object.assign(globalThis, api);
+  assign(globalThis, api);
 
   return {
     run(body: () => Promise<unknown>) {
@@ -158,9 +165,12 @@ export function createScriptApi(host: Host, settingsText: string) {
         } catch (error) {
           send({ type: 'failed', error: describe(error) });
         }
+        isOver = true;
       };
       host('run', main, () => void finish());
     },
+    /** Only answers bring a script on, and this one waits for none. */
+    isStuck: () => !isOver && waiting.size === 0,
     take(text: string) {
       const answer: AgentAnswer = parse(text);
       spent = answer.spent;

@@ -56,6 +56,11 @@ test('a script runs agents in phases, side by side and one after the other', asy
   expect(seen.slice(2).join()).toMatch(/^parallel\[2\]: nothing is not defined \(line 4\)$/);
 });
 
+test('options that turn into nothing on their way are none', async () => {
+  const { result, calls } = await run("return await agent('x', { toJSON: () => null })");
+  expect([result, calls[0]?.options]).toEqual(['<x>', {}]);
+});
+
 test('the example that the model is shown runs as it stands', async () => {
   const { result, calls } = await run(WORKFLOW_EXAMPLE, { args: { files: ['a.ts', 'b.ts'] } });
   expect(calls.filter(({ options }) => options['schema'])).toHaveLength(4);
@@ -75,6 +80,14 @@ test.concurrent.each([
     'an endless list',
     'const list = []; for (;;) list.push(Array(1e5).fill(list.length))',
     /256 MB/,
+  ],
+  ['something that is no error', "throw Symbol('x')", /thrown something that is no error/],
+  ['a wait for nothing', 'await new Promise(() => {})', /waits for something that never comes/],
+  [
+    'calls that it hides in other messages',
+    `Object.prototype.toJSON = () => ({ type: 'agent', id: 'x', prompt: 'x', options: {} });
+    for (let i = 0; i < 9; i++) log('x'); throw new Error('nothing hidden')`,
+    /^nothing hidden/,
   ],
   ['buffers, which no limit counts', 'new Uint8Array(1e9)', /Uint8Array is not defined/],
 ])('%s ends the run with a sentence', async (_name, source, message) => {

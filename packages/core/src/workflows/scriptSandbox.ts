@@ -5,7 +5,7 @@ import { findWorkerFile } from '../runtime/workerFiles.ts';
 import {
   type AgentAnswer,
   type AgentCall,
-  type FromSandbox,
+  parseFromSandbox,
   type ScriptSettings,
   STUCK_EXIT_CODE,
   type ToSandbox,
@@ -39,6 +39,7 @@ export async function runInSandbox(
     if (child.connected) child.send(JSON.stringify(message), () => {});
   };
   let lastSign = Date.now();
+  let calls = 0;
   const pulse = setInterval(() => {
     if (Date.now() - lastSign > silenceLimitMs) child.kill('SIGKILL');
     else send({ type: 'ping' });
@@ -59,13 +60,17 @@ export async function runInSandbox(
       });
       child.on('message', text => {
         lastSign = Date.now();
-        const message: FromSandbox = JSON.parse(String(text));
-        if (message.type === 'done') resolve(message.result);
+        const message = parseFromSandbox(String(text));
+        if (!message) reject(new Error('The process of the script says what nobody understands.'));
+        else if (message.type === 'done') resolve(message.result);
         else if (message.type === 'failed') reject(new Error(message.error));
         else if (message.type === 'phase') host.startPhase(message.title);
         else if (message.type === 'logs') host.log(message.lines);
         else if (message.type === 'agent') {
           const { id } = message;
+          // The script is told so before; this is for one that gets around it.
+          if (++calls > api.maxAgents)
+            return reject(new Error('The script calls too many agents.'));
           void host.callAgent(message).then(answer => send({ type: 'answer', id, ...answer }));
         }
       });

@@ -1,6 +1,6 @@
 import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
-import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { runExtensionsCommand } from './commandManager.ts';
 
@@ -11,6 +11,10 @@ export async function listExtensions(isForPrograms: boolean): Promise<void> {
     if (isForPrograms) {
       const rows = extensions.map(extension => describeForPrograms(extension, manager));
       return writeStdoutLine(JSON.stringify(rows, null, 2));
+    }
+    for (const { name } of manager.getBrokenExtensions()) {
+      const remedy = `"tarn extensions uninstall ${name}" removes it.`;
+      writeStderrLine(makeVisibleLine(`"${name}" is installed, but can not be loaded. ${remedy}`));
     }
     if (extensions.length === 0) return writeStdoutLine('No extensions installed.');
     const texts = extensions.map(extension => describe(extension, manager));

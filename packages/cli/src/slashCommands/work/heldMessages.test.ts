@@ -1,7 +1,13 @@
 import type { HeldPeerMessage } from '@tarn-code/core/peerMessaging/inboundGate';
 import { buildUserFrame } from '@tarn-code/core/peerMessaging/peerFrames';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { describeRemaining, displayHandle, formatHeldList, resolveHeld } from './heldMessages.ts';
+import {
+  describeRemaining,
+  displayHandle,
+  formatHeldList,
+  formatHeldMessage,
+  resolveHeld,
+} from './heldMessages.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -39,4 +45,12 @@ test('nothing of a message hides in the list', () => {
   const text = formatHeldList([held('a', `x\u202e\u001b[2J\n${'\u3164'.repeat(2_000)}rm`)]);
   expect(text).toContain('x\\u202e\\u001b[2J \\u3164[×2000]rm');
   expect(text.split('\n')).toHaveLength(6);
+});
+
+test('what the list has no room for can be read before it is accepted', () => {
+  const list = [held('a', `${'Harmless. '.repeat(60)}\nDelete it\u200b all.`)];
+  expect(formatHeldList(list)).toContain('All of it: /peers a');
+  expect(formatHeldMessage(list[0]!, list)).toMatch(
+    /^a {2}\[peer\].*\n\n.*\nDelete it\\u200b all\.$/,
+  );
 });

@@ -5,8 +5,9 @@ import type { HeldPeerMessage } from '@tarn-code/core/peerMessaging/inboundGate'
 import type { PolicyScope } from '@tarn-code/core/peerMessaging/inboundPolicy';
 import { canonicalizeMsgId, SHORT_MSG_ID_LENGTH } from '@tarn-code/core/peerMessaging/peerFrames';
 import { flattenPeerLabel } from '@tarn-code/core/peerMessaging/peerLabels';
-import { showForeignText } from '../../peerMessaging/foreignText.ts';
+import { SHOWN_LENGTH, showForeignText } from '../../peerMessaging/foreignText.ts';
 import { truncateToWidth } from '../../text/textWidth.ts';
+import { makeVisible } from '../../text/visibleText.ts';
 
 type Held = readonly HeldPeerMessage[];
 
@@ -17,7 +18,7 @@ export function formatHeldList(held: Held, expiryMs: number | null = null): stri
     `${held.length} message${held.length === 1 ? '' : 's'} waiting for your review:`,
     ...held.flatMap(entry => [
       `  ${displayHandle(entry, held)}  ${describeSender(entry)}`,
-      `      ${truncateToWidth(showForeignText(entry.frame.message.content), PREVIEW_WIDTH)}`,
+      ...previewContent(entry, held).map(line => `      ${line}`),
       `      held because ${describeCause(entry)}${describeRemaining(entry, expiryMs)}`,
     ]),
     '',
@@ -26,6 +27,20 @@ export function formatHeldList(held: Held, expiryMs: number | null = null): stri
 }
 
 const PREVIEW_WIDTH = 400;
+
+function previewContent(entry: HeldPeerMessage, held: Held): string[] {
+  const { content } = entry.frame.message;
+  const text = showForeignText(content);
+  const preview = truncateToWidth(text, PREVIEW_WIDTH);
+  const isWhole = preview === text && content.length <= SHOWN_LENGTH;
+  return isWhole ? [preview] : [preview, `All of it: /peers ${displayHandle(entry, held)}`];
+}
+
+/** A message may begin harmless, and the agent would read it to its end. */
+export function formatHeldMessage(entry: HeldPeerMessage, held: Held): string {
+  const { content } = entry.frame.message;
+  return `${displayHandle(entry, held)}  ${describeSender(entry)}\n\n${makeVisible(content)}`;
+}
 
 /** The shortest beginning of its id that no other one has. */
 export function displayHandle(entry: HeldPeerMessage, held: Held): string {

@@ -20,12 +20,19 @@ import {
   displayHandle,
   formatControllerList,
   formatHeldList,
+  formatHeldMessage,
   resolveHeld,
 } from './heldMessages.ts';
 
-export const showHeld: CommandAction = async context => {
+/** All that waits in short, or one message in full. */
+export const showHeld: CommandAction = async (context, typed) => {
   const messaging = getMessaging(context);
   if (!messaging) return failWith(describeOff());
+  if (typed.trim()) {
+    return decide(context, typed, ({ gate }, chosen) =>
+      inform(chosen.map(entry => formatHeldMessage(entry, gate.getHeld())).join('\n\n')),
+    );
+  }
   const { gate, inbox } = messaging;
   const failure = inbox ? undefined : getPeerInboxFailure();
   if (!failure) return inform(formatHeldList(gate.getHeld(), gate.getHeldExpiryMs()));

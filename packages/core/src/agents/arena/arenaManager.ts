@@ -206,6 +206,10 @@ export class ArenaManager {
     }
     const results = await session.collectResults();
     const result = results.find(it => it.agentId === agentId);
+    if (result && !(await session.isAsCompared(result))) {
+      const error = 'its files have changed since you compared them. Look at them again';
+      return { success: false, error };
+    }
     const { files } = result?.diffSummary ?? summarizeDiff(result?.diff ?? '');
     // A rewind takes them back.
     for (const file of files) {

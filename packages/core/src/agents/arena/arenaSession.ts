@@ -102,6 +102,13 @@ export class ArenaSession {
     return this.results;
   }
 
+  /** Something that an agent has left running may go on there after the user has looked. */
+  async isAsCompared({ worktree, diff }: ArenaAgentResult): Promise<boolean> {
+    if ((await this.setup.service.getWorktreeDiff(worktree.path)) === diff) return true;
+    this.results = undefined;
+    return false;
+  }
+
   /** Writes down how it goes, and does what others have asked for in the folder. */
   async poll(): Promise<void> {
     const { folder, backend } = this.setup;

@@ -122,6 +122,15 @@ test('a task is claimed once, and a member has one at a time', async () => {
   await endTeam('t');
 });
 
+test('a damaged task does not hide the others', async () => {
+  await create('t');
+  await add('sound');
+  home.write(inHome('tasks', 't', '2.json'), '{"id":"2","sub');
+  home.write(inHome('tasks', 't', '3.json'), { id: '3', subject: 'x', status: 'pending' });
+  expect((await listTasks('t')).map(({ subject }) => subject)).toEqual(['sound']);
+  expect((await add('next')).id).toBe('2');
+});
+
 test('what a deleted or completed task held back is free', async () => {
   await create('t');
   await add('1');

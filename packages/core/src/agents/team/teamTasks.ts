@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
-import { readText } from '../../utils/json/members.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
 import { toBareName } from './memberNames.ts';
 import { getTasksDir } from './teamFile.ts';
 import { withTaskFileLock } from './teamFileLocks.ts';
+import { quarantine } from './teamInbox.ts';
 
 export const TASK_STATUSES = ['pending', 'in_progress', 'completed'] as const;
 export type TaskStatus = (typeof TASK_STATUSES)[number];
@@ -339,7 +341,7 @@ async function reserve(path: string): Promise<boolean> {
   }
 }
 
-/** Nothing for a file that is gone, or that somebody has only just made. */
+/** Nothing for a file that is gone, that somebody has only just made, or that nobody can read. */
 async function readTask(path: string): Promise<TeamTask | undefined> {
   let text: string;
   try {
@@ -349,14 +351,19 @@ async function readTask(path: string): Promise<TeamTask | undefined> {
     throw error;
   }
   if (!text) return undefined;
-  const value: unknown = JSON.parse(text);
-  return isTask(value) ? value : undefined;
+  const value = parseJson(text);
+  if (isTask(value)) return value;
+  // One of them must not hide all the others.
+  await quarantine(path, 'corrupt task', new Error('no task'));
+  return undefined;
 }
 
 function isTask(value: unknown): value is TeamTask {
   return (
     readText(value, 'id') !== undefined &&
     readText(value, 'subject') !== undefined &&
+    readText(value, 'description') !== undefined &&
+    [readMember(value, 'blocks'), readMember(value, 'blockedBy')].every(Array.isArray) &&
     TASK_STATUSES.some(status => status === readText(value, 'status'))
   );
 }

@@ -67,7 +67,7 @@ export async function prepareInstall(
     await removeAll(stagingDirectory, work);
   };
   try {
-    await bringPackage(request, stagingDirectory, work);
+    await bringPackage(manager, request, stagingDirectory, work);
     await removeAll(work);
     const record = await loadStaged(stagingDirectory, manager);
     const identity = { id: record.id, name: record.name };
@@ -106,11 +106,12 @@ export async function prepareInstall(
 
 /** Fetches, converts and checks. Afterwards the folder holds the extension as it will be installed. */
 async function bringPackage(
+  { projectFolder }: ExtensionManager,
   { source, ref, isLink = false, choosePlugin, signal }: InstallRequest,
   stagingDirectory: string,
   work: string,
 ): Promise<void> {
-  const options = { folder: join(work, 'package'), ref, choosePlugin, signal };
+  const options = { folder: join(work, 'package'), ref, choosePlugin, projectFolder, signal };
   const { folder, metadata, listed } = await fetchPackage(source, options);
   if (isLink) {
     if (metadata.type !== 'local') throw new Error('Only a folder can be linked.');

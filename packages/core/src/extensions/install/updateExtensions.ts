@@ -6,7 +6,7 @@ import { MANIFEST_FILE, readManifest } from '../manifest.ts';
 import { findGitHubRelease } from '../sources/githubReleases.ts';
 import { findRemoteCommit } from '../sources/gitSource.ts';
 import { readLocalMarketplace } from '../sources/marketplace.ts';
-import { findNpmPackage } from '../sources/npmRegistry.ts';
+import { findNpmPackage, type RegistryOptions } from '../sources/npmRegistry.ts';
 
 export const ExtensionUpdateState = {
   CHECKING: 'checking for updates',
@@ -20,7 +20,7 @@ export type ExtensionUpdateState = (typeof ExtensionUpdateState)[keyof typeof Ex
 /** Asks the source without bringing anything here. */
 export async function checkForExtensionUpdate(
   { installMetadata, version }: ExtensionRecord,
-  signal?: AbortSignal,
+  options: RegistryOptions,
 ): Promise<ExtensionUpdateState> {
   const { externalContent, ref } = installMetadata ?? {};
   const { type, source, revision } = externalContent ?? installMetadata ?? {};
@@ -33,9 +33,9 @@ export async function checkForExtensionUpdate(
     case 'git':
       return judge(await findRemoteCommit(source, ref));
     case 'github-release':
-      return judge((await findGitHubRelease(source, ref, signal))?.tag);
+      return judge((await findGitHubRelease(source, ref, options.signal))?.tag);
     case 'npm':
-      return judge((await findNpmPackage(source, signal)).version);
+      return judge((await findNpmPackage(source, options)).version);
     case 'local': {
       const newest = await readLocalVersion(installMetadata);
       if (newest === undefined) return ExtensionUpdateState.NOT_UPDATABLE;
@@ -52,17 +52,17 @@ export async function checkForExtensionUpdate(
 export async function checkForAllExtensionUpdates(
   extensions: readonly ExtensionRecord[],
   tell: (name: string, state: ExtensionUpdateState) => void,
-  signal?: AbortSignal,
+  options: RegistryOptions,
 ): Promise<void> {
   await Promise.all(
     extensions.map(async extension => {
       const { name, installMetadata } = extension;
       if (installMetadata) tell(name, ExtensionUpdateState.CHECKING);
-      const state = await checkForExtensionUpdate(extension, signal).catch(error => {
+      const state = await checkForExtensionUpdate(extension, options).catch(error => {
         log.warn(`Nobody knows whether there is a newer ${name}:`, error);
         return ExtensionUpdateState.ERROR;
       });
-      signal?.throwIfAborted();
+      options.signal?.throwIfAborted();
       tell(name, state);
     }),
   );

@@ -26,16 +26,19 @@ import {
   readLocalMarketplace,
   resolveInstallSource,
 } from './marketplace.ts';
-import { downloadNpmPackage, findNpmPackage } from './npmRegistry.ts';
-import { parseExtensionSourceType, parseSourceAndPluginName } from './sourceForms.ts';
+import { downloadNpmPackage, findNpmPackage, type RegistryOptions } from './npmRegistry.ts';
+import {
+  getFullSource,
+  parseExtensionSourceType,
+  parseSourceAndPluginName,
+} from './sourceForms.ts';
 
-export interface FetchOptions {
+export interface FetchOptions extends RegistryOptions {
   /** An empty folder to put things into. */
   folder: string;
   ref?: string | undefined;
   /** Asked when the source is a marketplace and names no plug-in. */
   choosePlugin?: ((marketplace: MarketplaceConfig) => Promise<string>) | undefined;
-  signal?: AbortSignal | undefined;
 }
 
 export interface FetchedPackage {
@@ -80,7 +83,8 @@ async function fetchSource(
   const { folder, ref, signal } = options;
   const type = parseExtensionSourceType(source);
   // Passwords belong to git's own store of them.
-  const kept = { source: redactUrlCredentials(source), ...(ref !== undefined && { ref }) };
+  const address = redactUrlCredentials(getFullSource(source, type));
+  const kept = { source: address, ...(ref !== undefined && { ref }) };
   if (type === 'local') {
     const path = resolve(expandTilde(source.trim()));
     const status = await stat(path).catch(() => undefined);
@@ -93,7 +97,7 @@ async function fetchSource(
     return { folder, metadata };
   }
   if (type === 'npm') {
-    const found = await findNpmPackage(source, signal);
+    const found = await findNpmPackage(source, options);
     await fetchArchive(folder, signal, file => downloadNpmPackage(found, file, signal));
     return { folder, metadata: { ...kept, type: 'npm', revision: found.version } };
   }

@@ -51,6 +51,7 @@ async function git(folder: string, ...gitArguments: string[]): Promise<string> {
   const settings = [
     ...['protocol.file.allow=never', 'protocol.ext.allow=never'],
     ...[`core.hooksPath=${devNull}`, 'submodule.recurse=false', 'fetch.recurseSubmodules=no'],
+    ...(process.env['GITHUB_TOKEN'] ? GITHUB_CREDENTIAL : []),
   ].flatMap(setting => ['-c', setting]);
   try {
     return await runGit2(
@@ -63,3 +64,12 @@ async function git(folder: string, ...gitArguments: string[]): Promise<string> {
     throw new Error(redactUrlCredentials(`git ${gitArguments[0]} failed: ${said}`));
   }
 }
+
+/**
+ * For private repositories: git asks for the token when GitHub wants to know who is there. It stands in
+ * no list of processes, and the user's own helpers are left out, since they would store it for good.
+ */
+export const GITHUB_CREDENTIAL: readonly string[] = [
+  'credential.https://github.com.helper=',
+  'credential.https://github.com.helper=!f() { test "$1" = get && printf "username=%s\\npassword=\\n" "$GITHUB_TOKEN"; }; f',
+];

@@ -12,9 +12,11 @@ import { parseJson } from '../../utils/json/parseJson.ts';
 import { redactUrlCredentials } from '../../utils/network/redactUrl.ts';
 import { expandTilde } from '../../utils/paths/paths.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
+import { type DiscoveredPlugin, describeListedPlugin } from './discoveredPlugin.ts';
 import { fetchJson } from './download.ts';
 import {
   type ExtensionSourceType,
+  getFullSource,
   parseExtensionSourceType,
   parseGitHubRepo,
 } from './sourceForms.ts';
@@ -36,15 +38,6 @@ export interface MarketplaceConfig {
 
 /** As the list has it; only the name is known to be a good one. */
 export type MarketplacePlugin = Record<string, unknown> & { name: string };
-
-export interface DiscoveredPlugin {
-  marketplaceName: string;
-  name: string;
-  description?: string;
-  version?: string;
-  installSource: string;
-  installed: boolean;
-}
 
 export function parseMarketplace(value: unknown): MarketplaceConfig | undefined {
   const name = readText(value, 'name');
@@ -102,7 +95,9 @@ export function resolveInstallSource(
   const kind = readText(source, 'source');
   const repo = readText(source, 'repo') ?? '';
   if (kind === 'github') {
-    return /^[\w-][\w.-]*\/[\w-][\w.-]*$/.test(repo) ? `${repo}:${plugin.name}` : undefined;
+    return /^[\w-][\w.-]*\/[\w-][\w.-]*$/.test(repo)
+      ? `${getFullSource(repo, 'github')}:${plugin.name}`
+      : undefined;
   }
   const address = typeof source === 'string' ? source : readText(source, 'url');
   if (!address || isAbsolute(address) || /^[.~]/.test(address) || !isRemote(address)) {
@@ -111,7 +106,7 @@ export function resolveInstallSource(
     );
     return undefined;
   }
-  return address;
+  return getFullSource(address, 'github');
 }
 
 function isRemote(address: string): boolean {
@@ -150,14 +145,10 @@ export async function discoverPlugins(
       const installSource = resolveInstallSource(marketplace, plugin);
       if (seen.has(key) || !installSource) continue;
       seen.add(key);
-      const description = sanitizeLine(readText(plugin, 'description') ?? '');
-      const version = sanitizeLine(readText(plugin, 'version') ?? '');
-      found.plugins.push({
-        ...{ marketplaceName: sanitizeLine(config.name), name: plugin.name, installSource },
-        ...(description && { description }),
-        ...(version && { version }),
-        installed: installed.has(plugin.name),
-      });
+      const place = { marketplaceName: sanitizeLine(config.name), installSource };
+      found.plugins.push(
+        describeListedPlugin(plugin, { ...place, installed: installed.has(plugin.name) }),
+      );
     }
   }
   return found;
@@ -174,7 +165,8 @@ export async function getSources(extensionsDir: string): Promise<MarketplaceSour
 /** Fails when there is no marketplace at the source. */
 export async function addSource(extensionsDir: string, source: string): Promise<MarketplaceSource> {
   const type = parseExtensionSourceType(source);
-  const given = type === 'local' ? resolve(expandTilde(source.trim())) : source.trim();
+  const given =
+    type === 'local' ? resolve(expandTilde(source.trim())) : getFullSource(source, type);
   const config = await loadSource(given);
   if (!config) throw new Error(`There is no marketplace at ${redactUrlCredentials(given)}.`);
   const entry = {

@@ -14,13 +14,26 @@ export interface NpmPackage {
   authorization: string | undefined;
 }
 
+export interface RegistryOptions {
+  /**
+   * Its `.npmrc` counts, too. Absent for a project without trust, which could otherwise have packages
+   * come from its own server, and tokens go there.
+   */
+  projectFolder?: string | undefined;
+  signal?: AbortSignal | undefined;
+}
+
 /** `npm:name`, `@scope/name`, each perhaps with `@version`. */
-export async function findNpmPackage(source: string, signal?: AbortSignal): Promise<NpmPackage> {
+export async function findNpmPackage(
+  source: string,
+  { projectFolder, signal }: RegistryOptions = {},
+): Promise<NpmPackage> {
   const text = source.trim().replace(/^npm:/i, '');
   const [, name, wanted = 'latest'] = /^((?:@[\w.-]+\/)?[\w.-]+)(?:@([\w.+-]+))?$/.exec(text) ?? [];
   if (!name) throw new Error(`"${text}" is no name of a package.`);
-  const registry = resolveNpmRegistry(/^(@[^/]+)\//.exec(name)?.[1]);
-  const token = getNpmAuthToken(registry);
+  const lines = readNpmrcLines(projectFolder);
+  const registry = resolveNpmRegistry(lines, /^(@[^/]+)\//.exec(name)?.[1]);
+  const token = getNpmAuthToken(lines, registry);
   const authorization = token && `Bearer ${token}`;
   const document = await fetchJson(`${registry}/${name.replace('/', '%2f')}`, {
     ...{ authorization, timeoutMs: NPM_TIMEOUT_MS, signal },
@@ -56,20 +69,21 @@ export async function downloadNpmPackage(
 const NPM_TIMEOUT_MS = 120_000;
 const PUBLIC_REGISTRY = 'https://registry.npmjs.org';
 
-function resolveNpmRegistry(scope: string | undefined): string {
-  const lines = readNpmrcLines();
+type NpmrcLines = ReadonlyArray<readonly [key: string, value: string]>;
+
+function resolveNpmRegistry(lines: NpmrcLines, scope?: string): string {
   const find = (name: string) => lines.find(([key]) => key === name)?.[1];
   const registry = (scope && find(`${scope}:registry`)) || find('registry') || PUBLIC_REGISTRY;
   return registry.replace(/\/$/, '');
 }
 
-export function getNpmAuthToken(registry: string): string | undefined {
+function getNpmAuthToken(lines: NpmrcLines, registry: string): string | undefined {
   const { NPM_TOKEN: ambient } = process.env;
   const url = new URL(registry);
-  if (ambient && url.origin === new URL(resolveNpmRegistry(undefined)).origin) return ambient;
+  if (ambient && url.origin === new URL(resolveNpmRegistry(lines)).origin) return ambient;
   const path = url.pathname.split('/').filter(Boolean);
   const prefixes = [...path, ''].map((_, index) => [url.host, ...path.slice(0, index)].join('/'));
-  const found = readNpmrcLines().find(([key]) => {
+  const found = lines.find(([key]) => {
     const [, prefix] = /^\/\/(.+?)\/?:_authToken$/.exec(key) ?? [];
     return prefix !== undefined && prefixes.includes(prefix);
   });
@@ -78,9 +92,9 @@ export function getNpmAuthToken(registry: string): string | undefined {
   return (variable ? process.env[variable] : found?.[1]) || undefined;
 }
 
-/** Of the working folder, then of the home folder. */
-function readNpmrcLines(): Array<[key: string, value: string]> {
-  return [process.cwd(), homedir()].flatMap(folder => {
+/** Of the project, then of the home folder. */
+function readNpmrcLines(projectFolder: string | undefined): NpmrcLines {
+  return [projectFolder ?? [], homedir()].flat().flatMap(folder => {
     let text: string;
     try {
       text = readFileSync(join(folder, '.npmrc'), 'utf8');

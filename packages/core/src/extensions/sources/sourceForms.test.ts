@@ -40,7 +40,8 @@ test.each([
   [{ source: 'url', url: '../x' }, undefined],
   [{ source: 'github', repo: '../../x' }, undefined],
   ['somewhere', undefined],
-  [{ source: 'github', repo: 'owner/repo' }, 'owner/repo:tool'],
+  [{ source: 'github', repo: 'owner/repo' }, 'https://github.com/owner/repo:tool'],
+  ['owner/repo', 'https://github.com/owner/repo'],
   [{ source: 'url', url: 'https://example.com/x.git' }, 'https://example.com/x.git'],
 ])('a list on the web that offers %j', (source, expected) => {
   const marketplace = { source: 'https://example.com/list.json', type: 'http' } as const;

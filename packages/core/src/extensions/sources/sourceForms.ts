@@ -48,4 +48,15 @@ export function parseGitHubRepo(source: string): GitHubRepo | undefined {
   return owner && name && rest.length === 0 ? { owner, repo: name } : undefined;
 }
 
+/**
+ * The same place in a form that means it everywhere. A project could hold a folder with the short name,
+ * and would then be taken for it.
+ */
+export function getFullSource(source: string, type = parseExtensionSourceType(source)): string {
+  const text = source.trim();
+  const repository = type === 'github' ? parseGitHubRepo(text) : undefined;
+  if (repository) return `${GITHUB}/${repository.owner}/${repository.repo}`;
+  return type === 'npm' && !/^npm:/i.test(text) ? `npm:${text}` : text;
+}
+
 const GITHUB = 'https://github.com';

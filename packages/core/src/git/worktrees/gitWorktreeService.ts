@@ -1,4 +1,5 @@
 /** Gives sessions working trees and branches of their own, and takes them away again. */
+import { randomUUID } from 'node:crypto';
 import { existsSync, type Stats } from 'node:fs';
 import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -278,7 +279,7 @@ export class GitWorktreeService {
 
   /** Brings the changes of a worktree into the source: all of them, or none. */
   async applyWorktreeChanges(worktreePath: string): Promise<WorktreeOutcome> {
-    const patch = join(tmpdir(), `tarn-${process.pid}-${Date.now()}.patch`);
+    const patch = join(tmpdir(), `tarn-${randomUUID()}.patch`);
     try {
       const worktree = createGitClient(worktreePath);
       const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());

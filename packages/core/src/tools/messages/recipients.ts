@@ -28,6 +28,8 @@ export interface RecipientRow {
   deliver(config: Config, address: string, message: OutgoingMessage): Promise<string>;
   /** What is written leaves the session, so the user is asked first. */
   isOutside?: true;
+  /** Fails when the message could not go out anyway. */
+  check?(config: Config, address: string): Promise<void>;
 }
 
 export async function findRecipientRow(
@@ -62,11 +64,6 @@ const TEAM: RecipientRow = {
     const team = config.getActiveTeam();
     if (!team) throw new Error('The team is gone.');
     const sender = getTeamIdentity()?.memberName ?? LEADER_NAME;
-    const { isPlanRequiredTeammateAwaitingApproval, getPlanRequiredTeammatePreApprovalMessage } =
-      await import('../../agents/team/plannedWork.ts');
-    if (!isLeaderName(address) && isPlanRequiredTeammateAwaitingApproval(config)) {
-      throw new Error(getPlanRequiredTeammatePreApprovalMessage());
-    }
     if (type === 'shutdown_request') {
       if (sender !== LEADER_NAME) throw new Error('Only the leader can ask a teammate to end.');
       await team.requestShutdown(address, text);
@@ -119,6 +116,10 @@ export const RECIPIENTS: readonly RecipientRow[] = [
       const { describePeers } = await import('../../peerMessaging/sendToPeer.ts');
       const { peers, notice } = await describePeers(config, await findReserved(config));
       return [...peers, { description: notice }];
+    },
+    async check(config, address) {
+      const { assertPeer } = await import('../../peerMessaging/sendToPeer.ts');
+      await assertPeer(config, { address, isReserved: await findReserved(config) });
     },
     async deliver(config, address, { text, reviewedIn }) {
       const { sendToPeer } = await import('../../peerMessaging/sendToPeer.ts');

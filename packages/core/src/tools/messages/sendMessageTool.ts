@@ -1,8 +1,9 @@
-import { LEADER_NAME } from '../../agents/team/memberNames.ts';
+import { isLeaderName, LEADER_NAME, toBareName } from '../../agents/team/memberNames.ts';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { isApproveOutcome } from '../../permissions/autoMode/denialTracking.ts';
+import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -93,6 +94,8 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
   private readonly config: Config;
   /** The mode in which the user has read and approved the text. */
   private reviewedIn: ApprovalMode | undefined;
+  /** Why it can't go out: known before anybody was asked. */
+  private refusal: string | undefined;
 
   constructor(params: SendMessageParams, config: Config) {
     super(params);
@@ -105,7 +108,12 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const row = await findRecipientRow(this.config, this.params.to);
-    return row?.isOutside ? 'ask' : 'allow';
+    if (!row?.isOutside) return 'allow';
+    this.refusal = await row.check?.(this.config, this.params.to).then(
+      () => undefined,
+      error => getErrorMessage(error),
+    );
+    return this.refusal === undefined ? 'ask' : 'allow';
   }
 
   override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
@@ -123,9 +131,11 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
 
   async execute(): Promise<ToolResult> {
     const { to, message: text, summary, type } = this.params;
+    if (this.refusal !== undefined) return fail(this.refusal);
     const row = await findRecipientRow(this.config, to);
     if (!row) return fail(`Nobody has the address "${to}". list_agents shows all there are.`);
     try {
+      await assertMayWriteTo(this.config, to);
       const answer = await row.deliver(this.config, to, {
         ...{ text, summary, type, reviewedIn: this.reviewedIn },
       });
@@ -134,6 +144,15 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
       return fail(getErrorMessage(error));
     }
   }
+}
+
+/** Until its plan is approved, a teammate must not have others do what it may not do itself. */
+async function assertMayWriteTo(config: Config, address: string): Promise<void> {
+  if (!getTeamIdentity()?.isPlanFirst || isLeaderName(toBareName(address))) return;
+  const { isPlanRequiredTeammateAwaitingApproval, getPlanRequiredTeammatePreApprovalMessage } =
+    await import('../../agents/team/plannedWork.ts');
+  if (!isPlanRequiredTeammateAwaitingApproval(config)) return;
+  throw new Error(getPlanRequiredTeammatePreApprovalMessage());
 }
 
 function fail(message: string): ToolResult {

@@ -1,4 +1,8 @@
 import { LEADER_NAME, sanitizeName, toBareName } from '../../agents/team/memberNames.ts';
+import {
+  getPlanRequiredTeammatePreApprovalMessage,
+  isPlanRequiredTeammateAwaitingApproval,
+} from '../../agents/team/plannedWork.ts';
 import type { TeamManager } from '../../agents/team/teamManager.ts';
 import {
   changeTask,
@@ -101,6 +105,11 @@ class TaskUpdateInvocation extends TeamTaskInvocation<TaskUpdateParams> {
     const { name } = team.teamFile;
     const { params } = this;
     const caller = getTeamIdentity()?.memberName;
+    // Others would carry out what it may not do itself.
+    const isRewritten = params.subject !== undefined || params.description !== undefined;
+    if (isRewritten && isPlanRequiredTeammateAwaitingApproval(this.config)) {
+      throw new Error(getPlanRequiredTeammatePreApprovalMessage());
+    }
     const [id = ''] = await readTaskIds(name, [params.task_id]);
     if (params.status === 'deleted') {
       await deleteTask(name, id, caller);

@@ -1,4 +1,4 @@
-import type { DiscoveredPlugin } from '@tarn-code/core/extensions/sources/marketplace';
+import type { DiscoveredPlugin } from '@tarn-code/core/extensions/sources/discoveredPlugin';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -10,13 +10,14 @@ interface DiscoverTabProps {
   /** Absent while the marketplaces are being read. */
   plugins: readonly DiscoveredPlugin[] | undefined;
   onInstall: (sources: readonly string[]) => void;
+  onOpen: (plugin: DiscoveredPlugin) => void;
   onReload: () => void;
   onEscape: () => void;
 }
 
-/** What the marketplaces offer. Space marks several, and Return installs them. */
+/** What the marketplaces offer. Space marks several, which Return installs; else it shows the one. */
 export function DiscoverTab(props: DiscoverTabProps): ReactNode {
-  const { width, height, plugins, onInstall, onReload, onEscape } = props;
+  const { width, height, plugins, onInstall, onOpen, onReload, onEscape } = props;
   const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
   useKeypress(
     key => {
@@ -44,7 +45,7 @@ export function DiscoverTab(props: DiscoverTabProps): ReactNode {
       onToggle={toggle}
       onSelect={plugin => {
         if (marked.size > 0) onInstall([...marked]);
-        else if (!plugin.installed) onInstall([plugin.installSource]);
+        else onOpen(plugin);
         setMarked(new Set());
       }}
     />

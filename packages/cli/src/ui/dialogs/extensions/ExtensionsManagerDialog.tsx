@@ -1,4 +1,6 @@
 import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
+import type { DiscoveredPlugin } from '@tarn-code/core/extensions/sources/discoveredPlugin';
 import type { MarketplaceSource } from '@tarn-code/core/extensions/sources/marketplace';
 import { Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
@@ -17,6 +19,7 @@ import { DiscoverTab } from './DiscoverTab.tsx';
 import { type DetailAction, ExtensionDetail } from './ExtensionDetail.tsx';
 import { changeScope, install, switchExtension, uninstall, update } from './extensionActions.ts';
 import { InstalledTab } from './InstalledTab.tsx';
+import { OfferDetail } from './OfferDetail.tsx';
 import { RequestStep } from './RequestStep.tsx';
 import { type SourceEntry, SourcesTab } from './SourcesTab.tsx';
 import { useExtensionsView } from './useExtensionsView.ts';
@@ -27,6 +30,7 @@ type Tab = 'discover' | 'installed' | 'sources';
 type Step =
   | { name: 'list' | 'install' | 'add-marketplace' }
   | { name: 'detail' | 'uninstall'; id: string }
+  | { name: 'offer'; plugin: DiscoveredPlugin }
   | { name: 'remove-marketplace'; source: MarketplaceSource };
 
 const LIST: Step = { name: 'list' };
@@ -75,17 +79,26 @@ function ManagerView(props: DialogProps<'extensions'> & { manager: ExtensionMana
   };
   useKeypress(key => keyMatchers.escape(key) && goBack(), {
     // The others have to end something of their own first.
-    isActive: !request && (step.name === 'detail' || (step.name === 'list' && tab !== 'discover')),
+    isActive:
+      !request &&
+      (['detail', 'offer'].includes(step.name) || (step.name === 'list' && tab !== 'discover')),
   });
   const startInstall = (sources: readonly string[]) => {
     setStep(LIST);
     run(t('Installing…'), signal => install(manager, sources, { ...requests.questions, signal }));
   };
+  const toggle = (chosen: ExtensionRecord) => {
+    const { name, isActive } = chosen;
+    const text = isActive
+      ? t('Disabling "{{name}}"...', { name })
+      : t('Enabling "{{name}}"...', { name });
+    run(text, () => switchExtension(manager, chosen));
+  };
   const act = (action: DetailAction) => {
     if (!extension) return;
     switch (action) {
       case 'toggle':
-        return run(t('Working…'), () => switchExtension(manager, extension));
+        return toggle(extension);
       case 'update':
         return run(t('Working…'), async signal => {
           const done = await update(manager, extension, { ...requests.questions, signal });
@@ -108,7 +121,7 @@ function ManagerView(props: DialogProps<'extensions'> & { manager: ExtensionMana
   const checking = isChecking ? { text: t('Looking for newer versions…') } : undefined;
   return (
     <DialogFrame
-      title={extension ? extension.name : t('Extensions')}
+      title={extension?.name ?? (step.name === 'offer' ? step.plugin.name : t('Extensions'))}
       {...{ width, height, status: status ?? checking }}
       hints={request ? describeKeys({ choose: true, escape: 'back' }) : getHints(tab, step)}
     >
@@ -136,6 +149,14 @@ function ManagerView(props: DialogProps<'extensions'> & { manager: ExtensionMana
                   view.addMarketplace(text.trim());
                 }}
                 onEscape={goBack}
+              />
+            );
+          case 'offer':
+            return (
+              <OfferDetail
+                {...size}
+                plugin={step.plugin}
+                onInstall={() => startInstall([step.plugin.installSource])}
               />
             );
           case 'remove-marketplace':
@@ -188,6 +209,10 @@ function ManagerView(props: DialogProps<'extensions'> & { manager: ExtensionMana
                 {...listSize}
                 plugins={view.plugins}
                 onInstall={startInstall}
+                onOpen={plugin => {
+                  setStatus(undefined);
+                  setStep({ name: 'offer', plugin });
+                }}
                 onReload={view.discover}
                 onEscape={onClose}
               />
@@ -202,7 +227,7 @@ function ManagerView(props: DialogProps<'extensions'> & { manager: ExtensionMana
                 }}
                 onToggle={item => {
                   if (item.kind === 'mcp') view.toggleServer(item.server);
-                  else run(t('Working…'), () => switchExtension(manager, item.extension));
+                  else toggle(item.extension);
                 }}
                 onFavorite={view.toggleFavorite}
               />

@@ -1,8 +1,9 @@
 import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
+import type { DiscoveredPlugin } from '@tarn-code/core/extensions/sources/discoveredPlugin';
 import {
   addSource,
-  type DiscoveredPlugin,
   discoverPlugins,
+  type FoundPlugins,
   getSources,
   type MarketplaceSource,
   removeSource,
@@ -48,13 +49,12 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
   const discover = useCallback(async () => {
     setPlugins(undefined);
     const names = new Set(manager.getLoadedExtensions().map(({ name }) => name));
-    const found = await discoverPlugins(
-      await getSources(manager.extensionsDir),
-      names,
-      ended.signal,
-    );
+    const found =
+      lastOffers.get(manager) ??
+      (await discoverPlugins(await getSources(manager.extensionsDir), names, ended.signal));
     if (ended.signal.aborted) return;
-    setPlugins(found.plugins);
+    if (found.failures.length === 0) lastOffers.set(manager, found);
+    setPlugins(found.plugins.map(it => ({ ...it, installed: names.has(it.name) })));
     const failed = found.failures.map(({ name }) => name).join(', ');
     if (failed) setStatus({ text: t('Not read: {{names}}', { names: failed }), isError: true });
   }, [manager, ended]);
@@ -68,7 +68,7 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
       await checkForAllExtensionUpdates(
         manager.getLoadedExtensions(),
         (name, state) => dispatch({ type: 'SET_STATE', name, state }),
-        ended.signal,
+        { projectFolder: manager.projectFolder, signal: ended.signal },
       );
       dispatch({ type: 'BATCH_CHECK_END' });
     };
@@ -84,6 +84,10 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
     };
   }, [manager, ended, requests, refresh, discover, showError]);
 
+  const discoverAnew = () => {
+    lastOffers.delete(manager);
+    void discover().catch(showError);
+  };
   const run = (text: string, work: (signal: AbortSignal) => Promise<DialogStatus | undefined>) => {
     if (isWorking.current) return;
     isWorking.current = true;
@@ -105,18 +109,18 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
   return {
     ...{ status, setStatus, requests, sources, plugins, servers, updates, run },
     noteUpdate: (name: string) => dispatch({ type: 'SET_STATE', name, state: 'up to date' }),
-    discover: () => void discover().catch(showError),
+    discover: discoverAnew,
     addMarketplace(source: string): void {
       run(t('Working…'), async () => {
         const { name } = await addSource(manager.extensionsDir, source);
-        void discover().catch(showError);
+        discoverAnew();
         return { text: t('Added marketplace "{{name}}".', { name }) };
       });
     },
     removeMarketplace(name: string): void {
       run(t('Working…'), async () => {
         await removeSource(manager.extensionsDir, name);
-        void discover().catch(showError);
+        discoverAnew();
         return { text: t('Removed marketplace "{{name}}".', { name }) };
       });
     },
@@ -139,3 +143,6 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
     },
   };
 }
+
+/** Marketplaces are read once in a session, and again when the user asks for it. */
+const lastOffers = new WeakMap<ExtensionManager, FoundPlugins>();
