@@ -31,6 +31,7 @@ import {
 } from './agentOutcome.ts';
 import { startAgentResources } from './agentResources.ts';
 import { showQuestions } from './approvalSource.ts';
+import { announceCallAgent } from './callAgents.ts';
 import { agentPlaceOf, equipAgent } from './equipAgent.ts';
 import { registerOwnedMonitorNotifications } from './ownedMonitors.ts';
 import { ContextState } from './promptTemplate.ts';
@@ -132,9 +133,17 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     agentId,
     core.inbox,
   );
+  const signal = AbortSignal.any([
+    entry.abortController.signal,
+    ...(launch.signal ? [launch.signal] : []),
+  ]);
+  if (launch.toolUseId && !isBackgrounded) {
+    const { eventEmitter: emitter } = core;
+    announceCallAgent(config, { toolCallId: launch.toolUseId, agentType, emitter, signal });
+  }
   launch.onStart?.(agent);
 
-  const work = async (signal: AbortSignal): Promise<LoopEnd> => {
+  const work = async (): Promise<LoopEnd> => {
     const resources = await startAgentResources(own, definition, agentId, signal);
     let closeTranscript = async () => {};
     try {
@@ -155,10 +164,6 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     }
   };
   const run = async (): Promise<AgentOutcome> => {
-    const signal = AbortSignal.any([
-      entry.abortController.signal,
-      ...(launch.signal ? [launch.signal] : []),
-    ]);
     if (isBackgrounded) {
       await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
@@ -166,7 +171,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     const workInSpan = () =>
       (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
-        () => work(signal),
+        work,
         end => deriveSubagentOutcomeMetadata(end, signal.aborted),
       );
     let outcome: AgentOutcome;
