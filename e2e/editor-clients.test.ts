@@ -289,6 +289,17 @@ test('a skill is installed from the web as a whole, or not at all', async () => 
       skill: { slug: 'tides', enabled: false },
     });
     expect(readFileSync(installedPath, 'utf8')).toMatch(/disable|enabled/);
+    const { skills } = await client.request('tarn/status/workspace/skills');
+    expect(skills).toContainEqual(
+      expect.objectContaining({ name: 'tides', level: 'user', modelInvocable: false }),
+    );
+    home.write('.tarn/skills/any-folder/SKILL.md', skill('waves'));
+    await client.request('tarn/settings/skills/set_enabled', {
+      ...{ cwd: home.project, skill: { slug: 'waves', scope: 'project', enabled: false } },
+    });
+    expect(home.read('.tarn/skills/any-folder/SKILL.md')).toContain(
+      'disable-model-invocation: true',
+    );
     await client.request('tarn/settings/skills/delete', named);
     expect(existsSync(folder)).toBe(false);
     expect(readdirSync(home.home)).not.toContain('x');

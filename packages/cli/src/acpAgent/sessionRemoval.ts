@@ -28,10 +28,17 @@ export async function closeSession(
   const sessionId = normalizeSessionIdForLookup(readText(params, 'sessionId') ?? '');
   const session = agent.sessions.get(sessionId);
   if (!session) return {};
-  await beginSessionCloseAfterCurrentGate(session.gates, SESSION_DRAIN_TIMEOUT_MS);
+  const release = await beginSessionCloseAfterCurrentGate(session.gates, SESSION_DRAIN_TIMEOUT_MS);
   // Somebody else may have closed it meanwhile.
-  if (agent.sessions.get(sessionId) !== session) return {};
-  await waitForSessionDrain(endSession(session), SESSION_DRAIN_TIMEOUT_MS, 'close');
-  agent.sessions.delete(sessionId);
+  if (agent.sessions.get(sessionId) !== session) {
+    release();
+    return {};
+  }
+  // It ends all the same when the client is told that this takes too long.
+  const ended = endSession(session).finally(() => {
+    agent.sessions.delete(sessionId);
+    release();
+  });
+  await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'close');
   return {};
 }

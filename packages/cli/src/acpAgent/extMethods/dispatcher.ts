@@ -36,12 +36,19 @@ export async function callExtMethod(
   if (!isSessionScopedExtMethod(method)) return call();
   const sessionId = readText(params, 'sessionId') ?? '';
   const session = agent.sessions.get(sessionId);
-  if (session) return session.run(call);
+  if (session) {
+    const result = await session.run(call);
+    // It may have begun or ended something.
+    if (CONTROL_METHODS.has(method)) session.noteActivity();
+    return result;
+  }
   // It becomes the name of files that are read, renamed and deleted.
   if (!isValidSessionId(sessionId))
     throw invalidParams('`sessionId` has to be the id of a session.');
   return sessionIdContext.run(sessionId, call);
 }
+
+const CONTROL_METHODS: ReadonlySet<string> = new Set(Object.values(SERVE_CONTROL_EXT_METHODS));
 
 function readParams(given: unknown): ExtParams {
   const params = isRecord(given) ? given : {};

@@ -1,4 +1,7 @@
-import { parseFrontMatter, splitFrontMatter } from '@tarn-code/core/utils/text/frontMatter';
+import { parseSkillContent } from '@tarn-code/core/skills/parseSkill';
+import type { SkillLevel } from '@tarn-code/core/skills/skillConfig';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { splitFrontMatter } from '@tarn-code/core/utils/text/frontMatter';
 import { invalidParams } from '../requestErrors.ts';
 
 export interface SkillMarkdown {
@@ -16,11 +19,17 @@ export function splitSkillMarkdown(text: string): SkillMarkdown {
   return { frontMatter, body };
 }
 
-/** Fails when the file describes another skill than the one that is meant. */
-export function assertSkillName(text: string, slug: string): void {
-  const { name } = parseFrontMatter(splitSkillMarkdown(text).frontMatter);
+/** Fails when the file holds no skill that could be used, or another one than is meant. */
+export function parseSkill(text: string, path: string, level: SkillLevel, slug: string): void {
+  splitSkillMarkdown(text);
+  let name: string;
+  try {
+    ({ name } = parseSkillContent(text, path, level));
+  } catch (error) {
+    throw invalidParams(`Invalid skill file: ${getErrorMessage(error)}`);
+  }
   if (name === slug) return;
-  throw invalidParams(`Skill name "${String(name)}" does not match requested slug "${slug}"`);
+  throw invalidParams(`Skill name "${name}" does not match requested slug "${slug}"`);
 }
 
 /** Says in the file whether the model may use the skill by itself. */

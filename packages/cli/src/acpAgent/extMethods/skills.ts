@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, unlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
@@ -6,10 +5,13 @@ import {
   SETTINGS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { SKILL_FILE_NAME, type SkillLevel } from '@tarn-code/core/skills/skillConfig';
+import { readSkillsFolder } from '@tarn-code/core/skills/skillFolders';
 import {
   createInstallerFolderName,
   findSkillSlugFault,
 } from '@tarn-code/core/skills/skillInstallRules';
+import { getProjectSkillsRoot } from '@tarn-code/core/skills/skillPaths';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
@@ -23,19 +25,17 @@ import {
   readRequiredString,
 } from './requestFields.ts';
 import { downloadSkill, type SkillFile } from './skillDownloads.ts';
-import { assertSkillName, setSkillFrontmatterEnabled } from './skillMarkdown.ts';
-
-const SKILL_FILE = 'SKILL.md';
+import { parseSkill, setSkillFrontmatterEnabled } from './skillMarkdown.ts';
 
 export const SKILL_HANDLERS: ExtHandlers = {
   async [SETTINGS_EXT_METHODS.skillsInstall](agent, params) {
     const request = readSkillInstallRequest(params);
     const { slug, sourceUrl } = request;
     const { skillContent, files } = await downloadSkill(sourceUrl, agent.config.getProxy());
-    assertSkillName(skillContent, slug);
+    parseSkill(skillContent, SKILL_FILE_NAME, 'user', slug);
     const folder = await installSkillFolder(slug, files);
     await refreshSkills(agent);
-    return { ...request, installedPath: join(folder, SKILL_FILE) };
+    return { ...request, installedPath: join(folder, SKILL_FILE_NAME) };
   },
   async [SETTINGS_EXT_METHODS.skillsSetEnabled](agent, params) {
     const fields = readSkillFields(params);
@@ -45,13 +45,12 @@ export const SKILL_HANDLERS: ExtHandlers = {
       throw invalidParams('Only global or project skill management is supported');
     }
     const enabled = readBoolean(fields['enabled'], 'skill.enabled');
-    const folders =
-      scope === 'global' ? getUserFolders() : [join(readFolder(params), '.tarn', 'skills')];
-    const path = join(findSkillFolder(folders, slug), SKILL_FILE);
-    const text = await readFile(path, 'utf8');
-    assertSkillName(text, slug);
-    const changed = setSkillFrontmatterEnabled(text, enabled);
-    assertSkillName(changed, slug);
+    const path = await (scope === 'global'
+      ? findSkillFile(getUserFolders(), 'user', slug)
+      : findSkillFile([getProjectSkillsRoot(readFolder(params))], 'project', slug));
+    const changed = setSkillFrontmatterEnabled(await readFile(path, 'utf8'), enabled);
+    // What can't be read any more would take the skill away.
+    parseSkill(changed, path, scope === 'global' ? 'user' : 'project', slug);
     await atomicWriteFile(path, changed);
     await refreshSkills(agent);
     return { slug, enabled, installedPath: path };
@@ -62,8 +61,7 @@ export const SKILL_HANDLERS: ExtHandlers = {
     if ((readOptionalString(fields['scope'], 'skill.scope') ?? 'global') !== 'global') {
       throw invalidParams('Only global skill management is supported');
     }
-    const folder = findSkillFolder(getUserFolders(), slug);
-    assertSkillName(await readFile(join(folder, SKILL_FILE), 'utf8'), slug);
+    const folder = dirname(await findSkillFile(getUserFolders(), 'user', slug));
     // Whoever writes a skill may keep it elsewhere, and link it here.
     if ((await lstat(folder)).isSymbolicLink()) await unlink(folder);
     else await rm(folder, { recursive: true });
@@ -117,13 +115,18 @@ function getUserFolders(): string[] {
   return new Storage(process.cwd()).getUserSkillsDirs();
 }
 
-/** Directly in one of the folders, so nothing else can be meant. */
-function findSkillFolder(folders: readonly string[], slug: string): string {
-  const found = folders
-    .map(folder => join(folder, slug))
-    .find(folder => existsSync(join(folder, SKILL_FILE)));
-  if (!found) throw invalidParams(`Skill not found: ${slug}`);
-  return found;
+/** Directly in a folder of its own in one of the roots, whatever that folder is called. */
+async function findSkillFile(
+  roots: readonly string[],
+  level: SkillLevel,
+  slug: string,
+): Promise<string> {
+  for (const root of roots) {
+    const { skills } = await readSkillsFolder(root, level);
+    const skill = skills.find(({ name }) => name === slug);
+    if (skill) return skill.filePath;
+  }
+  throw invalidParams(`${level === 'project' ? 'Project skill' : 'Skill'} not found: ${slug}`);
 }
 
 /** There is the old skill or the new one, never half of one. */
@@ -167,7 +170,7 @@ export function resolveSkillInstallPath(folder: string, relativePath: string): s
 async function refreshSkills({ sessions }: TarnAgent): Promise<number> {
   const outcomes = await Promise.allSettled(
     [...sessions.values()].map(async session => {
-      await session.config.getSkillManager()?.refreshCache?.();
+      await session.config.getSkillManager()?.refreshCache();
       await session.sendAvailableCommandsUpdate();
     }),
   );

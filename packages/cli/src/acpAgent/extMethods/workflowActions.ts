@@ -1,8 +1,9 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import { changeRun, type RunAction } from '@tarn-code/core/workflows/runActions';
+import { changeRun } from '@tarn-code/core/workflows/runActions';
 import { listSavedWorkflows } from '@tarn-code/core/workflows/scriptFiles';
 import { invalidParams } from '../requestErrors.ts';
+import { deleteWorkflowHistory } from '../session/daemon/workflowHistory.ts';
 
 export const WORKFLOW_ACTIONS = [
   ...(['pause', 'resume', 'retry', 'rerun', 'delete-history', 'run-saved'] as const),
@@ -15,8 +16,14 @@ export async function changeWorkflowTask(
   action: (typeof WORKFLOW_ACTIONS)[number],
 ): Promise<object> {
   if (action === 'run-saved') return runSavedWorkflow(config, taskId);
-  const wanted: RunAction = action === 'delete-history' ? 'delete' : action;
-  const result = await changeRun(config, taskId, wanted);
+  if (action === 'delete-history') {
+    return (await deleteWorkflowHistory(config, taskId))
+      ? { changed: true, taskId }
+      : { changed: false };
+  }
+  // What was allowed in a trusted folder is not started again in one that no longer is.
+  if (!config.isWorkflowsEnabled()) return { changed: false };
+  const result = await changeRun(config, taskId, action);
   return result.status === 'done' ? describe(config, result.runId) : { changed: false };
 }
 

@@ -13,7 +13,7 @@ import type {
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
-import { isSubpath } from '@tarn-code/core/utils/paths/paths';
+import { canonicalizeWorkspacePath, isSubpath } from '@tarn-code/core/utils/paths/paths';
 import type { AcpClient } from '../acpClient.ts';
 
 export interface AcpFilesOptions {
@@ -98,11 +98,9 @@ export class AcpFileSystemService implements FileSystemService {
   }
 
   private async isLocal(path: string): Promise<boolean> {
-    const real = await resolveRealPath(path);
-    if (real === undefined) return false;
+    const real = await resolveFuturePath(path);
     for (const root of this.localRoots) {
-      const folder = await resolveRealPath(root);
-      if (folder !== undefined && isSubpath(folder, real)) return true;
+      if (isSubpath(await resolveFuturePath(root), real)) return true;
     }
     return false;
   }
@@ -131,6 +129,11 @@ export async function resolveRealPath(value: string): Promise<string | undefined
     }
     return undefined;
   }
+}
+
+/** Also of what is only about to be written. */
+async function resolveFuturePath(path: string): Promise<string> {
+  return (await resolveRealPath(path)) ?? canonicalizeWorkspacePath(resolve(path));
 }
 
 function takeWindow(

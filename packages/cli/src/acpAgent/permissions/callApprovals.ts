@@ -1,4 +1,7 @@
-import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import {
+  type AgentQuestions,
+  getApprovalSource,
+} from '@tarn-code/core/agents/runtime/approvalSource';
 import { ApprovalMode, readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
@@ -46,20 +49,19 @@ export class CallApprovals {
   }
 
   /** All calls of one answer of the model, at every change of one. */
-  take(calls: readonly ToolCall[], signal: AbortSignal, asker?: string): void {
+  take(calls: readonly ToolCall[], signal: AbortSignal, agent?: AskingAgent): void {
     const batchId = calls[0]?.request.callId ?? '';
     for (const call of calls) {
       const { callId } = call.request;
       if (call.status !== 'awaiting_approval') {
-        this.asked.get(callId)?.abort(new Error('The call was answered elsewhere.'));
-        this.asked.delete(callId);
+        this.withdraw(callId);
       } else if (!this.asked.has(callId)) {
         const controller = new AbortController();
         this.asked.set(callId, controller);
         const batch = this.batches.get(batchId) ?? { tail: Promise.resolve(), isRejected: false };
         this.batches.set(batchId, batch);
         const either = AbortSignal.any([signal, controller.signal]);
-        batch.tail = batch.tail.then(() => this.ask(call, either, batch, asker));
+        batch.tail = batch.tail.then(() => this.ask(call, either, batch, agent));
       }
     }
     if (calls.every(isCompleted)) this.batches.delete(batchId);
@@ -68,32 +70,71 @@ export class CallApprovals {
   /** Questions of agents, which may work on after the turn that started them. Gives the end of it. */
   followAgents(signal: AbortSignal): () => void {
     const source = getApprovalSource(this.host.config);
+    let open: readonly string[] = [];
     return source.subscribe(() => {
-      for (const { asker, calls } of source.get().values()) this.take(calls, signal, asker);
+      const questions = [...source.get().values()];
+      const stillOpen = questions.flatMap(({ calls }) =>
+        calls.map(({ request }) => request.callId),
+      );
+      // The agent has ended, or another front end has answered: the next question is to be seen.
+      for (const callId of open) if (!stillOpen.includes(callId)) this.withdraw(callId);
+      open = stillOpen;
+      for (const { calls, ...agent } of questions) this.take(calls, signal, agent);
     });
+  }
+
+  private withdraw(callId: string): void {
+    this.asked.get(callId)?.abort(new Error('The call was answered elsewhere.'));
+    this.asked.delete(callId);
   }
 
   private async ask(
     call: WaitingToolCall,
     signal: AbortSignal,
     batch: Batch,
-    asker: string | undefined,
+    agent: AskingAgent | undefined,
   ): Promise<void> {
     if (signal.aborted) return;
     const { onConfirm } = call.confirmationDetails;
+    const finishCard = agent?.isBackgrounded ? this.describeCard(call) : () => {};
     try {
       const { outcome, payload } = batch.isRejected
         ? SKIPPED
-        : await this.putToUser(call, signal, asker);
+        : await this.putToUser(call, signal, agent?.asker);
+      finishCard(outcome !== ToolConfirmationOutcome.Cancel);
       if (outcome === ToolConfirmationOutcome.Cancel && !payload) batch.isRejected = true;
       await onConfirm(outcome, payload);
     } catch (error) {
+      finishCard(false);
       // The turn is over, or somebody else has answered.
       if (signal.aborted) return;
       logger.warn(`No approval for ${call.request.name}:`, error);
       const cancelMessage = `The call was not approved: ${getErrorMessage(error)}`;
       await onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage });
     }
+  }
+
+  /**
+   * The question has made a card for a call of which the client hears nothing else. Gives what ends
+   * that card.
+   */
+  private describeCard({ request }: WaitingToolCall): (isApproved: boolean) => void {
+    const { callId, name: toolName } = request;
+    const { config, context } = this.host;
+    const isOfWorkflow = config
+      .getWorkflowRunRegistry()
+      ?.list()
+      .some(run => run.pendingApprovals.some(approval => approval.callId === callId));
+    return isApproved => {
+      const approvalOutcome = isApproved ? 'approved' : 'denied';
+      context
+        .sendUpdate({
+          ...{ sessionUpdate: 'tool_call_update', toolCallId: callId, content: [] },
+          status: isApproved ? 'completed' : 'failed',
+          _meta: { toolName, ...(isOfWorkflow && { workflowApproval: true }), approvalOutcome },
+        })
+        .catch(error => logger.warn('Failed to finalize workflow approval tool call:', error));
+    };
   }
 
   private async putToUser(
@@ -134,6 +175,8 @@ export class CallApprovals {
     return { outcome, ...(isRefusal && { payload: { cancelMessage } }) };
   }
 }
+
+type AskingAgent = Omit<AgentQuestions, 'calls'>;
 
 interface Batch {
   /** The questions of one answer come one after the other. */

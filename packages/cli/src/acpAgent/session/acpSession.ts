@@ -2,6 +2,7 @@ import type { PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { NOTIFICATION_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import { followCallAgents } from '@tarn-code/core/agents/runtime/callAgents';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
@@ -23,6 +24,7 @@ import type { PermissionQueue } from '../permissions/permissionRequests.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import { MessageEmitter } from '../updates/messageEmitter.ts';
+import { SubAgentTracker } from '../updates/subAgentTracker.ts';
 import { UpdateQueue } from '../updates/updateQueue.ts';
 import { AutomaticTurns } from './automatic/automaticTurns.ts';
 import { BackgroundNotifications } from './automatic/backgroundNotifications.ts';
@@ -173,7 +175,10 @@ export class Session {
   startAutomaticTurns(): void {
     const stopAsking = this.approvals.followAgents(this.automaticTurns.signal);
     this.config.addOwnedResource({ name: 'questions of agents', release: stopAsking });
-    const followers = { messages: this.midTurnMessages.follow(), goals: this.goalCards.follow() };
+    const followers = {
+      ...{ messages: this.midTurnMessages.follow(), goals: this.goalCards.follow() },
+      agents: followCallAgents(this.config, agent => new SubAgentTracker(this.context, agent)),
+    };
     for (const [name, release] of Object.entries(followers)) {
       this.config.addOwnedResource({ name, release });
     }

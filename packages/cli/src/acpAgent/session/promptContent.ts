@@ -25,6 +25,7 @@ export async function buildPromptContent(
 ): Promise<PromptContent> {
   const displayText = extractTurnPromptText(blocks);
   const query = blocks.flatMap(block => readTextOf(block, config) ?? []).join('');
+  const resources = blocks.flatMap(readResource);
   const pictures = blocks.flatMap(readPicture);
   const mentioned = await resolveMentions(query, config, signal);
   for (const notice of mentioned.notices) await messages.emitNotice(notice, 'mention_notice');
@@ -33,7 +34,7 @@ export async function buildPromptContent(
     await messages.emitVisionBridgeNotice(described.notice, described.result);
   }
   return {
-    parts: [...mentioned.parts, ...described.parts],
+    parts: [...mentioned.parts, ...resources, ...described.parts],
     displayText,
     ...(mentioned.record && { onAccepted: mentioned.record }),
   };
@@ -46,19 +47,29 @@ function readTextOf(block: ContentBlock, config: Config): string | undefined {
       return block.text;
     case 'resource_link': {
       const path = toPath(block.uri);
-      if (path === undefined) return `[${block.name}](${block.uri})`;
+      if (path === undefined) return hideMentions(`[${block.name}](${block.uri})`);
       const fromHere = relative(config.getTargetDir(), path);
       return formatMention(fromHere.startsWith('..') || isAbsolute(fromHere) ? path : fromHere);
     }
-    case 'resource': {
-      const { resource } = block;
-      if (!('text' in resource)) return `\n[${resource.uri} is no text and was left out]\n`;
-      const fence = '`'.repeat(Math.max(3, longestFence(resource.text) + 1));
-      return `\n${resource.uri}\n${fence}\n${resource.text}\n${fence}\n`;
-    }
+    case 'resource':
+      return hideMentions(`[${block.resource.uri}]`);
     default:
       return undefined;
   }
+}
+
+/** The name of a file may hold one, too. */
+function hideMentions(text: string): string {
+  return text.replace(/(?<=[\s([{<])@/g, '%40');
+}
+
+/** Behind the prompt: a file may hold anything, and what looks like a mention there names nothing. */
+function readResource(block: ContentBlock): Part[] {
+  if (block.type !== 'resource') return [];
+  const { resource } = block;
+  if (!('text' in resource)) return [{ text: `\n[${resource.uri} is no text and was left out]\n` }];
+  const fence = '`'.repeat(Math.max(3, longestFence(resource.text) + 1));
+  return [{ text: `\n${resource.uri}\n${fence}\n${resource.text}\n${fence}\n` }];
 }
 
 function toPath(uri: string): string | undefined {

@@ -41,10 +41,9 @@ const CHECKS: Readonly<Record<string, { check: Check; errorKind?: string }>> = {
     },
   },
   skills: {
-    check(config) {
+    async check(config) {
       const manager = config.getSkillManager();
-      if (manager)
-        return { status: 'ok', detail: { count: manager.getCachedSkills()?.length ?? 0 } };
+      if (manager) return { status: 'ok', detail: { count: (await manager.listSkills()).length } };
       return {
         status: 'disabled',
         hint: 'No SkillManager attached to Config; verify settings if you expected skills to load.',

@@ -3,6 +3,7 @@ import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVe
 import { listSavedWorkflows } from '@tarn-code/core/workflows/scriptFiles';
 import { type ExtHandlers, ofSession } from '../extMethods/extHandler.ts';
 import { buildAvailableCommandsSnapshot } from '../session/availableCommands.ts';
+import { refreshWorkflowHistory } from '../session/daemon/workflowHistory.ts';
 import { buildAvailableModels, buildConfigOptions, buildModesData } from '../sessionPayloads.ts';
 import { buildWorkspaceMcpStatus } from './mcpStatus.ts';
 import { buildSessionTasksStatus } from './sessionTasks.ts';
@@ -35,7 +36,11 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
       savedWorkflows: saved.map(({ name, source }) => ({ name, source })),
     };
   }),
-  [sessionTasks]: ofSession(async ({ id, config }) => buildSessionTasksStatus(id, config)),
+  [sessionTasks]: ofSession(async ({ id, config }, { includeWorkflows }) => {
+    if (includeWorkflows !== true) return buildSessionTasksStatus(id, config);
+    const workflowHistory = await refreshWorkflowHistory(config);
+    return buildSessionTasksStatus(id, config, { includeWorkflows, workflowHistory });
+  }),
   [sessionLsp]: ofSession(async ({ id, config }) => {
     const { enabled, statusUnavailable, initializationError, ...status } =
       config.getLspStatusSnapshot();
@@ -47,7 +52,7 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
   }),
   [sessionResources]: ofSession(async ({ id, config }, _params, agent) => ({
     ...{ sessionId: id, ...describeWorkspace(config) },
-    skills: buildWorkspaceSkillsStatus(config),
+    skills: await buildWorkspaceSkillsStatus(config),
     mcp: await buildWorkspaceMcpStatus(agent, config, 'session'),
   })),
 };

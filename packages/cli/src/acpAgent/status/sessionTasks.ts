@@ -1,19 +1,33 @@
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { BackgroundAgentEntry } from '@tarn-code/core/agents/background/backgroundTaskRegistry';
+import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/entryLabel';
 import type { Config } from '@tarn-code/core/config/config';
 import type { BackgroundShellEntry } from '@tarn-code/core/shell/background/backgroundShellRegistry';
 import type { MonitorEntry } from '@tarn-code/core/shell/background/monitorRegistry';
+import type { ListedRun } from '@tarn-code/core/workflows/runActions';
+import { listOwnWorkflows } from '../session/daemon/workflowHistory.ts';
+
+interface TasksOptions {
+  now?: number;
+  includeWorkflows?: boolean;
+  /** Those that have ended, also in other sessions. */
+  workflowHistory?: readonly ListedRun[];
+}
 
 /** All that goes on beside the conversation, each measured by the same clock. */
 export function buildSessionTasksStatus(
   sessionId: string,
   config: Config,
-  now = Date.now(),
+  { now = Date.now(), includeWorkflows = false, workflowHistory = [] }: TasksOptions = {},
 ): object {
+  const own = includeWorkflows ? listOwnWorkflows(config) : [];
+  const ownIds = new Set(own.map(({ runId }) => runId));
+  const earlier = includeWorkflows ? workflowHistory.filter(run => !ownIds.has(run.runId)) : [];
   const tasks = [
     ...(config.getBackgroundTaskRegistry()?.getAll() ?? []).map(describeAgent),
     ...(config.getBackgroundShellRegistry()?.getAll() ?? []).map(describeShell),
     ...(config.getMonitorRegistry()?.getAll() ?? []).map(describeMonitor),
+    ...[...own, ...earlier].map(describeWorkflow),
   ];
   return {
     ...{ v: STATUS_SCHEMA_VERSION, sessionId, now },
@@ -36,11 +50,12 @@ interface TaskRecord {
 function describeAgent(entry: BackgroundAgentEntry): TaskRecord {
   const { id, description, subagentType, status, startTime, endTime, recentActivities } = entry;
   return {
-    ...{ kind: 'agent', id, label: `${subagentType}: ${description}`, description, status },
+    ...{ kind: 'agent', id, label: buildBackgroundEntryLabel(entry), description, status },
     ...{ startTime, endTime, outputFile: entry.outputFile, subagentType },
     ...{ isBackgrounded: entry.isBackgrounded, error: entry.error, stats: entry.stats },
     recentActivities: recentActivities.length > 0 ? recentActivities : undefined,
-    toolUseId: entry.toolUseId,
+    ...{ parentAgentId: entry.parentAgentId, parentName: entry.parentName },
+    ...{ prompt: entry.prompt, toolUseId: entry.toolUseId },
   };
 }
 
@@ -60,6 +75,23 @@ function describeMonitor(entry: MonitorEntry): TaskRecord {
     ...{ command, eventCount: entry.eventCount, lastEventTime: entry.lastEventTime },
     ...{ droppedLines: entry.droppedLines, pid: entry.pid, exitCode: entry.exitCode },
     ...{ error: entry.error, ownerAgentId: entry.ownerAgentId, toolUseId: entry.toolUseId },
+  };
+}
+
+/** Without the script and what its agents were told: both can be long. */
+function describeWorkflow(run: ListedRun): TaskRecord {
+  const { runId: id, description, workflowName, meta, status, startTime, endTime, error } = run;
+  return {
+    ...{ kind: 'workflow', id, label: meta?.name ?? workflowName ?? id, description, status },
+    ...{ startTime, endTime, error, workflowName, sourceRunId: run.sourceRunId },
+    ...{
+      startMode: run.startMode,
+      phases: run.phases,
+      currentPhase: run.currentPhase ?? undefined,
+    },
+    ...{ agentsDispatched: run.agentsDispatched, agentsCompleted: run.agentsCompleted },
+    ...{ tokensSpent: run.tokensSpent, tokenBudgetTotal: run.tokenBudgetTotal },
+    recentLogs: run.recentLogs,
   };
 }
 

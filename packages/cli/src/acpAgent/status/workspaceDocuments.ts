@@ -1,5 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { sanitizeProviderBaseUrl } from '@tarn-code/core/models/providerUrl';
+import { isSkillEnabled } from '@tarn-code/core/skills/isSkillEnabled';
+import { SkillManager } from '@tarn-code/core/skills/skillManager';
 import { isDiscoveredMcpTool } from '@tarn-code/core/tools/base/discoveredTools';
 import { buildCurrent } from '../../config/providerStatus.ts';
 import { describeWorkspace } from './statusDocument.ts';
@@ -18,18 +20,24 @@ export function buildWorkspaceToolsStatus(config: Config): object {
   };
 }
 
-export function buildWorkspaceSkillsStatus(config: Config): object {
-  const skills = config.getSkillManager()?.getCachedSkills();
+export async function buildWorkspaceSkillsStatus(config: Config): Promise<object> {
+  // A screen for settings shows them before there is any session.
+  const manager = config.getSkillManager() ?? new SkillManager(config);
+  const skills = await manager.listSkills();
   return {
     ...describeWorkspace(config),
-    initialized: Boolean(skills),
-    skills: (skills ?? []).map(skill => {
-      const enabled = !config.disabledSkillNames.includes(skill.name);
+    initialized: true,
+    skills: skills.map(skill => {
+      const { name, description, level, filePath } = skill;
+      const enabled = isSkillEnabled(config, skill);
       return {
-        ...{ name: skill.name, filePath: skill.filePath, enabled },
+        ...{ name, description, level, filePath, enabled, modelInvocable: skill.modelInvocable },
         ...(!enabled && { reason: 'It is switched off in the settings.' }),
       };
     }),
+    errors: Array.from(manager.getParseErrors(), ([filePath, { message }]) => ({
+      ...{ filePath, message },
+    })),
   };
 }
 

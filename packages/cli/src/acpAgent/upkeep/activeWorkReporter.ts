@@ -9,6 +9,7 @@ import {
 import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { isActiveWorkflowStatus } from '@tarn-code/core/workflows/runEntry';
 import type { Session } from '../session/acpSession.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 
@@ -75,6 +76,12 @@ function findHolds({ id, gates, config, notifications, conversation }: Session):
   hold('agent', findRunning(config.getBackgroundTaskRegistry()?.getAll()));
   hold('shell', findRunning(config.getBackgroundShellRegistry()?.getAll()));
   hold('monitor', findRunning(config.getMonitorRegistry()?.getAll()));
+  const workflows = config.getWorkflowRunRegistry()?.list() ?? [];
+  const running = workflows.filter(run => isActiveWorkflowStatus(run.status));
+  hold(
+    'workflow',
+    running.map(({ runId }) => runId),
+  );
   if (gates.isHistoryChanging) hold('history', [id]);
   return holds.slice(0, ACTIVE_WORK_MAX_SESSION_HOLDS);
 }

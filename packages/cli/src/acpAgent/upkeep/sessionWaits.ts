@@ -35,6 +35,8 @@ export async function beginSessionCloseAfterCurrentGate(
     const remaining = deadline - Date.now();
     if (remaining <= 0) throw new Error(`Session close timed out after ${timeoutMs}ms`);
     await waitForSessionDrain(gates.waitForCloseGateToRelease(), remaining, 'close');
+    // The other one has ended the session, so its gate stays shut.
+    if (gates.disposed) return () => {};
   }
 }
 

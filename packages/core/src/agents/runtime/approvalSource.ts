@@ -8,6 +8,8 @@ export interface AgentQuestions {
   asker: string;
   /** They take the answer. */
   calls: readonly WaitingToolCall[];
+  /** No call of the conversation waits for the agent, so nothing else shows its work. */
+  isBackgrounded?: boolean;
 }
 
 export class ApprovalSource {
@@ -23,10 +25,15 @@ export class ApprovalSource {
   };
 
   /** Without a call that waits, the agent's questions are gone. */
-  update(agentId: string, asker: string, calls: readonly WaitingToolCall[]): void {
+  update(
+    agentId: string,
+    asker: string,
+    calls: readonly WaitingToolCall[],
+    isBackgrounded = false,
+  ): void {
     if (calls.length === 0 && !this.questions.has(agentId)) return;
     const questions = new Map(this.questions);
-    if (calls.length > 0) questions.set(agentId, { asker, calls });
+    if (calls.length > 0) questions.set(agentId, { asker, calls, isBackgrounded });
     else questions.delete(agentId);
     this.questions = questions;
     for (const listener of [...this.listeners]) listener();
@@ -45,11 +52,11 @@ export function showQuestions(
   const open = new Map<string, WaitingToolCall>();
   emitter.on('tool_waiting_approval', ({ subagentId, callId, call }) => {
     open.set(callId, isBackgrounded ? askOnce(call) : call);
-    source.update(subagentId, asker, [...open.values()]);
+    source.update(subagentId, asker, [...open.values()], isBackgrounded);
   });
   emitter.on('tool_approval_settled', ({ subagentId, callId }) => {
     open.delete(callId);
-    source.update(subagentId, asker, [...open.values()]);
+    source.update(subagentId, asker, [...open.values()], isBackgrounded);
   });
 }
 

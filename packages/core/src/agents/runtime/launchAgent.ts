@@ -33,6 +33,7 @@ import {
 } from './agentOutcome.ts';
 import { startAgentResources } from './agentResources.ts';
 import { showQuestions } from './approvalSource.ts';
+import { announceCallAgent } from './callAgents.ts';
 import { agentPlaceOf, equipAgent } from './equipAgent.ts';
 import { registerOwnedMonitorNotifications } from './ownedMonitors.ts';
 import { capturePersistedCliFlags, type PersistedCliFlags } from './persistedCliFlags.ts';
@@ -140,9 +141,17 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     agentId,
     core.inbox,
   );
+  const signal = AbortSignal.any([
+    entry.abortController.signal,
+    ...(launch.signal ? [launch.signal] : []),
+  ]);
+  if (launch.toolUseId && !isBackgrounded) {
+    const { eventEmitter: emitter } = core;
+    announceCallAgent(config, { toolCallId: launch.toolUseId, agentType, emitter, signal });
+  }
   launch.onStart?.(agent);
 
-  const work = async (signal: AbortSignal): Promise<LoopEnd> => {
+  const work = async (): Promise<LoopEnd> => {
     const resources = await startAgentResources(own, definition, agentId, signal);
     let closeTranscript = async () => {};
     try {
@@ -163,10 +172,6 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     }
   };
   const run = async (): Promise<AgentOutcome> => {
-    const signal = AbortSignal.any([
-      entry.abortController.signal,
-      ...(launch.signal ? [launch.signal] : []),
-    ]);
     if (isBackgrounded) {
       await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
@@ -175,7 +180,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
       // A span describes results only.
       const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
-        () => work(signal).catch((error: unknown) => ({ thrown: error })),
+        () => work().catch((error: unknown) => ({ thrown: error })),
         ended =>
           'thrown' in ended
             ? deriveSubagentExceptionMetadata(ended.thrown, signal.aborted)

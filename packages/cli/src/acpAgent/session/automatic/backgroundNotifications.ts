@@ -167,6 +167,7 @@ function describe(notification: BackgroundNotification): BackgroundTaskNotice {
 }
 
 function findTask(config: Config, kind: InboxKind, taskId: string): unknown {
+  if (kind === 'workflow') return config.getWorkflowRunRegistry()?.get(taskId);
   const registries: Partial<
     Record<InboxKind, { getAll(): readonly { id: string }[] } | undefined>
   > = {

@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
+import { isActiveWorkflowStatus } from '@tarn-code/core/workflows/runEntry';
 
 /** Tells what the user's last prompt has led to from what goes on beside it for other reasons. */
 export class WorkChain {
@@ -31,9 +32,11 @@ function listRunningWork(config: Config): string[] {
     ...(config.getBackgroundShellRegistry()?.getAll() ?? []),
     ...(config.getMonitorRegistry()?.getAll() ?? []),
   ];
+  const workflows = config.getWorkflowRunRegistry()?.list() ?? [];
   const wakeups = config.getCronScheduler()?.scheduler.wakeups.list() ?? [];
   return [
     ...tasks.filter(({ status }) => status === 'running').map(({ id }) => id),
+    ...workflows.filter(run => isActiveWorkflowStatus(run.status)).map(({ runId }) => runId),
     ...wakeups.map(({ id }) => id),
   ];
 }
