@@ -1,4 +1,5 @@
 /** What somebody who works with it all day would mind. */
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -116,4 +117,16 @@ test('a backslash before Return goes on in the next line', async () => {
   }
   await terminal.waitForText('Two lines.');
   expect(model.requests[0]?.lastMessage).toContain('one\ntwo');
+});
+
+test('commands in an older form are spoken of behind the first answer, not before', async () => {
+  await terminal.close();
+  home.write(join(home.home, '.tarn/commands/old.toml'), 'description = "x"\nprompt = "Say x"\n');
+  terminal = startTarn([], { home, env: model.env, columns: 80, rows: 24 });
+  await terminal.waitForText('Type a prompt');
+  model.addSteps({ text: 'Good day.' });
+  await terminal.type('hello\n');
+  await terminal.waitForText('older form');
+  expect(getAll().indexOf('Good day.')).toBeGreaterThan(0);
+  expect(getAll().indexOf('Good day.')).toBeLessThan(getAll().indexOf('older form'));
 });

@@ -56,6 +56,16 @@ describe.each([
     expect(read()).toContain('❯ 1. Yes, trust this folder');
   });
 
+  test('the prompt stays in sight above the list of commands', async () => {
+    home.trustProject();
+    terminal = startTarn([], { home, env: server.env, columns, rows });
+    await terminal.waitForText('Type a prompt');
+    await terminal.type('/');
+    await terminal.waitForText(/▼ 1\/\d+/);
+    expect(read()).toMatch(/^> \//m);
+    expect(read()).toMatch(/^> about .* {2}Show version/m);
+  });
+
   test('a long change can be read to its end before it is approved', async () => {
     const content = Array.from({ length: 40 }, (_, index) => `line ${index + 1}.`).join('\n');
     server.addSteps(call('write_file', { file_path: 'made.txt', content }));

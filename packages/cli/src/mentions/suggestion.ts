@@ -37,11 +37,12 @@ export interface SuggestionWindow<Row> {
 export function suggestionWindow<Row>(
   suggestions: readonly Row[],
   activeIndex: number,
+  limit = MAX_SUGGESTIONS_TO_SHOW,
 ): SuggestionWindow<Row> {
-  const lastStart = Math.max(0, suggestions.length - MAX_SUGGESTIONS_TO_SHOW);
-  const wanted = activeIndex <= 0 ? 0 : activeIndex - MAX_SUGGESTIONS_TO_SHOW + 1;
+  const lastStart = Math.max(0, suggestions.length - limit);
+  const wanted = activeIndex <= 0 ? 0 : activeIndex - limit + 1;
   const startIndex = Math.max(0, Math.min(wanted, lastStart));
-  const end = startIndex + MAX_SUGGESTIONS_TO_SHOW;
+  const end = startIndex + limit;
   return {
     visible: suggestions.slice(startIndex, end),
     startIndex,

@@ -101,6 +101,8 @@ To enable automatic tool execution, use the -y flag (YOLO mode):
 Example: tarn -p 'your prompt' -y
 `,
     );
+    // It names the rule that allows just this call, and nothing else.
+    writeStderrLine(toolError.message);
   }
   log.error(`Error executing tool ${toolName}: ${resultDisplay ?? toolError.message}`);
 }

@@ -208,7 +208,10 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         const { findAllPendingUpdates } = await import('./dialogs/auth/providerUpdates.ts');
         migrateProviderMetadata(settings);
         if (findAllPendingUpdates(settings, config.getModel()).length === 0) return;
-        session.requests.send({ type: 'open_dialog', request: { dialog: 'providerUpdates' } });
+        session.requests.send({
+          ...{ type: 'open_dialog', isUnasked: true },
+          request: { dialog: 'providerUpdates' },
+        });
       };
       look().catch(error => logger.warn('New models go unnoticed:', error));
     }, [isReady, session]);
@@ -219,13 +222,18 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
     }, [isReady, session]),
 
-  commandMigration: ({ isReady, session }) =>
+  commandMigration: ({ isReady, session, streamingState }) => {
+    const progress = useRef<'new' | 'working' | 'offered'>('new');
     useEffect(() => {
-      if (!isReady) return;
+      // The user has come to ask something himself: this can wait until he has his first answer.
+      if (progress.current === 'new' && streamingState !== 'idle') progress.current = 'working';
+      if (!isReady || progress.current !== 'working' || streamingState !== 'idle') return;
+      progress.current = 'offered';
       offerCommandMigration(session).catch(error =>
         logger.warn('Commands in the older form stay:', error),
       );
-    }, [isReady, session]),
+    }, [isReady, session, streamingState]);
+  },
 
   serverSignIns: ({ isReady, session }) =>
     useEffect(() => {

@@ -60,7 +60,7 @@ test('a draft leaves the live records as they are', () => {
   expect(next.generationConfig.model).toBe('gpt-4o');
   expect(models.getGenerationConfig()).toBe(live);
   expect(live).toEqual(before);
-  expect(models.getRuntimeModelOption()?.id).toBe('x');
+  expect(models.getRuntimeModelOption()).toMatchObject({ id: 'x', baseUrl: A });
 });
 
 test('thinking chosen in the session follows to the next model that accepts it', () => {

@@ -272,10 +272,12 @@ export class ModelsConfig implements ModelsConfigStateSnapshot {
   getRuntimeModelOption(): AvailableModel | undefined {
     const snapshot = this.getActiveRuntimeModelSnapshot();
     if (!snapshot) return undefined;
+    const { baseUrl } = snapshot.generationConfig;
     return {
       id: snapshot.modelId,
       label: snapshot.modelId,
       authType: snapshot.authType,
+      ...(baseUrl && { baseUrl }),
       isVision: false,
       contextWindowSize: snapshot.generationConfig.contextWindowSize,
       isRuntimeModel: true,

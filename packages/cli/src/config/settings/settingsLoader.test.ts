@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -209,4 +209,10 @@ test('missing files have no text, and nothing is created', () => {
   const settings = loadSettings(files.project);
   expect(settings.user).toEqual({ path: files.userFile, settings: {}, originalSettings: {} });
   expect(existsSync(files.userFile)).toBe(false);
+});
+
+test('a home that is no folder, as /dev/null, has no settings either', () => {
+  rmSync(dirname(files.userFile), { recursive: true, force: true });
+  files.write(dirname(files.userFile), '');
+  expect(loadSettings(files.project).user.settings).toEqual({});
 });

@@ -30,7 +30,8 @@ export function readSettingsFile(path: string): ReadSettings {
   try {
     rawJson = readRegularText(path);
   } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) {
+    // The home of a service account may be /dev/null: nothing can lie below it.
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) {
       return { kind: 'read', settings: {}, wasMigrated: false };
     }
     return { kind: 'broken', message: getErrorMessage(error), isCutOff: false };

@@ -242,7 +242,6 @@ export default {
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
-  'Clear input or cancel operation': 'Eingabe leeren oder Vorgang abbrechen',
   'Clear the screen': 'Bildschirm leeren',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Beim Fortsetzen einklappen',
@@ -352,6 +351,8 @@ export default {
   'Edit prompts with the keys of vim.': 'Eingaben mit den Tasten von vim bearbeiten.',
   'Edit {{name}}': '{{name}} ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
+  'Empty the prompt, or go back to an earlier one':
+    'Eingabe leeren oder zu einer früheren zurückkehren',
   Enable: 'Einschalten',
   'Enabling "{{name}}"...': '„{{name}}“ wird eingeschaltet...',
   'End it and take nothing over': 'Sie beenden und nichts übernehmen',

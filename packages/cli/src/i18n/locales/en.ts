@@ -235,7 +235,6 @@ export default {
   'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
-  'Clear input or cancel operation': 'Clear input or cancel operation',
   'Clear the screen': 'Clear the screen',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Collapse on resume',
@@ -344,6 +343,8 @@ export default {
   'Edit prompts with the keys of vim.': 'Edit prompts with the keys of vim.',
   'Edit {{name}}': 'Edit {{name}}',
   'Edited {{count}} files': 'Edited {{count}} files',
+  'Empty the prompt, or go back to an earlier one':
+    'Empty the prompt, or go back to an earlier one',
   Enable: 'Enable',
   'Enabling "{{name}}"...': 'Enabling "{{name}}"...',
   'End it and take nothing over': 'End it and take nothing over',

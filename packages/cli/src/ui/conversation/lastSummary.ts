@@ -28,7 +28,7 @@ export async function offerLastSummary({
     prompts.state.get().isWorking;
   if (isBusy) return;
   requests.send({
-    type: 'open_dialog',
+    ...{ type: 'open_dialog', isUnasked: true },
     request: { dialog: 'welcome-back', parameters: { summary } },
   });
 }

@@ -3,12 +3,14 @@ import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import {
+  MAX_SUGGESTIONS_TO_SHOW,
   type Suggestion,
   type SuggestionCategory,
   suggestionWindow,
 } from '../../../mentions/suggestion.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { getCachedStringWidth, truncateToWidth } from '../../../text/textWidth.ts';
+import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { CompletionCategoryMouseController } from './CompletionCategoryMouseController.tsx';
 
@@ -35,17 +37,24 @@ export function SuggestionsDisplay({
 }: SuggestionsDisplayProps): ReactNode {
   const container = useRef<DOMElement>(null);
   const tabs = useRef<Array<DOMElement | null>>([]);
+  const { rows } = useTerminalSize();
   if (isLoading) return <Text color={theme.text.secondary}>{t('Loading suggestions...')}</Text>;
   if (suggestions.length === 0) return null;
   const { visible, startIndex, hasMoreAbove, hasMoreBelow } = suggestionWindow(
     suggestions,
     activeIndex,
+    Math.max(1, Math.min(MAX_SUGGESTIONS_TO_SHOW, rows - ROWS_AROUND)),
   );
   const hasDetails = visible.some(row => row.sourceBadge || row.description);
-  const labelWidth = Math.min(
-    Math.max(...visible.map(row => getCachedStringWidth(getLabel(row)))),
-    hasDetails ? Math.floor(width * MAX_LABEL_SHARE) : width - MARK_WIDTH,
-  );
+  const getWidest = (getText: (row: Suggestion) => string) =>
+    Math.max(...visible.map(row => getCachedStringWidth(getText(row))));
+  // A long list of arguments must not take the room of all descriptions, a name may.
+  const labelWidth = hasDetails
+    ? Math.max(
+        Math.min(getWidest(getLabel), Math.floor(width * MAX_HINT_SHARE)),
+        Math.min(getWidest(getName), Math.floor(width * MAX_LABEL_SHARE)),
+      )
+    : Math.min(getWidest(getLabel), width - MARK_WIDTH);
   return (
     <Box ref={container} flexDirection="column" width={width}>
       {categories.length > 1 && (
@@ -120,12 +129,19 @@ function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps)
 }
 
 const MAX_LABEL_SHARE = 0.6;
+const MAX_HINT_SHARE = 0.3;
+/** Of the prompt with its frame, the tabs, the count and the status line: they stay in sight. */
+const ROWS_AROUND = 8;
 /** Of what stands before each row. */
 const MARK_WIDTH = 2;
 
 function getLabel({ label, argumentHint }: Suggestion): string {
-  // File names and titles come from anywhere.
-  return sanitizeLine(argumentHint ? `${label} ${argumentHint}` : label);
+  return getName({ label: argumentHint ? `${label} ${argumentHint}` : label });
+}
+
+/** File names and titles come from anywhere. */
+function getName({ label }: Pick<Suggestion, 'label'>): string {
+  return sanitizeLine(label);
 }
 
 export function getCategoryName(category: SuggestionCategory): string {

@@ -37,7 +37,7 @@ export function getHelpShortcuts(platform: NodeJS.Platform = process.platform): 
     { key: '!', description: t('Run shell commands') },
     { key: '/', description: t('Open command menu') },
     { key: 'Tab', description: t('Accept ghost text or completion') },
-    { key: 'Esc Esc', description: t('Clear input or cancel operation') },
+    { key: 'Esc Esc', description: t('Empty the prompt, or go back to an earlier one') },
     { key: 'Ctrl+L', description: t('Clear the screen') },
     { key: 'Ctrl+Q', description: t('Queue message for the next turn') },
     { key: isWindows ? 'Ctrl+Enter' : 'Ctrl+J', description: t('Insert a newline') },
