@@ -99,6 +99,63 @@ test('with the consent of the user the trace holds what was said', async () => {
   ]);
   const interaction = collector.spans().find(({ name }) => name === 'tarn-code.interaction');
   expect(interaction?.attributes['new_context']).toBe(`[USER PROMPT]\nRead the ${MARKER}`);
+  expect(interaction?.attributes['gen_ai.output.messages']).toBe(
+    requests[1]?.attributes['gen_ai.output.messages'],
+  );
+  const tool = collector.spans().find(({ name }) => name === 'tarn-code.tool');
+  expect(tool?.attributes['gen_ai.tool.call.arguments']).toContain('file_path');
+  expect(tool?.attributes['gen_ai.tool.call.result']).toContain(`the ${MARKER} file`);
+});
+
+test('a streamed answer of the other protocol is put together as well', async () => {
+  const collector = await startOtlpCollector();
+  const home = createTestHome();
+  const model = await startModelServer([{ text: ['Well ', 'done.'] }]);
+  onTestFinished(async () => {
+    await collector.close();
+    await model.close();
+    home.remove();
+  });
+  home.write(join(home.tarnHome, 'settings.json'), {
+    telemetry: {
+      ...{ enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+      includeSensitiveSpanAttributes: true,
+    },
+  });
+  const run = await runTarn(['-p', 'go'], { home, env: model.anthropicEnv });
+  expect(run, run.stderr).toMatchObject({ code: 0, stdout: 'Well done.\n' });
+  const request = collector.spans().find(({ name }) => name === 'tarn-code.model_request');
+  expect(request?.attributes['gen_ai.output.messages']).toContain('"Well done."');
+});
+
+test('the trace tells a repeated request, and why a call did not do its work', async () => {
+  const collector = await startOtlpCollector();
+  const home = createTestHome();
+  home.trustProject();
+  const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
+  const model = await startModelServer([
+    { status: 500, error: { message: 'down' } },
+    call('write_file', { file_path: join(home.project, 'new.txt'), content: 'x' }),
+    call('read_file', { file_path: join(home.project, 'missing.txt') }),
+    { text: 'Done.' },
+  ]);
+  onTestFinished(async () => {
+    await collector.close();
+    await model.close();
+    home.remove();
+  });
+  home.write(join(home.tarnHome, 'settings.json'), {
+    telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+  });
+  const run = await runTarn(['-p', 'go'], { home, env: model.env });
+  expect(run, run.stderr).toMatchObject({ code: 0 });
+  const read = (span: string, attribute: string) =>
+    collector
+      .spans()
+      .filter(({ name }) => name === `tarn-code.${span}`)
+      .map(({ attributes }) => attributes[attribute]);
+  expect(read('model_request', 'tarn-code.attempt')).toEqual([1, 2, 1, 1]);
+  expect(read('tool', 'tool.failure_kind')).toEqual(['non_interactive_denied', 'tool_error']);
 });
 
 test('hooks, agents and commands have their place in the trace', async () => {
@@ -137,12 +194,12 @@ test('hooks, agents and commands have their place in the trace', async () => {
   expect(draw(undefined, 0)).toEqual([
     'interaction',
     ...['  hook', '  model_request'],
-    ...['  tool', '    hook', '    subagent', '      model_request', '  model_request'],
-    ...['  tool', '    hook', '  model_request'],
+    ...['  tool', '    hook', '    tool.execution', '      subagent', '        model_request'],
+    ...['  model_request', '  tool', '    hook', '    tool.execution', '  model_request'],
   ]);
   const command = spans.find(
     ({ name, attributes }) =>
-      name === 'tarn-code.tool' && attributes['tool.name'] === 'run_shell_command',
+      name === 'tarn-code.tool.execution' && attributes['tool.name'] === 'run_shell_command',
   );
   const traceparent = `<00-${command?.traceId}-${command?.spanId}-01>`;
   expect(model.requests.at(-1)?.lastMessage).toContain(traceparent);

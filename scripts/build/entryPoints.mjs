@@ -18,6 +18,7 @@ export const workers = {
 /** Scripts of pages, for browsers. */
 export const pages = {
   'dist/exportPage': 'packages/cli/src/export/renderer/exportPage.ts',
+  'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
 
 /** Parts of ours that take the place of a library's, by the name that its users import. */

@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
-import { fileURLToPath } from 'node:url';
 import { EXPORT_TRANSCRIPT_RENDERER_VERSION } from './document/buildDocument.ts';
 import { EXPORT_TRANSCRIPT_LIMITS_V1 } from './document/documentBudget.ts';
 import type { ExportDocument } from './document/documentTypes.ts';
 import { assertExportTranscriptDocumentV1 } from './document/documentValidation.ts';
 import { escapeJsonForHtmlScriptData } from './document/envelope.ts';
+import { readPageScript } from './pageScript.ts';
 import { createPageTemplate, DATA_ELEMENT_ID, NONCE_PLACE } from './pageTemplate.ts';
 import { EXPORT_TRANSCRIPT_RENDERER_LIMITS } from './renderer/rendererLimits.ts';
 
@@ -23,7 +22,10 @@ export async function renderExportTranscriptDocumentToHtml(
     throw new Error('Export transcript renderer limits mismatch.');
   }
   const nonce = randomBytes(16).toString('base64url');
-  const template = createPageTemplate(readPageScript()).replaceAll(NONCE_PLACE, () => nonce);
+  const template = createPageTemplate(readPageScript('exportPage')).replaceAll(
+    NONCE_PLACE,
+    () => nonce,
+  );
   return injectJsonScript(template, DATA_ELEMENT_ID, document);
 }
 
@@ -37,12 +39,4 @@ export function injectJsonScript(template: string, elementId: string, data: unkn
   const end = template.indexOf('</script>', start);
   if (end < 0) throw new Error(`Export HTML template has an unclosed ${elementId} tag.`);
   return template.slice(0, start + 1) + json + template.slice(end);
-}
-
-/** Made by the build, and from the sources read where the build has put it. */
-function readPageScript(): string {
-  const places = ['exportPage.js', '../../../../build/package/dist/exportPage.js'];
-  const path = places.map(place => fileURLToPath(new URL(place, import.meta.url))).find(existsSync);
-  if (!path) throw new Error('The script of the exported page is missing. Install tarn anew.');
-  return readFileSync(path, 'utf8');
 }

@@ -1,5 +1,6 @@
 import { ApprovalMode } from '../config/approvalMode.ts';
 import type { SessionValues } from '../config/values.ts';
+import type { ToolFailureKind } from '../engine/scheduler/toolSpans.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
@@ -30,6 +31,8 @@ type Refusal = {
   kind: 'refuse';
   message: string;
   errorType: ToolErrorType;
+  /** Which of the places that can refuse a call has done so. */
+  failureKind: ToolFailureKind;
   /** The reason of the judge of mode `auto`. */
   deniedByAutoMode?: string;
 };
@@ -127,7 +130,9 @@ export async function decideToolCall(
       ...((isForcedByRule || acceptsEdits(config, details)) && { hideAlwaysAllow: true }),
     };
     const answer = await askPermissionHooks(config, name, args, shown, signal);
-    if (answer?.behavior === 'deny') return refuse(answer.message ?? DENIED_BY_HOOK);
+    if (answer?.behavior === 'deny') {
+      return refuse(answer.message ?? DENIED_BY_HOOK, 'permission_hook_denied');
+    }
     // Hooks speak for the user, but what only a person can say, no hook says.
     const needsPerson = invocation.requiresUserInteraction() || planDecision !== undefined;
     if (answer?.behavior === 'allow' && !needsPerson) {
@@ -136,7 +141,7 @@ export async function decideToolCall(
     }
     return { kind: 'ask', details: shown, ...(planDecision && { planDecision }) };
   } catch (error) {
-    if (error instanceof StructuredToolError) return refuse(error.message, error.type);
+    if (error instanceof StructuredToolError) return refuseUnusable(error);
     throw error;
   }
 }
@@ -195,9 +200,11 @@ export async function judgeToolCall(
   let planDecision: PlanModeShellDecision | undefined;
   if (mode === ApprovalMode.PLAN && SHELL_LIKE_TOOLS.has(name)) {
     planDecision = await decidePlanModeShell(config, name, args);
-    if (planDecision.classification === 'write') return refuse(planDecision.noApprovalMessage);
+    if (planDecision.classification === 'write') {
+      return refuse(planDecision.noApprovalMessage, 'plan_mode_blocked');
+    }
   } else if (mode === ApprovalMode.PLAN && !isOpenInPlanMode(name, kind, flow)) {
-    return refuse(describePlanMode(config, name));
+    return refuse(describePlanMode(config, name), 'plan_mode_blocked');
   }
 
   if (mode === ApprovalMode.AUTO_EDIT && mayEditUnasked(config, invocation, flow)) {
@@ -229,7 +236,8 @@ export async function judgeToolCall(
   if (!isAsked) return { kind: 'run' };
   if (!sessionCanPrompt(config)) {
     const problem = describeNobodyThere(name, flow, planDecision);
-    return refuse(fallback ? `${fallback.message} ${problem}` : problem);
+    const message = fallback ? `${fallback.message} ${problem}` : problem;
+    return refuse(message, getMissingPromptKind(config));
   }
   return {
     kind: 'ask',
@@ -256,6 +264,15 @@ export function sessionCanPrompt(
     config.getExperimentalZedIntegration() ||
     config.getInputFormat() === 'stream-json'
   );
+}
+
+/** An agent in the background has no user to ask even where the session has one. */
+export function getMissingPromptKind(
+  config: Pick<SessionValues, 'getShouldAvoidPermissionPrompts'>,
+): ToolFailureKind {
+  return config.getShouldAvoidPermissionPrompts()
+    ? 'background_agent_denied'
+    : 'non_interactive_denied';
 }
 
 /** Of what is neither known to change something nor known to be harmless, the tool's word counts. */
@@ -303,7 +320,7 @@ async function judgeSedEdit(
     const { type } = await invocation.getConfirmationDetails(signal);
     return type === 'edit' ? { kind: 'run' } : undefined;
   } catch (error) {
-    if (error instanceof StructuredToolError) return refuse(error.message, error.type);
+    if (error instanceof StructuredToolError) return refuseUnusable(error);
     throw error;
   }
 }
@@ -334,9 +351,11 @@ function describeNobodyThere(
     : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
 }
 
-function refuse(
-  message: string,
-  errorType: ToolErrorType = ToolErrorType.EXECUTION_DENIED,
-): Refusal {
-  return { kind: 'refuse', message, errorType };
+function refuse(message: string, failureKind: ToolFailureKind = 'permission_denied'): Refusal {
+  return { kind: 'refuse', message, errorType: ToolErrorType.EXECUTION_DENIED, failureKind };
+}
+
+/** The tool can't even say what it would do with such arguments. */
+function refuseUnusable({ message, type: errorType }: StructuredToolError): Refusal {
+  return { kind: 'refuse', message, errorType, failureKind: 'tool_error' };
 }

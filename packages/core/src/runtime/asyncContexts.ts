@@ -50,6 +50,7 @@ function createStores() {
     forkExecution: new AsyncLocalStorage<boolean>(),
     unseenWork: new AsyncLocalStorage<boolean>(),
     team: new AsyncLocalStorage<TeamIdentity | undefined>(),
+    modelAttempt: new AsyncLocalStorage<number>(),
     requestCapture: new AsyncLocalStorage<(wireRequest: object) => void>(),
     goalTurn: new AsyncLocalStorage<GoalTurnIdentity>(),
     heldClaims: new AsyncLocalStorage<ReadonlyMap<string, symbol>>(),
@@ -86,6 +87,9 @@ export const todoWorkChainContext = stores.todoWorkChain;
 export const subagentNameContext = stores.subagentName;
 
 export const subagentIdentityContext = stores.subagentIdentity;
+
+/** Which attempt at the same model request is running, from 1 on. */
+export const modelAttemptContext = stores.modelAttempt;
 
 /** Gets each model request of the flow as it goes over the wire. */
 export const requestCaptureContext = stores.requestCapture;

@@ -42,13 +42,6 @@ export const logUserRetry = makeLogFunction<conversation.UserRetryEvent>({
   body: () => 'User retry.',
 });
 
-export const logNextSpeakerCheck = makeLogFunction<conversation.NextSpeakerCheckEvent>({
-  usage: (logger, event) => logger.logNextSpeakerCheck(event),
-  name: names.EVENT_NEXT_SPEAKER_CHECK,
-  time: 'record',
-  body: () => 'Next speaker check.',
-});
-
 export const logChatCompression = makeLogFunction<conversation.ChatCompressionEvent>({
   usage: (logger, event) => logger.logChatCompressionEvent(event),
   name: names.EVENT_CHAT_COMPRESSION,

@@ -29,8 +29,12 @@ export const logApiResponse = makeLogFunction<conversation.ApiResponseEvent, Req
   attributes: (event, _config, sessionId) => ({ ...event, ...ofSession(sessionId) }),
   time: 'record',
   body: event => `API response from ${event.model}. Duration: ${event.duration_ms}ms.`,
-  metrics: (sdk, config, { duration_ms, model, status_code }) =>
-    sdk.recordApiResponseMetrics(config, duration_ms, { model, status_code }),
+  metrics: (sdk, config, { duration_ms, model, status_code, ttft_ms }) => {
+    sdk.recordApiResponseMetrics(config, duration_ms, { model, status_code });
+    if (ttft_ms === undefined) return;
+    sdk.recordApiRequestBreakdown(config, ttft_ms, { model, phase: 'first_token' });
+    sdk.recordApiRequestBreakdown(config, duration_ms - ttft_ms, { model, phase: 'answer' });
+  },
 });
 
 export const logApiError = makeLogFunction<conversation.ApiErrorEvent, RequestOwner>({

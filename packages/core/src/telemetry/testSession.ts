@@ -35,6 +35,7 @@ export function createKeepingExport(): { sdk: TelemetryExport; kept: KeptTelemet
     recordToolCallMetrics: keep('toolCall'),
     recordApiResponseMetrics: keep('apiResponse'),
     recordApiErrorMetrics: keep('apiError'),
+    recordApiRequestBreakdown: keep('apiBreakdown'),
     recordFileOperationMetric: keep('fileOperation'),
     recordChatCompressionMetrics: keep('chatCompression'),
     recordContentRetry: keep('contentRetry'),

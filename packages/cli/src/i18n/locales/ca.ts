@@ -557,6 +557,8 @@ export default {
   'MCP server': 'Servidor MCP',
   'MCP servers': 'Servidors MCP',
   'MCP tools': 'Eines MCP',
+  'Make a report of how you work, from your past sessions':
+    'Fes un informe de com treballes, a partir de les teves sessions anteriors',
   'Manage trusted directories for this workspace.':
     "Gestiona les carpetes de confiança d'aquest espai.",
   'Matcher:': 'Filtre:',
@@ -1000,6 +1002,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Textos de les teves sessions van al model {{model}} en {{count}} peticions. Esc ho atura.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Ara això no és possible amb {{id}}, o aquest flux de treball no existeix.',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
@@ -1073,6 +1077,9 @@ export default {
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
+  'The report is open in your browser: {{path}}': "L'informe és obert al navegador: {{path}}",
+  'The report is ready. Open it in a browser: {{path}}':
+    "L'informe és a punt. Obre'l en un navegador: {{path}}",
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
   'The rule is deleted.': "S'ha eliminat la regla.",

@@ -565,6 +565,8 @@ export default {
   'MCP server': 'MCP-Server',
   'MCP servers': 'MCP-Server',
   'MCP tools': 'MCP-Werkzeuge',
+  'Make a report of how you work, from your past sessions':
+    'Einen Bericht darüber erstellen, wie du arbeitest, aus deinen früheren Sitzungen',
   'Manage trusted directories for this workspace.': 'Die Ordner dieses Arbeitsbereichs verwalten.',
   'Matcher:': 'Filter:',
   'Matching endpoints: {{endpoints}}.': 'Passende Endpunkte: {{endpoints}}.',
@@ -1005,6 +1007,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}. Escape hält an.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Das geht mit {{id}} gerade nicht, oder es gibt diesen Ablauf nicht.',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
@@ -1080,6 +1084,10 @@ export default {
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
+  'The report is open in your browser: {{path}}':
+    'Der Bericht ist in deinem Browser geöffnet: {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'Der Bericht ist fertig. Öffne ihn in einem Browser: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
   'The rule is deleted.': 'Die Regel ist gelöscht.',

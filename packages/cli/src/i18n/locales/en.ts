@@ -548,6 +548,8 @@ export default {
   'MCP server': 'MCP server',
   'MCP servers': 'MCP servers',
   'MCP tools': 'MCP tools',
+  'Make a report of how you work, from your past sessions':
+    'Make a report of how you work, from your past sessions',
   'Manage trusted directories for this workspace.':
     'Manage trusted directories for this workspace.',
   'Matcher:': 'Matcher:',
@@ -980,6 +982,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'That is not possible with {{id}} now, or there is no such workflow.',
   'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
@@ -1055,6 +1059,9 @@ export default {
   'The output is binary.': 'The output is binary.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
+  'The report is open in your browser: {{path}}': 'The report is open in your browser: {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'The report is ready. Open it in a browser: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
   'The rule is deleted.': 'The rule is deleted.',

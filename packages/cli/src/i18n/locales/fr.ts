@@ -566,6 +566,8 @@ export default {
   'MCP server': 'Serveur MCP',
   'MCP servers': 'Serveurs MCP',
   'MCP tools': 'Outils MCP',
+  'Make a report of how you work, from your past sessions':
+    'Créer un rapport sur votre façon de travailler, à partir de vos sessions passées',
   'Manage trusted directories for this workspace.': 'Gérer les dossiers de cet espace de travail.',
   'Matcher:': 'Filtre :',
   'Matching endpoints: {{endpoints}}.': "Points d'accès correspondants : {{endpoints}}.",
@@ -1011,6 +1013,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes. Échap arrête.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     "Ce n'est pas possible avec {{id}} pour le moment, ou ce workflow n'existe pas.",
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
@@ -1089,6 +1093,10 @@ export default {
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
+  'The report is open in your browser: {{path}}':
+    'Le rapport est ouvert dans votre navigateur : {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'Le rapport est prêt. Ouvrez-le dans un navigateur : {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
   'The rule is deleted.': 'La règle est supprimée.',

@@ -545,6 +545,8 @@ export default {
   'MCP server': 'MCP サーバー',
   'MCP servers': 'MCP サーバー',
   'MCP tools': 'MCP ツール',
+  'Make a report of how you work, from your past sessions':
+    '過去のセッションから、あなたの働き方のレポートを作成する',
   'Manage trusted directories for this workspace.':
     'このワークスペースの信頼済みディレクトリを管理します。',
   'Matcher:': 'マッチャー:',
@@ -977,6 +979,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。Esc で停止します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} では今それができないか、そのワークフローがありません。',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
@@ -1047,6 +1051,9 @@ export default {
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
+  'The report is open in your browser: {{path}}': 'レポートをブラウザーで開きました: {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'レポートができました。ブラウザーで開いてください: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
   'The rule is deleted.': 'ルールを削除しました。',

@@ -556,6 +556,8 @@ export default {
   'MCP server': 'Servidor MCP',
   'MCP servers': 'Servidores MCP',
   'MCP tools': 'Ferramentas MCP',
+  'Make a report of how you work, from your past sessions':
+    'Criar um relatório de como você trabalha, a partir das suas sessões anteriores',
   'Manage trusted directories for this workspace.': 'Gerenciar as pastas confiáveis deste espaço.',
   'Matcher:': 'Filtro:',
   'Matching endpoints: {{endpoints}}.': 'Endpoints correspondentes: {{endpoints}}.',
@@ -990,6 +992,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações. Esc interrompe.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Isso não é possível com {{id}} agora, ou esse fluxo de trabalho não existe.',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
@@ -1061,6 +1065,10 @@ export default {
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
+  'The report is open in your browser: {{path}}':
+    'O relatório está aberto no seu navegador: {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'O relatório está pronto. Abra-o em um navegador: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
   'The rule is deleted.': 'A regra foi excluída.',

@@ -547,6 +547,8 @@ export default {
   'MCP server': 'Сервер MCP',
   'MCP servers': 'Серверы MCP',
   'MCP tools': 'Инструменты MCP',
+  'Make a report of how you work, from your past sessions':
+    'Составить отчёт о том, как вы работаете, по прошлым сеансам',
   'Manage trusted directories for this workspace.':
     'Управление доверенными папками рабочей области.',
   'Matcher:': 'Фильтр:',
@@ -981,6 +983,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}. Esc останавливает.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Сейчас это невозможно для {{id}}, или такого сценария нет.',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
@@ -1053,6 +1057,9 @@ export default {
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
+  'The report is open in your browser: {{path}}': 'Отчёт открыт в браузере: {{path}}',
+  'The report is ready. Open it in a browser: {{path}}':
+    'Отчёт готов. Откройте его в браузере: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
   'The rule is deleted.': 'Правило удалено.',

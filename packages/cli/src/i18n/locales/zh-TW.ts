@@ -512,6 +512,8 @@ export default {
   'MCP server': 'MCP 伺服器',
   'MCP servers': 'MCP 伺服器',
   'MCP tools': 'MCP 工具',
+  'Make a report of how you work, from your past sessions':
+    '根據您過去的工作階段，產生一份工作方式報告',
   'Manage trusted directories for this workspace.': '管理此工作區的受信任目錄。',
   'Matcher:': '比對器：',
   'Matching endpoints: {{endpoints}}.': '符合的端點：{{endpoints}}。',
@@ -921,6 +923,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    '您的工作階段文字將分 {{count}} 次請求傳送給模型 {{model}}。按 Esc 停止。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前無法這樣做，或沒有這個工作流程。',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
@@ -987,6 +991,8 @@ export default {
   'The old files are kept with the ending .bak': '舊檔案以 .bak 結尾保留',
   'The output is binary.': '輸出是二進位資料。',
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
+  'The report is open in your browser: {{path}}': '報告已在瀏覽器中開啟：{{path}}',
+  'The report is ready. Open it in a browser: {{path}}': '報告已產生。請在瀏覽器中開啟：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
   'The rule is deleted.': '規則已刪除。',

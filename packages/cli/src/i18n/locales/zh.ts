@@ -510,6 +510,8 @@ export default {
   'MCP server': 'MCP 服务器',
   'MCP servers': 'MCP 服务器',
   'MCP tools': 'MCP 工具',
+  'Make a report of how you work, from your past sessions':
+    '根据您过去的会话，生成一份工作方式报告',
   'Manage trusted directories for this workspace.': '管理此工作区的受信任目录。',
   'Matcher:': '匹配器：',
   'Matching endpoints: {{endpoints}}.': '匹配的端点：{{endpoints}}。',
@@ -917,6 +919,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
+    '您的会话文本将分 {{count}} 次请求发送给模型 {{model}}。按 Esc 停止。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前无法这样做，或者没有这个工作流。',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
@@ -983,6 +987,8 @@ export default {
   'The old files are kept with the ending .bak': '旧文件以 .bak 结尾保留',
   'The output is binary.': '输出是二进制数据。',
   'The project does not name this server any more.': '项目中已不再有此服务器。',
+  'The report is open in your browser: {{path}}': '报告已在浏览器中打开：{{path}}',
+  'The report is ready. Open it in a browser: {{path}}': '报告已生成。请在浏览器中打开：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
     '此对话的其余部分不会保存：{{message}}',
   'The rule is deleted.': '规则已删除。',

@@ -361,6 +361,12 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../workspace/importMcpCommand.ts')).importMcp,
   },
   {
+    name: 'insight',
+    description: 'Make a report of how you work, from your past sessions',
+    supportedModes: ALL_MODES,
+    load: async () => (await import('../info/insightCommand.ts')).insight,
+  },
+  {
     name: 'language',
     description: 'Choose the language of the interface and of the answers',
     supportedModes: ALL_MODES,

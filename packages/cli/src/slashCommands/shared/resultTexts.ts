@@ -14,7 +14,15 @@ import type { ContextUsage } from './contextData.ts';
 import { getSessionFigures } from './sessionFigures.ts';
 import { formatGenerationMetrics } from './usageReports.ts';
 
-type ResultType = 'stats' | 'context_usage' | 'doctor' | 'tools_list' | 'summary' | 'compression';
+type ResultType =
+  | 'stats'
+  | 'context_usage'
+  | 'doctor'
+  | 'tools_list'
+  | 'summary'
+  | 'compression'
+  | 'insight_ready'
+  | 'insight_error';
 export type ResultItem = Extract<HistoryItemContent, { type: ResultType }>;
 
 export interface ListedTool {
@@ -48,6 +56,12 @@ export function toResultText(item: ResultItem): string {
       return projectSummary(item.summary);
     case 'compression':
       return projectCompression(item.compression);
+    case 'insight_ready':
+      return item.isOpened
+        ? t('The report is open in your browser: {{path}}', { path: item.path })
+        : t('The report is ready. Open it in a browser: {{path}}', { path: item.path });
+    case 'insight_error':
+      return item.text;
   }
 }
 

@@ -11,6 +11,8 @@ export function showResult(
     ui.addItem(item, Date.now());
     return undefined;
   }
-  const isFailure = item.type === 'doctor' && item.checks.some(({ status }) => status === 'fail');
+  const isFailure =
+    item.type === 'insight_error' ||
+    (item.type === 'doctor' && item.checks.some(({ status }) => status === 'fail'));
   return isFailure ? failWith(toResultText(item)) : inform(toResultText(item));
 }

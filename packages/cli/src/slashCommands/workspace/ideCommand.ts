@@ -1,6 +1,8 @@
 import path from 'node:path';
 import type { IdeConnectionState } from '@tarn-code/core/ide/ideClient';
 import { type IdeContext, ideContextStore } from '@tarn-code/core/ide/ideContextStore';
+import { IdeConnectionEvent } from '@tarn-code/core/telemetry/events/interfaceEvents';
+import { logIdeConnection } from '@tarn-code/core/telemetry/loggers';
 import type { CommandAction } from '../model/slashCommand.ts';
 
 interface StatusMessage {
@@ -18,9 +20,13 @@ export const ideStatus: CommandAction = async () => {
   );
 };
 
-export const ideEnable: CommandAction = async () => {
+export const ideEnable: CommandAction = async ({ services: { config } }) => {
   const client = await getClient();
   await client.connect();
+  const { status } = client.getConnectionStatus();
+  if (config && status === 'connected') {
+    logIdeConnection(config, new IdeConnectionEvent('command'));
+  }
   return getIdeStatusMessage(client.getConnectionStatus(), client.getDetectedIdeDisplayName());
 };
 

@@ -2,6 +2,8 @@ import { connectedIde } from '@tarn-code/core/ide/connectedIde';
 import { hasCompanionSign } from '@tarn-code/core/ide/connectionFiles';
 import { EditorDiffs } from '@tarn-code/core/ide/editorDiff';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { IdeConnectionEvent } from '@tarn-code/core/telemetry/events/interfaceEvents';
+import { logIdeConnection } from '@tarn-code/core/telemetry/loggers';
 import { updateSessionMcpServers } from '../../config/mcpServers/sessionMcpServers.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
 
@@ -31,6 +33,7 @@ export function followEditor({ starting, tools }: InterfaceSession): () => void 
     client.onStatusChange(() => queueMicrotask(followTrust));
     config.addOwnedResource({ name: 'editor companion', release: () => client.disconnect() });
     await client.connect();
+    if (connectedIde.get()) logIdeConnection(config, new IdeConnectionEvent('start'));
   };
   connect().catch(error => log.warn('The companion of the editor is not used:', error));
   return stopFollowing;

@@ -44,6 +44,10 @@ export type HistoryItemContent = HistoryItemExtras &
     | { type: 'doctor'; checks: readonly DoctorCheck[] }
     | { type: 'tools_list'; tools: readonly ListedTool[]; showDescriptions: boolean }
     | { type: 'summary'; summary: SummaryState }
+    /** The report over past sessions while it is made, and what came of it. */
+    | { type: 'insight_progress'; stage: string; percentage: number }
+    | { type: 'insight_ready'; path: string; isOpened: boolean }
+    | { type: 'insight_error'; text: string }
     | { type: 'help' | 'quit'; text: string }
     /** A hook of the user did not let the prompt pass. */
     | { type: 'user_prompt_submit_blocked'; reason: string }

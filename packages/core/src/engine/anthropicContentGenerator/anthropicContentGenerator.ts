@@ -2,8 +2,10 @@ import { Anthropic } from '@anthropic-ai/sdk';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
+  type GenAiAttempt,
   reportAnthropicRequest,
   reportAnthropicResponse,
+  reportLlmChunk,
 } from '../../telemetry/genAi/reporters.ts';
 import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
 import { parseJsonObject } from '../../utils/json/parseJson.ts';
@@ -83,11 +85,10 @@ export class AnthropicContentGenerator implements ContentGenerator {
   ): Promise<AsyncGenerator<GenerateContentResponse>> {
     const abort = new LinkedAbort(request.config?.abortSignal);
     try {
-      const response = await this.sendWithoutRefusedThoughts(request, true, wireRequest => {
-        reportAnthropicRequest(wireRequest);
-        return this.send(wireRequest, abort);
+      return await this.sendWithoutRefusedThoughts(request, true, async wireRequest => {
+        const attempt = reportAnthropicRequest(wireRequest);
+        return this.readStream(await this.send(wireRequest, abort), abort, attempt);
       });
-      return this.readStream(response, abort);
     } catch (error) {
       abort.unlink();
       throw error;
@@ -211,9 +212,13 @@ export class AnthropicContentGenerator implements ContentGenerator {
   private async *readStream(
     response: Response,
     abort: LinkedAbort,
+    attempt: GenAiAttempt | undefined,
   ): AsyncGenerator<GenerateContentResponse> {
     try {
-      yield* readAnthropicStream(response, this.createGuard(abort));
+      for await (const chunk of readAnthropicStream(response, this.createGuard(abort))) {
+        reportLlmChunk(attempt, chunk);
+        yield chunk;
+      }
     } catch (error) {
       throw normalizeStreamError(error);
     } finally {

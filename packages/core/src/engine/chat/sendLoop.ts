@@ -8,8 +8,13 @@ import { acquireSleepInhibitor } from '../../runtime/sleepInhibitor.ts';
 import {
   ContentRetryEvent,
   ContentRetryFailureEvent,
+  ProtocolTagSanitizedEvent,
 } from '../../telemetry/events/conversationEvents.ts';
-import { logContentRetry, logContentRetryFailure } from '../../telemetry/modelRequestLoggers.ts';
+import {
+  logContentRetry,
+  logContentRetryFailure,
+  logProtocolTagSanitized,
+} from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { ChatEvent, RetryEvent } from '../client/turnEvents.ts';
@@ -407,9 +412,18 @@ class Exchange {
       return;
     }
     const calls = recovery.functionCallParts;
+    this.logSanitizedMarkup(calls.length, route);
     this.commit([...replaceText(parts, recovery.remainingText), ...calls], route);
     const value = withParts({ candidates: [{ finishReason: FinishReason.STOP }] }, calls);
     yield { type: 'chunk', value };
+  }
+
+  private logSanitizedMarkup(toolCallCount: number, { model }: ModelRoute): void {
+    const { chat, promptId } = this;
+    const details = { model, promptId, tagName: 'invoke', toolCallCount };
+    reportSafely(() =>
+      logProtocolTagSanitized(chat.config, new ProtocolTagSanitizedEvent(details)),
+    );
   }
 
   private commit(parts: Part[], route: ModelRoute): void {

@@ -211,7 +211,13 @@ export class Conversation {
       model: request.model ?? this.config.getModel(),
       prompt: request.displayText ?? describeParts(request.parts),
     });
-    return await runInInteractionSpan(this.config, describe, () => this.complete(prompt, tell));
+    return await runInInteractionSpan(this.config, describe, observe => {
+      const tellAll = (event: ConversationEvent) => {
+        observe?.(event);
+        tell(event);
+      };
+      return this.complete(prompt, observe ? tellAll : tell);
+    });
   }
 
   private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {

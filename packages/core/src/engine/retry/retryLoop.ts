@@ -1,5 +1,5 @@
 /** The only place where model calls are tried again. Provider clients run without retries. */
-import { subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { modelAttemptContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { ApiRetryEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logApiRetry } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
@@ -78,7 +78,7 @@ export async function* attemptModelCall<T>(
     signal?.throwIfAborted();
     budget.attempts++;
     try {
-      return await operation();
+      return await modelAttemptContext.run(budget.attempts, operation);
     } catch (error) {
       yield* waitBeforeRetry(error, budget, options);
     }

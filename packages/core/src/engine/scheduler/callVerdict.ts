@@ -77,7 +77,8 @@ export async function needsNoAnswer(
 export function refuseBadArguments(error: Error, invocation: ToolInvocation): JudgedCall {
   const message = `A hook changed the arguments of this call, and they don't pass: ${error.message}`;
   const errorType = ToolErrorType.INVALID_TOOL_PARAMS;
-  return { verdict: { kind: 'refuse', message, errorType }, invocation };
+  const failureKind = 'tool_error';
+  return { verdict: { kind: 'refuse', message, errorType, failureKind }, invocation };
 }
 
 const log = createDebugLogger('TOOL_SCHEDULER');

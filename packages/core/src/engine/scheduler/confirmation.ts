@@ -18,7 +18,11 @@ import {
   type ToolCallAnswer,
   validatePlanModeShellApproval,
 } from '../../permissions/planModeShell.ts';
-import { decideToolCall, judgeToolCall } from '../../permissions/toolCallGate.ts';
+import {
+  decideToolCall,
+  judgeToolCall,
+  type ToolCallVerdict,
+} from '../../permissions/toolCallGate.ts';
 import type { ToolInvocation } from '../../tools/base/toolBase.ts';
 import {
   type EditConfirmationDetails,
@@ -43,7 +47,7 @@ export type ConfirmationResult =
   | { kind: 'run'; invocation: ToolInvocation }
   /** `reason` is what the user said about it. */
   | { kind: 'cancel'; message?: string; reason?: string }
-  | { kind: 'refuse'; message: string; errorType: ToolErrorType }
+  | Extract<ToolCallVerdict, { kind: 'refuse' }>
   /** The user has to look again, perhaps at another proposal. */
   | { kind: 'ask'; question: Question; invocation: ToolInvocation };
 
@@ -269,7 +273,8 @@ async function keepRules(
 }
 
 function badArguments({ message }: Error): ConfirmationResult {
-  return { kind: 'refuse', message, errorType: ToolErrorType.INVALID_TOOL_PARAMS };
+  const errorType = ToolErrorType.INVALID_TOOL_PARAMS;
+  return { kind: 'refuse', message, errorType, failureKind: 'tool_error' };
 }
 
 const log = createDebugLogger('TOOL_SCHEDULER');

@@ -3,6 +3,7 @@ import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import type { EditorType } from '../../ide/externalEditors.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ToolCallAnswer } from '../../permissions/planModeShell.ts';
+import type { ToolCallVerdict } from '../../permissions/toolCallGate.ts';
 import { runWithRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { getDecisionFromOutcome } from '../../telemetry/decisions.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
@@ -191,9 +192,9 @@ export class CoreToolScheduler {
       else if (verdict.kind === 'ask') this.ask(entry, call, verdict);
       else if (isAboutText(tool, verdict.errorType) && this.hasOpenChangeBefore(entry)) {
         entry.isPostponed = true;
-      } else this.refuse(entry, verdict.message, verdict.errorType);
+      } else this.refuse(entry, verdict);
     } catch (error) {
-      this.refuse(entry, getErrorMessage(error), ToolErrorType.EXECUTION_FAILED);
+      this.fail(entry, error);
     }
   }
 
@@ -268,10 +269,10 @@ export class CoreToolScheduler {
       } else if (result.kind === 'cancel') {
         entry.isRefusedChange = !isSafe(call);
         this.cancel(entry, result.message, result.reason);
-      } else this.refuse(entry, result.message, result.errorType);
+      } else this.refuse(entry, result);
     } catch (error) {
       if (entry.call === call) {
-        this.refuse(entry, getErrorMessage(error), ToolErrorType.EXECUTION_FAILED);
+        this.fail(entry, error);
       }
     } finally {
       if (entry.answer === given) entry.answer = undefined;
@@ -384,7 +385,7 @@ export class CoreToolScheduler {
       if (result.status === 'success') this.retries.forget(request.name);
       this.finish(entry, result.status, result.response);
     } catch (error) {
-      this.refuse(entry, getErrorMessage(error), ToolErrorType.EXECUTION_FAILED);
+      this.fail(entry, error);
     } finally {
       if (tool.name === ToolNames.SHELL) this.config.getWorkspaceContext().clearPathCache();
     }
@@ -475,11 +476,19 @@ export class CoreToolScheduler {
     this.finish(entry, 'cancelled', response);
   }
 
-  private refuse(entry: CallEntry, message: string, type: ToolErrorType): void {
-    const hasStarted = entry.call.status === 'executing';
-    const status = hasStarted ? 'failed' : 'not_started';
-    setToolSpanFailure(entry.span, hasStarted ? 'error' : 'denied', message);
-    this.finish(entry, 'error', createErrorResponse(entry.request, message, type, status));
+  private refuse(
+    entry: CallEntry,
+    { message, errorType, failureKind }: Omit<Extract<ToolCallVerdict, { kind: 'refuse' }>, 'kind'>,
+  ): void {
+    const status = entry.call.status === 'executing' ? 'failed' : 'not_started';
+    setToolSpanFailure(entry.span, failureKind, message);
+    this.finish(entry, 'error', createErrorResponse(entry.request, message, errorType, status));
+  }
+
+  private fail(entry: CallEntry, error: unknown): void {
+    const errorType = ToolErrorType.EXECUTION_FAILED;
+    const message = getErrorMessage(error);
+    this.refuse(entry, { message, errorType, failureKind: 'tool_exception' });
   }
 
   private finish(

@@ -1,7 +1,11 @@
 import type { Config } from '../../config/config.ts';
 import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { sessionCanPrompt, type ToolCallVerdict } from '../../permissions/toolCallGate.ts';
+import {
+  getMissingPromptKind,
+  sessionCanPrompt,
+  type ToolCallVerdict,
+} from '../../permissions/toolCallGate.ts';
 import type { ToolInvocation } from '../../tools/base/toolBase.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import type { CallEntry } from './callEntry.ts';
@@ -9,7 +13,7 @@ import { decideCall, type JudgedCall, refuseBadArguments } from './callVerdict.t
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
 import type { ScheduledToolCall } from './toolCallRecords.ts';
 import type { ToolHookOutput } from './toolHooks.ts';
-import { type ToolSpans, withHookSpan } from './toolSpans.ts';
+import { type ToolFailureKind, type ToolSpans, withHookSpan } from './toolSpans.ts';
 
 /** Lets the user's hooks judge a call that is about to run, and change its arguments. */
 export async function judgeByHooks(
@@ -30,7 +34,10 @@ export async function judgeByHooks(
   const decision = output.getPermissionDecision?.();
   const { blocked, reason } = output.getBlockingError();
   if (decision === 'deny' || blocked || output.shouldStopExecution()) {
-    return { verdict: refuse(reason || output.getEffectiveReason()), invocation };
+    return {
+      verdict: refuse(reason || output.getEffectiveReason(), 'pre_hook_blocked'),
+      invocation,
+    };
   }
 
   let judged = unchanged;
@@ -78,7 +85,8 @@ async function askForHook(
 ): Promise<ToolCallVerdict> {
   const reason = output.getEffectiveReason();
   if (!canPromptForAskBounce(config)) {
-    return refuse(`A hook wants the user to approve this call, and nobody can here: ${reason}`);
+    const message = `A hook wants the user to approve this call, and nobody can here: ${reason}`;
+    return refuse(message, getMissingPromptKind(config));
   }
   const details = await invocation.getConfirmationDetails(signal);
   const warnings = [...(details.warnings ?? []), reason];
@@ -90,11 +98,8 @@ export function canPromptForAskBounce(config: Config): boolean {
   return sessionCanPrompt(config);
 }
 
-function refuse(
-  message: string,
-  errorType: ToolErrorType = ToolErrorType.EXECUTION_DENIED,
-): ToolCallVerdict {
-  return { kind: 'refuse', message, errorType };
+function refuse(message: string, failureKind: ToolFailureKind): ToolCallVerdict {
+  return { kind: 'refuse', message, errorType: ToolErrorType.EXECUTION_DENIED, failureKind };
 }
 
 const log = createDebugLogger('TOOL_SCHEDULER');

@@ -80,18 +80,24 @@ export async function runToolCall(
   const toolUseId = randomUUID();
   const hooked = await judgeByHooks(config, spans, entry, call, toolUseId, signal);
   const { verdict, invocation } = await judgeMovedCall(config, entry, call, hooked, signal);
-  if (verdict.kind === 'refuse') return refused(entry, call, verdict.message, verdict.errorType);
+  if (verdict.kind === 'refuse') return refused(entry, call, verdict);
   if (verdict.kind === 'ask') return { kind: 'ask', verdict, invocation };
 
   const denial = await askGuard(config, call, invocation, signal);
   if (signal.aborted) return cancelledBeforeStart(call);
-  if (denial) return refused(entry, call, denial, ToolErrorType.EXECUTION_DENIED);
+  if (denial) {
+    const errorType = ToolErrorType.EXECUTION_DENIED;
+    const failureKind = 'invocation_guard_denied';
+    return refused(entry, call, { kind: 'refuse', message: denial, errorType, failureKind });
+  }
 
   invocation.setTextRoom?.(entry.textRoom);
   context.onStart(invocation);
   const limits = getExecutionLimits(tool.kind);
   const execution = await inCallContexts(config, request, () =>
-    executeInvocation(invocation, signal, context.onOutput, limits),
+    withExecutionSpan(spans, entry, invocation, () =>
+      executeInvocation(invocation, signal, context.onOutput, limits),
+    ),
   );
   const hookedCall = { ...call, invocation, toolUseId };
   const failure = describeFailure(execution);
@@ -128,6 +134,9 @@ async function finishSuccess(
   context: RunContext,
 ): Promise<RunResult> {
   const output = await firePostToolUse(call, result, context);
+  if (output?.shouldStopExecution()) {
+    setToolSpanFailure(entry.span, 'post_hook_stopped', output.getEffectiveReason());
+  }
   const response = await buildResponse(call, result, context);
   const contexts = [...entry.hookContexts, ...readHookTexts(output)];
   const artifacts = [...(result.artifacts ?? []), ...(output?.getArtifacts?.() ?? [])];
@@ -199,7 +208,7 @@ function describeFailure(execution: Execution): Failure | undefined {
     const { error } = execution;
     const type = error instanceof StructuredToolError ? error.type : ToolErrorType.EXECUTION_FAILED;
     const message = hideUsedKeys(getErrorMessage(error));
-    return { message, type, status: 'failed', kind: 'error' };
+    return { message, type, status: 'failed', kind: 'tool_exception' };
   }
   const { error } = execution.result;
   if (!error) return undefined;
@@ -208,7 +217,7 @@ function describeFailure(execution: Execution): Failure | undefined {
     message: error.message,
     type: error.type ?? ToolErrorType.EXECUTION_FAILED,
     status: isTimeout ? 'timed_out' : 'failed',
-    kind: isTimeout ? 'timeout' : 'error',
+    kind: isTimeout ? 'timeout' : 'tool_error',
   };
 }
 
@@ -329,6 +338,22 @@ async function askGuard(
   return decision.allowed ? undefined : decision.reason;
 }
 
+async function withExecutionSpan(
+  spans: ToolSpans,
+  { span: toolSpan, request }: CallEntry,
+  invocation: ToolInvocation,
+  execute: () => Promise<Execution>,
+): Promise<Execution> {
+  const args = getRunningArguments(invocation);
+  const span = spans.startToolExecutionSpan(toolSpan, { tool_name: request.name, args });
+  // It never fails: what a tool throws is part of the execution.
+  const execution = await spans.runInToolSpanContext(span, execute);
+  const result = 'result' in execution ? execution.result : undefined;
+  const success = execution.status === 'completed' && !result?.error;
+  spans.endToolExecutionSpan(span, toolSpan, { success, result: result?.llmContent });
+  return execution;
+}
+
 function inCallContexts<Result>(
   config: Config,
   request: ScheduledToolCall['request'],
@@ -357,11 +382,10 @@ function cancelledBeforeStart({ request }: ScheduledToolCall): RunResult {
 function refused(
   entry: CallEntry,
   { request }: ScheduledToolCall,
-  message: string,
-  type: ToolErrorType,
+  { message, errorType, failureKind }: Extract<ToolCallVerdict, { kind: 'refuse' }>,
 ): RunResult {
-  setToolSpanFailure(entry.span, 'denied', message);
-  const response = createNotStartedToolErrorResponse(request, message, type);
+  setToolSpanFailure(entry.span, failureKind, message);
+  const response = createNotStartedToolErrorResponse(request, message, errorType);
   return { kind: 'finished', status: 'error', response };
 }
 

@@ -10,6 +10,17 @@ export interface ToolSpans {
   endToolSpan(span: ToolSpan): void;
   /** What the operation reports becomes a child of the span. */
   runInToolSpanContext<Result>(span: ToolSpan, run: () => Result): Result;
+  /** The work of the tool alone, without hooks and questions. */
+  startToolExecutionSpan(
+    toolSpan: ToolSpan,
+    attributes: { tool_name: string; args: Record<string, unknown> },
+  ): ToolSpan;
+  /** The result is what the model gets. */
+  endToolExecutionSpan(
+    span: ToolSpan,
+    toolSpan: ToolSpan,
+    metadata: { success: boolean; result?: unknown },
+  ): void;
   startToolBlockedOnUserSpan(
     toolSpan: ToolSpan,
     attributes: { tool_name: string; call_id: string },
@@ -48,13 +59,29 @@ export interface SubagentOutcome {
   resultSummaryPresent: boolean;
 }
 
-export type ToolFailureKind = 'error' | 'denied' | 'timeout' | 'cancelled';
+/** Why a call has failed, or was not run at all. */
+export type ToolFailureKind =
+  | 'background_agent_denied'
+  | 'cancelled'
+  | 'invocation_guard_denied'
+  | 'non_interactive_denied'
+  | 'permission_denied'
+  | 'permission_hook_denied'
+  | 'plan_mode_blocked'
+  | 'post_hook_stopped'
+  | 'pre_hook_blocked'
+  | 'timeout'
+  /** The tool says so itself, or it can't work with its arguments. */
+  | 'tool_error'
+  | 'tool_exception';
 
 /** For sessions without tracing. */
 export const NO_TOOL_SPANS: ToolSpans = {
   startToolSpan: () => NO_SPAN,
   endToolSpan: () => {},
   runInToolSpanContext: (_span, run) => run(),
+  startToolExecutionSpan: () => NO_SPAN,
+  endToolExecutionSpan: () => {},
   startToolBlockedOnUserSpan: () => NO_SPAN,
   endToolBlockedOnUserSpan: () => {},
   startHookSpan: () => NO_SPAN,

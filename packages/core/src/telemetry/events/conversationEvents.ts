@@ -166,16 +166,6 @@ export const MalformedJsonResponseEvent = defineEvent(
 );
 export type MalformedJsonResponseEvent = InstanceType<typeof MalformedJsonResponseEvent>;
 
-export const NextSpeakerCheckEvent = defineEvent(
-  'next_speaker_check',
-  (prompt_id: string, finish_reason: string, result: string) => ({
-    prompt_id,
-    finish_reason,
-    result,
-  }),
-);
-export type NextSpeakerCheckEvent = InstanceType<typeof NextSpeakerCheckEvent>;
-
 export function makeChatCompressionEvent(fields: {
   tokens_before: number;
   tokens_after: number;

@@ -17,7 +17,6 @@ export const EVENT_CONTENT_RETRY = 'tarn-code.content_retry';
 export const EVENT_CONTENT_RETRY_FAILURE = 'tarn-code.content_retry_failure';
 export const EVENT_PROTOCOL_TAG_SANITIZED = 'tarn-code.protocol_tag_sanitized';
 export const EVENT_MALFORMED_JSON_RESPONSE = 'tarn-code.malformed_json_response';
-export const EVENT_NEXT_SPEAKER_CHECK = 'tarn-code.next_speaker_check';
 export const EVENT_CHAT_COMPRESSION = 'tarn-code.chat_compression';
 export const EVENT_CONVERSATION_FINISHED = 'tarn-code.conversation_finished';
 

@@ -42,6 +42,9 @@ export const HISTOGRAM_DEFINITIONS = {
   'tarn-code.api.request.latency': {
     ...{ description: 'Latency of API requests in milliseconds.', ...MILLISECONDS },
   },
+  'tarn-code.api.request.breakdown': {
+    ...{ description: 'Time that each phase of an API request took.', ...MILLISECONDS },
+  },
   'tarn-code.arena.session.duration': { description: 'Length of arenas.', ...MILLISECONDS },
   'tarn-code.arena.agent.duration': { description: 'Length of their agents.', ...MILLISECONDS },
   'tarn-code.memory.extract.duration': { description: 'Looks for memories.', ...MILLISECONDS },

@@ -51,6 +51,8 @@ export function initializeMetrics(
       });
       measure('tarn-code.api.request.latency', durationMs, { ...of(config), model });
     },
+    recordApiRequestBreakdown: (config, durationMs, attributes) =>
+      measure('tarn-code.api.request.breakdown', durationMs, { ...of(config), ...attributes }),
     recordFileOperationMetric: (config, { lines: _lines, ...attributes }) =>
       void count('tarn-code.file.operation.count', { ...of(config), ...attributes }),
     recordChatCompressionMetrics: (config, { tokens_before, tokens_after }) => {

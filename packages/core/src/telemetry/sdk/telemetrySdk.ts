@@ -26,6 +26,11 @@ export interface TelemetryExport {
     durationMs: number,
     attributes: { model: string; status_code?: number; error_type?: string },
   ): void;
+  recordApiRequestBreakdown(
+    config: TelemetryConfig,
+    durationMs: number,
+    attributes: { model: string; phase: 'first_token' | 'answer' },
+  ): void;
   recordFileOperationMetric(
     config: TelemetryConfig,
     attributes: {

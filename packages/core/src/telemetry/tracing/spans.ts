@@ -12,9 +12,15 @@ import {
   trace,
 } from '@opentelemetry/api';
 import type { SubagentOutcome, ToolSpan, ToolSpans } from '../../engine/scheduler/toolSpans.ts';
-import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
+import { modelAttemptContext, subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { getErrorStatus, getErrorType } from '../../utils/errors/errors.ts';
-import { addAgentInputMessageAttributes, addUserPromptAttributes } from '../genAi/agentMessages.ts';
+import {
+  AgentOutputMessageCapture,
+  addAgentInputMessageAttributes,
+  addToolArgumentsAttributes,
+  addToolCallResultAttributes,
+  addUserPromptAttributes,
+} from '../genAi/agentMessages.ts';
 import { type ContentCapture, createGenAiExchange } from '../genAi/genAiExchange.ts';
 import type { ModelCallDetails, ModelCallOutcome, ModelCallSpan } from '../genAi/reporters.ts';
 import { SERVICE_NAME } from '../sdk/telemetryConstants.ts';
@@ -26,6 +32,7 @@ import type { InteractionConfig, InteractionOptions, Tracing } from './tracing.t
 const SPAN_INTERACTION = 'tarn-code.interaction';
 const SPAN_SUBAGENT = 'tarn-code.subagent';
 const SPAN_TOOL = 'tarn-code.tool';
+const SPAN_TOOL_EXECUTION = 'tarn-code.tool.execution';
 const SPAN_TOOL_BLOCKED_ON_USER = 'tarn-code.tool.blocked_on_user';
 const SPAN_HOOK = 'tarn-code.hook';
 const SPAN_MODEL_REQUEST = 'tarn-code.model_request';
@@ -41,7 +48,10 @@ export const tracing: Tracing = {
       const own = trace.getActiveSpan();
       own?.setAttributes(getInteractionAttributes(config, options));
       if (own && options.prompt) addAgentInputMessageAttributes(capture, own, options.prompt);
-      return run();
+      const output = new AgentOutputMessageCapture(capture);
+      const result = await run(event => output.observe(event));
+      if (own) output.writeToSpan(own);
+      return result;
     }
     // The work of an agent belongs to the call that has started it.
     const parent = agent ? context.active() : ROOT_CONTEXT;
@@ -57,9 +67,13 @@ export const tracing: Tracing = {
       addUserPromptAttributes(capture, span, options.prompt);
     }
     const own = setSessionIdOnContext(trace.setSpan(parent, span), config.getSessionId());
+    const output = new AgentOutputMessageCapture(capture);
     try {
-      const result = await context.with(own, run);
-      endSpan(span, it => finishInteraction(it, result.reason));
+      const result = await context.with(own, () => run(event => output.observe(event)));
+      endSpan(span, it => {
+        output.writeToSpan(it);
+        finishInteraction(it, result.reason);
+      });
       return result;
     } catch (error) {
       endSpan(span, it => fail(it, getErrorType(error)));
@@ -119,6 +133,17 @@ export const toolSpans: ToolSpans = {
   endToolSpan: span => endSpan(asSpan(span)),
   runInToolSpanContext: (span, run) =>
     context.with(trace.setSpan(context.active(), asSpan(span)), run),
+
+  startToolExecutionSpan: (toolSpan, { tool_name, args }) => {
+    addToolArgumentsAttributes(capture, asSpan(toolSpan), args);
+    const parent = trace.setSpan(context.active(), asSpan(toolSpan));
+    const span = start(SPAN_TOOL_EXECUTION, { 'tool.name': tool_name }, parent);
+    return new SchedulerSpan(registerSpan(span, { isWaiting: true }));
+  },
+  endToolExecutionSpan: (span, toolSpan, { success, result }) => {
+    addToolCallResultAttributes(capture, asSpan(toolSpan), result);
+    endSpan(asSpan(span), it => it.setAttributes({ success }));
+  },
 
   startToolBlockedOnUserSpan: (toolSpan, { tool_name, call_id }) => {
     const parent = trace.setSpan(context.active(), asSpan(toolSpan));
@@ -224,6 +249,7 @@ const NO_SPAN = trace.wrapSpanContext(INVALID_SPAN_CONTEXT);
 export function startModelCallSpan(details: ModelCallDetails): ModelCallSpan {
   const { provider, operation, outputType, model, promptId, streaming, contextUsage } = details;
   const usage = serializeContextUsage(contextUsage);
+  const attempt = modelAttemptContext.getStore();
   const span = registerSpan(
     start(
       SPAN_MODEL_REQUEST,
@@ -231,6 +257,7 @@ export function startModelCallSpan(details: ModelCallDetails): ModelCallSpan {
         ...{ 'gen_ai.operation.name': operation, 'gen_ai.provider.name': provider },
         ...{ 'gen_ai.request.model': model, 'tarn-code.prompt_id': promptId },
         'gen_ai.request.stream': streaming,
+        ...(attempt !== undefined && { 'tarn-code.attempt': attempt }),
         ...(outputType && { 'gen_ai.output.type': outputType }),
         ...(usage && { 'tarn-code.context_usage': usage }),
       },

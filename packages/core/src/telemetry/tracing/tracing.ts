@@ -1,4 +1,5 @@
 /** The border between the work and its traces. While telemetry is off, the work runs and nothing else. */
+import type { ConversationEvent } from '../../engine/conversation/conversation.ts';
 import type { TelemetryConfig } from '../telemetryConfig.ts';
 
 export interface InteractionOptions {
@@ -16,12 +17,15 @@ export interface InteractionConfig extends TelemetryConfig {
   getJsonSchema?(): unknown;
 }
 
+/** Told of all that happens in a conversation, so that its answer can be exported. */
+export type ObserveConversation = (event: ConversationEvent) => void;
+
 export interface Tracing {
   /** One prompt with all that it leads to; for an agent, its task. */
   runInInteractionSpan<Result extends { reason: string }>(
     config: InteractionConfig,
     options: InteractionOptions,
-    run: () => Promise<Result>,
+    run: (observe?: ObserveConversation) => Promise<Result>,
   ): Promise<Result>;
   /** The hooks of one event. Those around tools have spans of the scheduler. */
   runInHookSpan<Result extends { success: boolean }>(
@@ -39,7 +43,7 @@ let installed: Tracing | undefined;
 export function runInInteractionSpan<Result extends { reason: string }>(
   config: InteractionConfig,
   options: () => InteractionOptions,
-  run: () => Promise<Result>,
+  run: (observe?: ObserveConversation) => Promise<Result>,
 ): Promise<Result> {
   return installed ? installed.runInInteractionSpan(config, options(), run) : run();
 }

@@ -2,7 +2,7 @@
 // is deleted; as long as there is a transcript, its own figures count.
 import { mkdirSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -33,12 +33,7 @@ export function summarizeTranscript(records: readonly unknown[]): TranscriptSumm
   if (typeof sessionId !== 'string' || !sessionId) return undefined;
   // What a fork took over has been used, and is counted, in the other session.
   const own = records.filter(record => toMembers(record)['forkedFrom'] === undefined);
-  const events = own.flatMap(record => {
-    const { type, subtype, systemPayload } = toMembers(record);
-    const { uiEvent } = toMembers(systemPayload);
-    const isEvent = type === 'system' && subtype === 'ui_telemetry' && isUiEvent(uiEvent);
-    return isEvent ? uiEvent : [];
-  });
+  const events = own.flatMap(record => readUsageEvent(record) ?? []);
   const start = readTime(own[0]);
   const end = readTime(own.at(-1));
   if (events.length === 0 || Number.isNaN(start) || Number.isNaN(end)) return { sessionId };
@@ -49,6 +44,14 @@ export function summarizeTranscript(records: readonly unknown[]): TranscriptSumm
     sessionId,
     record: metricsToUsageRecord(sessionId, project, start, end, figures.getMetrics()),
   };
+}
+
+/** The figure that a record of a transcript keeps, if it is of that kind. */
+export function readUsageEvent(record: unknown): UiTelemetryEvent | undefined {
+  const { type, subtype, systemPayload } = toMembers(record);
+  const { uiEvent } = toMembers(systemPayload);
+  const isEvent = type === 'system' && subtype === 'ui_telemetry' && isUiEvent(uiEvent);
+  return isEvent ? uiEvent : undefined;
 }
 
 function readTime(record: unknown): number {
@@ -132,24 +135,34 @@ async function rebuildFromTranscripts(
   skipped: ReadonlySet<string>,
   sinceMs = 0,
 ): Promise<SessionUsageRecord[]> {
-  const projects = join(Storage.getRuntimeBaseDir(), 'projects');
   const records: SessionUsageRecord[] = [];
-  for (const project of await listFolder(projects)) {
-    for (const chats of ['chats', 'chats-archived']) {
-      for (const name of await listFolder(join(projects, project, chats))) {
-        if (!name.endsWith('.jsonl') || skipped.has(name.slice(0, -'.jsonl'.length))) continue;
-        const path = join(projects, project, chats, name);
-        try {
-          if ((await stat(path)).mtimeMs < sinceMs) continue;
-          const record = (await summarizeTranscriptFile(path))?.record;
-          if (record) records.push(record);
-        } catch (error) {
-          logger.debug(`A transcript does not count: ${getErrorMessage(error)}`);
-        }
-      }
+  for await (const path of listTranscriptPaths(getProjectsFolder())) {
+    if (skipped.has(basename(path, '.jsonl'))) continue;
+    try {
+      if ((await stat(path)).mtimeMs < sinceMs) continue;
+      const record = (await summarizeTranscriptFile(path))?.record;
+      if (record) records.push(record);
+    } catch (error) {
+      logger.debug(`A transcript does not count: ${getErrorMessage(error)}`);
     }
   }
   return records;
+}
+
+/** Where every project has a folder with its transcripts. */
+export function getProjectsFolder(): string {
+  return join(Storage.getRuntimeBaseDir(), 'projects');
+}
+
+/** The transcripts of all projects, the archived ones too. */
+export async function* listTranscriptPaths(projects: string): AsyncGenerator<string> {
+  for (const project of await listFolder(projects)) {
+    for (const chats of ['chats', 'chats-archived']) {
+      for (const name of await listFolder(join(projects, project, chats))) {
+        if (name.endsWith('.jsonl')) yield join(projects, project, chats, name);
+      }
+    }
+  }
 }
 
 async function listFolder(path: string): Promise<string[]> {

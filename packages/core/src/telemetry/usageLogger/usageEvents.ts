@@ -83,11 +83,6 @@ export const USAGE_EVENTS = {
         'cache_sharing_used',
       ),
     }),
-  logNextSpeakerCheck: (event: conversation.NextSpeakerCheckEvent) =>
-    createActionEvent('conversation', 'next_speaker_check', {
-      properties: pick(event, 'prompt_id', 'finish_reason', 'result'),
-    }),
-
   logApiResponseEvent: (event: conversation.ApiResponseEvent) =>
     createResourceEvent('api', 'api_response', {
       status_code: String(event.status_code ?? ''),

@@ -3,7 +3,7 @@ import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils
 import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { projectSummary } from '../../../slashCommands/shared/resultTexts.ts';
+import { projectSummary, toResultText } from '../../../slashCommands/shared/resultTexts.ts';
 import { nameGoalChange } from '../../history/goalStatus.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
@@ -160,6 +160,15 @@ const DISPLAYS: DisplayTable = {
   doctor: ({ checks }, { width }) => <DoctorMessage width={width} checks={checks} />,
   tools_list: item => <ToolsListMessage {...item} />,
   summary: ({ summary }) => <NoticeMessage sign="✎" text={projectSummary(summary)} />,
+  insight_progress: ({ stage, percentage }) => (
+    <NoticeMessage sign="⏳" text={`${stage} ${percentage}%`} isDim />
+  ),
+  insight_ready: item => (
+    <NoticeMessage sign="✓" text={toResultText(item)} color={theme.status.success} />
+  ),
+  insight_error: ({ text }) => (
+    <NoticeMessage sign={ICON.CROSS} text={text} color={theme.status.error} />
+  ),
   help: ({ text }) => <NoticeMessage sign=" " text={text} />,
   quit: ({ text }) => <NoticeMessage sign=" " text={text} />,
   user_prompt_submit_blocked: ({ reason }) => (

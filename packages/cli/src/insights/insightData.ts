@@ -1,0 +1,81 @@
+import type { SideQueryConfig } from '@tarn-code/core/engine/sideRequests/sideQuery';
+import { aggregateFacetsData, type FacetTotals, generateFacets } from './facets.ts';
+import { generateMetrics, type InsightMetrics } from './insightMetrics.ts';
+import {
+  generateQualitativeInsights,
+  INSIGHT_TYPES,
+  type QualitativeInsights,
+} from './qualitativeInsights.ts';
+import { readSessionDigest, type SessionDigest, scanChatFiles } from './sessionDigest.ts';
+
+export interface InsightData extends InsightMetrics, FacetTotals {
+  qualitative: QualitativeInsights;
+  judgedSessions: number;
+  /** Sessions about which the model gave no useful answer. */
+  unjudgedSessions: number;
+}
+
+export interface InsightConfig extends SideQueryConfig {
+  getFastModel(): string | undefined;
+}
+
+export type ReportProgress = (stage: string, percentage: number) => void;
+
+export interface InsightOptions {
+  signal: AbortSignal;
+  onProgress?: ReportProgress;
+  /** Called before the first request: the user should know what is sent, and where. */
+  onRequests?: (count: number, model: string) => void;
+}
+
+/** Reads the user's past sessions, of which the newest are judged by a model. */
+export async function generateInsights(
+  config: InsightConfig,
+  projectsFolder: string,
+  facetsFolder: string,
+  { signal, onProgress, onRequests }: InsightOptions,
+): Promise<InsightData> {
+  onProgress?.('Scanning chat history...', 0);
+  const files = await scanChatFiles(projectsFolder);
+
+  onProgress?.('Crunching the numbers', 10);
+  const sessions: SessionDigest[] = [];
+  let judgeable = 0;
+  for (const [index, file] of files.entries()) {
+    if (judgeable >= MAX_CONVERSATIONS) break;
+    const session = await readSessionDigest(file, signal).catch(() => signal.throwIfAborted());
+    // A file without a record of its own is no session: torn at its first line, or just forked.
+    if (!session || (session.promptTimes.length === 0 && session.events.length === 0)) continue;
+    sessions.push(session);
+    if (session.text !== undefined) judgeable += 1;
+    onProgress?.('Crunching the numbers', 10 + Math.floor((10 * index) / files.length));
+  }
+  const metrics = generateMetrics(sessions);
+
+  onProgress?.('Preparing sessions...', 20);
+  const conversations = sessions.filter(({ text }) => text !== undefined);
+  const model = config.getFastModel() ?? config.getModel();
+  const facets = await generateFacets(config, model, conversations, facetsFolder, {
+    signal,
+    onRequests: count => onRequests?.(count + INSIGHT_TYPES.length, model),
+    onAnswer: (answered, count) =>
+      onProgress?.('Preparing sessions...', 20 + Math.floor((60 * answered) / count)),
+  });
+
+  onProgress?.('Generating personalized insights...', 80);
+  const qualitative =
+    facets.length > 0
+      ? await generateQualitativeInsights(config, model, metrics, facets, signal)
+      : {};
+
+  onProgress?.('Assembling report...', 100);
+  return {
+    ...metrics,
+    qualitative,
+    ...aggregateFacetsData(facets),
+    judgedSessions: facets.length,
+    unjudgedSessions: conversations.length - facets.length,
+  };
+}
+
+const MAX_CONVERSATIONS = 200;

@@ -1,0 +1,116 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
+import { getRecordProvenance } from '@tarn-code/core/sessions/records/recordKinds';
+import { validateTranscriptRecord } from '@tarn-code/core/sessions/replay/transcriptChain';
+import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
+import { isSessionFileName } from '@tarn-code/core/sessions/store/sessionPaths';
+import type { UiTelemetryEvent } from '@tarn-code/core/telemetry/usage/sessionMetrics';
+import { listTranscriptPaths, readUsageEvent } from '@tarn-code/core/telemetry/usage/usageHistory';
+import { parseLineTolerant, readNonBlankLines } from '@tarn-code/core/utils/files/jsonl';
+
+export interface ChatFile {
+  path: string;
+  sessionId: string;
+  size: number;
+  mtimeMs: number;
+}
+
+/** What the report needs of one session. */
+export interface SessionDigest {
+  file: ChatFile;
+  project: string;
+  /** When the user has typed something. */
+  promptTimes: Date[];
+  events: UiTelemetryEvent[];
+  /** What a model reads to judge the session; absent when there is nothing to judge. */
+  text?: string;
+}
+
+/** The newest first. */
+export async function scanChatFiles(projects: string): Promise<ChatFile[]> {
+  const files: ChatFile[] = [];
+  for await (const path of listTranscriptPaths(projects)) {
+    if (!isSessionFileName(basename(path))) continue;
+    const stats = await stat(path).catch(() => undefined);
+    if (!stats?.isFile()) continue;
+    const { size, mtimeMs } = stats;
+    files.push({ path, sessionId: basename(path, '.jsonl'), size, mtimeMs });
+  }
+  return files.sort((a, b) => b.mtimeMs - a.mtimeMs);
+}
+
+export async function readSessionDigest(
+  file: ChatFile,
+  signal?: AbortSignal,
+): Promise<SessionDigest> {
+  const records: ChatRecord[] = [];
+  const events: UiTelemetryEvent[] = [];
+  for await (const line of readNonBlankLines(file.path, signal)) {
+    for (const record of parseLineTolerant(line, file.path)) {
+      // What a fork took over counts in the session that it comes from.
+      if (!validateTranscriptRecord(record) || record.forkedFrom) continue;
+      const event = readUsageEvent(record);
+      if (event) events.push(event);
+      records.push(withoutBulk(record));
+    }
+  }
+  const promptTimes = records
+    .filter(record => getRecordProvenance(record) === 'real_user')
+    .map(({ timestamp }) => new Date(timestamp))
+    .filter(time => !Number.isNaN(time.getTime()));
+  // After a single prompt, as in most runs without a screen, the user has not said how it went.
+  const canBeJudged = promptTimes.length > 1 && hasUserAndAssistantRecords(records);
+  return {
+    ...{ file, promptTimes, events, project: records[0]?.cwd ?? '' },
+    ...(canBeJudged && { text: shorten(formatRecordsForAnalysis(records)) }),
+  };
+}
+
+/** Results of tools are most of a transcript, and nothing here reads them. */
+function withoutBulk(record: ChatRecord): ChatRecord {
+  if (record.type === 'user' || record.type === 'assistant') return record;
+  const { message: _message, toolCallResult: _result, systemPayload: _payload, ...rest } = record;
+  return rest;
+}
+
+export function hasUserAndAssistantRecords(records: readonly ChatRecord[]): boolean {
+  return (
+    records.some(({ type }) => type === 'user') && records.some(({ type }) => type === 'assistant')
+  );
+}
+
+export function formatRecordsForAnalysis(records: readonly ChatRecord[]): string {
+  const [first] = records;
+  const begun = new Date(first?.timestamp ?? Date.now());
+  const date = Number.isNaN(begun.getTime()) ? 'unknown' : begun.toISOString();
+  return [
+    `Session: ${first?.sessionId || 'unknown'}`,
+    `Date: ${date}`,
+    `Duration: ${records.length} turns`,
+    '',
+    ...records.flatMap(describeRecord),
+  ].join('\n');
+}
+
+function describeRecord(record: ChatRecord): string[] {
+  if (record.type === 'user') {
+    const { displayText, parts } = projectUserTranscriptForDisplay(record);
+    return [`[User]: ${displayText ?? parts.map(({ text = '' }) => text).join('')}`];
+  }
+  if (record.type !== 'assistant') return [];
+  return (record.message?.parts ?? []).flatMap(({ text, functionCall }) => {
+    if (text) return `[Assistant]: ${text}`;
+    return functionCall ? `[Tool: ${functionCall.name}]` : [];
+  });
+}
+
+/** The beginning says what was wanted, and the end how it went. */
+function shorten(text: string): string {
+  if (text.length <= MAX_ANALYSED_LENGTH) return text;
+  const half = (MAX_ANALYSED_LENGTH - GAP.length) / 2;
+  return text.slice(0, half) + GAP + text.slice(-half);
+}
+
+const MAX_ANALYSED_LENGTH = 40_000;
+const GAP = '\n[... left out ...]\n';
