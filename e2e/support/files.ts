@@ -13,8 +13,8 @@ import { deriveAgentConfig } from '@tarn-code/core/config/derivedConfig';
 import { getFunctionResponseParts } from '@tarn-code/core/engine/content/parts';
 import { executeToolCall } from '@tarn-code/core/engine/scheduler/testCalls';
 import {
-  deserializeSnapshots,
   type SerializedSnapshot,
+  SessionFileHistoryAccumulator,
   serializeSnapshot,
 } from '@tarn-code/core/sessions/fileHistory/snapshots';
 import { ChatRecordingService } from '@tarn-code/core/sessions/recording/chatRecordingService';
@@ -35,11 +35,11 @@ export interface FileReport {
 }
 
 const [, , steps = '[]', snapshotFile] = process.argv;
-const snapshots = new Map<string, SerializedSnapshot>();
-if (snapshotFile && existsSync(snapshotFile)) {
-  const stored: SerializedSnapshot[] = JSON.parse(readFileSync(snapshotFile, 'utf8'));
-  for (const snapshot of stored) snapshots.set(snapshot.promptId, snapshot);
-}
+const snapshots: SerializedSnapshot[] =
+  snapshotFile && existsSync(snapshotFile) ? JSON.parse(readFileSync(snapshotFile, 'utf8')) : [];
+const reader = new SessionFileHistoryAccumulator();
+reader.add({ type: 'system', subtype: 'file_history_snapshot', systemPayload: { snapshots } });
+const fileHistorySnapshots = reader.finish();
 const sessionId = 'files-session';
 const config = await loadCliConfig(
   loadSettings(),
@@ -51,14 +51,14 @@ const config = await loadCliConfig(
       resumedSessionData: {
         conversation: { sessionId, startTime: new Date().toISOString(), messages: [] },
         lastCompletedUuid: null,
-        fileHistorySnapshots: deserializeSnapshots([...snapshots.values()]),
+        ...(fileHistorySnapshots && { fileHistorySnapshots }),
       },
       factories: {
         llmClient: undefined,
         chatRecordingService: session => {
           const recorder = new ChatRecordingService(session, { writerLeaseRequired: false });
           recorder.recordFileHistorySnapshot = snapshot => {
-            snapshots.set(snapshot.promptId, serializeSnapshot(snapshot));
+            snapshots.push(serializeSnapshot(snapshot));
           };
           return recorder;
         },
@@ -83,7 +83,7 @@ for (const step of JSON.parse(steps) as FileStep[]) {
   const report: FileReport = { ...result, grownBytes, blockedMs: delay.max / 1e6 };
   process.stdout.write(`${JSON.stringify(report)}\n`);
 }
-if (snapshotFile) writeFileSync(snapshotFile, JSON.stringify([...snapshots.values()]));
+if (snapshotFile) writeFileSync(snapshotFile, JSON.stringify(snapshots));
 await config.shutdown();
 
 async function run(step: FileStep): Promise<Pick<FileReport, 'answer' | 'media' | 'failed'>> {
