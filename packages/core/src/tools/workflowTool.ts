@@ -109,6 +109,8 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     return {
       ...{ type: 'info', title: 'Run this workflow?', script: script + data },
       prompt: parts.filter(Boolean).join(' · '),
+      // The next script is another one, which nobody has read by then.
+      hideAlwaysAllow: true,
       ...(!this.config.isWorkflowUsageWarningSkipped() && {
         warnings: [buildUsageBanner(resolveMaxTokensPerWorkflow()).replace('> ', '').trim()],
       }),

@@ -135,7 +135,7 @@ function listRightItems({ facts, statusLine }: FooterProps): Item[] {
     ...(facts.serversInTrouble > 0
       ? [
           {
-            text: t('{{count}} server(s) not connected', { count: String(facts.serversInTrouble) }),
+            text: t('servers not connected: {{count}}', { count: String(facts.serversInTrouble) }),
             ...{ color: theme.status.warning, rank: 1 },
           },
         ]
