@@ -87,7 +87,7 @@ test('a model of the environment stays within reach', async () => {
   );
   expect(answers(reports)).toEqual(['A', 'B', 'A']);
   expect(reports.map(report => report.model)).toEqual(['x', 'x', 'm', 'm', 'm', 'x', 'x', 'x']);
-  expect(reports.map(report => report.listed[0] === 'x')).toEqual([
+  expect(reports.map(report => report.listed[0] === `x ${servers.A.baseUrl}`)).toEqual([
     ...[true, true],
     ...[false, false, false],
     ...[true, true, true],
@@ -107,7 +107,7 @@ test('a changed list of models reaches the model in use', async () => {
     { KX: 'key-C' },
   );
   expect(answers(reports)).toEqual(['C', 'C']);
-  expect(reports.at(-1)?.listed).toEqual(['m', `other ${A.baseUrl}`]);
+  expect(reports.at(-1)?.listed).toEqual([`m ${C.baseUrl}`, `other ${A.baseUrl}`]);
 });
 
 test('an edited entry that can’t be used is taken when it has been mended', async () => {

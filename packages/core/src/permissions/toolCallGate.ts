@@ -158,7 +158,7 @@ async function offerUsefulRules(
   const manager = config.getPermissionManager();
   const { type } = details;
   const keepsRules = type === 'exec' || type === 'info' || type === 'mcp';
-  if (!manager || !keepsRules || details.hideAlwaysAllow) return details;
+  if (!manager || !keepsRules || (type === 'info' && details.hideAlwaysAllow)) return details;
   const { permissionRules = [] } = details;
   if (permissionRules.length > 0 && (await manager.wouldAllow(permissionRules, context))) {
     return details;
