@@ -9,8 +9,9 @@ import { changeSettings } from '../../config/watchers/changeSettings.ts';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
+import { refuseScopeFlags } from '../shared/scopeFlags.ts';
 import { tokenizeArgs } from '../shared/tokenizeArgs.ts';
-import { parseUiScopeFlags, validateUiScopeFlags } from '../shared/uiScopeFlags.ts';
+import { parseUiScopeFlags } from '../shared/uiScopeFlags.ts';
 import {
   describeSetting,
   findClosestKey,
@@ -25,7 +26,7 @@ export const configArguments: CommandAction = async (context, args) => {
   const definition = findSettable(key);
   if (!definition) return failWith(describeUnknownKey(key));
   if (words.length === 0) return showSetting(context, key, definition);
-  const refusal = validateUiScopeFlags(context, flags);
+  const refusal = refuseScopeFlags(context, { ...flags, scopeOverride: flags.scope });
   if (refusal) return refusal;
   return changeSetting(context, key, definition, words.join(' '), flags.scope ?? 'User');
 };

@@ -4,7 +4,7 @@ import { failWith } from '../model/answers.ts';
 import type { CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
 
 export interface ScopeFlags {
-  scopeOverride?: 'Workspace' | 'User';
+  scopeOverride?: 'Workspace' | 'User' | undefined;
   /** The argument without the flag. */
   remaining: string;
   hasProject: boolean;
@@ -23,20 +23,21 @@ export function parseScopeFlags(args: string): ScopeFlags {
   };
 }
 
-const PROJECT_FLAG = /(?:^|\s+)--project(?=\s|$)\s*/;
-const GLOBAL_FLAG = /(?:^|\s+)--global(?=\s|$)\s*/;
+export const PROJECT_FLAG = /(?:^|\s+)--project(?=\s|$)\s*/;
+export const GLOBAL_FLAG = /(?:^|\s+)--global(?=\s|$)\s*/;
 
 /** Why the flags can't be used here. A choice that would never count must not be reported as saved. */
 export function refuseScopeFlags(
   { services: { settings }, executionPolicy }: CommandContext,
-  { scopeOverride, hasProject, hasGlobal }: ScopeFlags,
+  { scopeOverride, hasProject, hasGlobal }: Omit<ScopeFlags, 'remaining'>,
+  unavailable = t('Project settings are not available in this session.'),
 ): SlashCommandResult | undefined {
   if (hasProject && hasGlobal) {
     return failWith(t('Cannot use both --project and --global. Choose one scope flag.'));
   }
   if (scopeOverride !== SettingScope.Workspace) return undefined;
   if (executionPolicy?.allowWorkspaceSettingsWrite === false || !settings.workspaceSettingsActive) {
-    return failWith(t('Project settings are not available in this session.'));
+    return failWith(unavailable);
   }
   return settings.isTrusted
     ? undefined

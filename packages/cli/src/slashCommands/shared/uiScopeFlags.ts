@@ -1,7 +1,7 @@
 import { SettingScope } from '../../config/settings/settings.ts';
 import { t } from '../../i18n/translate.ts';
-import { failWith } from '../model/answers.ts';
 import type { CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
+import { GLOBAL_FLAG, PROJECT_FLAG, refuseScopeFlags } from './scopeFlags.ts';
 
 export interface UiScopeFlags {
   /** Absent without a flag. */
@@ -26,22 +26,11 @@ export function parseUiScopeFlags(input: string): UiScopeFlags {
   return flags;
 }
 
-const PROJECT_FLAG = /(?:^|\s+)--project(?=\s|$)\s*/;
-const GLOBAL_FLAG = /(?:^|\s+)--global(?=\s|$)\s*/;
-
-/** Why the flags can't be used here. What would never count must not be reported as saved. */
+/** Why the flags can't be used for a language. */
 export function validateUiScopeFlags(
-  { services: { settings }, executionPolicy }: CommandContext,
-  { scope, hasProject, hasGlobal }: UiScopeFlags,
+  context: CommandContext,
+  { scope: scopeOverride, hasProject, hasGlobal }: UiScopeFlags,
 ): SlashCommandResult | undefined {
-  if (hasProject && hasGlobal) {
-    return failWith(t('Cannot use both --project and --global. Choose one scope flag.'));
-  }
-  if (scope !== SettingScope.Workspace) return undefined;
-  if (executionPolicy?.allowWorkspaceSettingsWrite === false || !settings.workspaceSettingsActive) {
-    return failWith(t('Project language settings are not available in this session.'));
-  }
-  return settings.isTrusted
-    ? undefined
-    : failWith(t('Workspace is untrusted; run /trust first or use --global.'));
+  const unavailable = t('Project language settings are not available in this session.');
+  return refuseScopeFlags(context, { scopeOverride, hasProject, hasGlobal }, unavailable);
 }

@@ -9,9 +9,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { packTar, packZip, type TestEntry } from '@tarn-code/testkit/archives/packArchives';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { extractArchiveFile } from './extractArchive.ts';
-import { packTar, packZip, type TestEntry } from './testArchives.ts';
 
 let root: string;
 beforeEach(() => {
