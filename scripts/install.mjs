@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { projectRoot } from './build/freshness.mjs';
 
 /** Installs the libraries if there are none, or if others are installed than the lock file names. */
@@ -27,3 +28,5 @@ function lockFileHash() {
   const content = readFileSync(join(projectRoot, 'package-lock.json'));
   return createHash('sha256').update(content).digest('hex');
 }
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) installWhenNeeded();
