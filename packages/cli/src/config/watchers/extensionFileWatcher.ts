@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
@@ -229,11 +230,20 @@ export class ExtensionFileWatcher {
     watcher.on('all', (_event, path) => {
       const isCurrent = generation === this.watchGeneration && basename(path) === name;
       if (!isCurrent || !existsSync(this.extensionsDir)) return;
-      this.refreshState.markExtensionsChanged('extension directory created');
-      queueMicrotask(() => void this.restartWatching());
+      queueMicrotask(() => void this.takeUpExtensionsFolder());
     });
     watcher.on('error', error => logger.warn('Extension bootstrap watcher error:', error));
     await new Promise<void>(done => watcher.once('ready', () => done()));
+  }
+
+  /** An install that the user refused also makes the folder, and leaves it empty. */
+  private async takeUpExtensionsFolder(): Promise<void> {
+    await this.restartWatching();
+    const isEmpty = await readdir(this.extensionsDir).then(
+      names => names.length === 0,
+      () => true,
+    );
+    if (!isEmpty) this.refreshState.markExtensionsChanged('extension directory created');
   }
 
   private dropWatchers(): void {
