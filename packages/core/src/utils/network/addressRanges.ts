@@ -46,17 +46,12 @@ const RESERVED_RANGES: readonly Range[] = [
 ];
 const PUBLIC_V6_RANGES: readonly Range[] = [['2000::', 3]];
 
-const privateList = createList(PRIVATE_RANGES);
-const loopbackList = createList(LOOPBACK_RANGES);
-const reservedList = createList(RESERVED_RANGES);
-const publicV6List = createList(PUBLIC_V6_RANGES);
-
 export function isPrivateAddress(address: string): boolean {
-  return contains(privateList, address);
+  return contains(PRIVATE_RANGES, address);
 }
 
 export function isLoopbackAddress(address: string): boolean {
-  return contains(loopbackList, address);
+  return contains(LOOPBACK_RANGES, address);
 }
 
 /** Whether no server of the public network can have this address. */
@@ -65,22 +60,22 @@ export function isBlockedAddress(address: string, family: number = isIP(address)
     const mapped = parseMappedIpv4(address);
     return mapped === undefined || isBlockedAddress(mapped, 4);
   }
-  if (family === 6 && !publicV6List.check(address, 'ipv6')) return true;
-  return [privateList, loopbackList, reservedList].some(list =>
-    list.check(address, family === 6 ? 'ipv6' : 'ipv4'),
+  if (family === 6 && !getList(PUBLIC_V6_RANGES).check(address, 'ipv6')) return true;
+  return [PRIVATE_RANGES, LOOPBACK_RANGES, RESERVED_RANGES].some(ranges =>
+    getList(ranges).check(address, family === 6 ? 'ipv6' : 'ipv4'),
   );
 }
 
 const METADATA_HOSTS: ReadonlySet<string> = new Set([
   ...['169.254.169.254', '169.254.170.2', '100.100.100.200', 'metadata.google.internal'],
 ]);
-const metadataV6 = createList([['fd00:ec2::254', 128]]);
+const METADATA_V6: readonly Range[] = [['fd00:ec2::254', 128]];
 
 /** Clouds give the keys of a machine to every program that asks there. */
 export function isMetadataHost(host: string): boolean {
   const plain = toPlainHost(host);
   const address = parseMappedIpv4(plain) ?? plain;
-  return METADATA_HOSTS.has(address) || contains(metadataV6, address);
+  return METADATA_HOSTS.has(address) || contains(METADATA_V6, address);
 }
 
 /** URLs write IPv6 addresses in brackets, and a dot at the end changes nothing. */
@@ -103,7 +98,8 @@ export function parseMappedIpv4(address: string): string | undefined {
     .join('.');
 }
 
-function contains(list: BlockList, address: string): boolean {
+function contains(ranges: readonly Range[], address: string): boolean {
+  const list = getList(ranges);
   // A zone names the network card, not the address.
   const plain = address.replace(/%.*$/, '');
   const mapped = parseMappedIpv4(plain);
@@ -112,10 +108,16 @@ function contains(list: BlockList, address: string): boolean {
   return family !== 0 && list.check(plain, family === 6 ? 'ipv6' : 'ipv4');
 }
 
-function createList(ranges: readonly Range[]): BlockList {
+/** Made when it is asked for: most runs meet no address. */
+function getList(ranges: readonly Range[]): BlockList {
+  const known = lists.get(ranges);
+  if (known) return known;
   const list = new BlockList();
+  lists.set(ranges, list);
   for (const [network, prefix] of ranges) {
     list.addSubnet(network, prefix, isIP(network) === 6 ? 'ipv6' : 'ipv4');
   }
   return list;
 }
+
+const lists = new Map<readonly Range[], BlockList>();

@@ -10,9 +10,17 @@ test.each([
   'name: a \ndescription: über  alles ',
   'name: a\n\ndescription: b',
   'name: yes\nversion: v1.0\nurl: http://x.y',
+  'name: a\ntools: [read_file, b-c]\nmore: [a, true, 1]',
+  'name: a\ntools:\n  - Bash(node ${X}/y.mjs *)\n  - "b c"\nhint: "[how often] <what>"',
+  'tools:\n  - a\n    - b\nname: a',
+  'tools:\n  - a\n  - b: c\nname:',
+  'tools:\nname: <a> :b c:d e# "f" - g',
+  'hint: "a\\tb"\ntail: ""',
+  'tools:\n- a\n- b',
 ])('a short way to read %j makes no difference', header => {
-  const { model, ...expected } = parseYaml(header) as Record<string, unknown>;
-  expect(parseFrontMatter(header)).toEqual({ ...expected, ...(model !== null && { model }) });
+  const expected = parseYaml(header) as Record<string, unknown>;
+  const present = Object.entries(expected).filter(([, value]) => value !== null);
+  expect(parseFrontMatter(header)).toEqual(Object.fromEntries(present));
 });
 
 test('dates and data become text, and what is empty is left out', () => {

@@ -43,18 +43,51 @@ const FRONT_MATTER = /^---[ \t]*\n(?:([\s\S]*?)\n)??---[ \t]*(?:\n|$)/;
 const TAG = 'FRONTMATTER';
 
 /**
- * Most headers are lines of a key and a few words. Reading hundreds of them as YAML would be felt at
- * the start. Nothing for whatever could mean more than its letters.
+ * Most headers are lines of a key and a few words, or a list of them. Reading hundreds of them as YAML
+ * would be felt at the start. Nothing for whatever could mean more than its letters.
  */
-function parsePlainTexts(text: string): Record<string, string> | undefined {
-  const entries: Array<[string, string]> = [];
+function parsePlainTexts(text: string): Record<string, string | string[]> | undefined {
+  const entries: Array<[string, string | string[]]> = [];
+  /** The list that is being read, and how far its items are indented. */
+  let items: string[] | undefined;
+  let indent: string | undefined;
   for (const line of text.trimEnd().split('\n')) {
-    const [, key, value] =
-      /^([a-zA-Z][\w-]*): +([a-zA-Z][^\s:#]*(?: [^\s:#]+)*) *$/.exec(line) ?? [];
-    if (!key || !value || /^(?:true|false|null)$/i.test(value)) return undefined;
+    const [, itemIndent, item] = items ? (/^( +)- (.*)$/.exec(line) ?? []) : [];
+    if (items && itemIndent && item && itemIndent === (indent ??= itemIndent)) {
+      const value = readPlainText(item);
+      if (value === undefined) return undefined;
+      items.push(value);
+      continue;
+    }
+    const [, key, rest = ''] = /^([a-zA-Z][\w-]*):(| .*)$/.exec(line) ?? [];
+    // A key without anything is no empty list.
+    if (!key || items?.length === 0) return undefined;
+    items = undefined;
+    if (rest.trim() === '') {
+      items = [];
+      indent = undefined;
+      entries.push([key, items]);
+      continue;
+    }
+    const list = /^ +\[([\w-]+(?:, [\w-]+)*)\] *$/.exec(rest)?.[1]?.split(', ');
+    const value = list ? list.map(readPlainText) : readPlainText(rest.trimStart());
+    if (!isRead(value)) return undefined;
     entries.push([key, value]);
   }
-  return Object.fromEntries(entries);
+  return items?.length === 0 ? undefined : Object.fromEntries(entries);
+}
+
+function readPlainText(text: string): string | undefined {
+  const quoted = /^"([^"\\]*)" *$/.exec(text)?.[1];
+  if (quoted !== undefined) return quoted;
+  const value = /^([a-zA-Z<](?:\S*[^\s:])?(?: [^\s#](?:\S*[^\s:])?)*) *$/.exec(text)?.[1];
+  return value && !/^(?:true|false|null)$/i.test(value) && !/(?:^| ):(?: |$)/.test(value)
+    ? value
+    : undefined;
+}
+
+function isRead(value: string | undefined | Array<string | undefined>): value is string | string[] {
+  return Array.isArray(value) ? !value.includes(undefined) : value !== undefined;
 }
 
 function parseLines(text: string): Record<string, unknown> {
