@@ -8,7 +8,7 @@ import { projectRoot, replaceFile } from './freshness.mjs';
  * Puts the modules that a build has written into the files that `scripts/build/chunkLoader.ts` reads. The
  * bundler makes a module, a chunk, of everything that some `import()`s have in common: hundreds of
  * small ones, which would take longer to open and compile than a short run lasts. So they share a few
- * files, by when they are needed. Large libraries keep files of their own.
+ * files, by when they are needed. What is large and loaded by itself keeps a file of its own.
  *
  * @param {import('esbuild').BuildResult<{ write: false, metafile: true }>} build
  */
@@ -141,7 +141,7 @@ const STARTING = [
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
 
-const LARGE_LIBRARY_BYTES = 64 * 1024;
+const LARGE_BYTES = 64 * 1024;
 
 /**
  * The file of each chunk.
@@ -172,15 +172,17 @@ function chooseFiles({ outputs }) {
   };
 
   const choose = (/** @type {string} */ path) => {
-    const { inputs = {}, bytes = 0 } = outputs[path] ?? {};
+    const { inputs = {}, bytes = 0, entryPoint } = outputs[path] ?? {};
     const isLibrary = Object.keys(inputs).every(source => source.includes('node_modules/'));
     if (starting.has(path)) return START;
     if (draws(path)) return INTERFACE;
-    const isLarge = bytes > LARGE_LIBRARY_BYTES;
+    const isLarge = bytes > LARGE_BYTES;
     // Most users have no collector, so this is kept apart, also where files of ours belong to it.
     const isExport = Object.keys(inputs).some(source => source.includes('/@opentelemetry/'));
     if (isExport && !isLarge) return TELEMETRY;
-    return (isLibrary || isExport) && isLarge ? basename(path, '.js') : ENGINE;
+    // Of the texts in nine languages a start needs one.
+    const isApart = isLibrary || isExport || entryPoint !== undefined;
+    return isApart && isLarge ? basename(path, '.js') : ENGINE;
   };
   return new Map(paths.map(path => [basename(path, '.js'), choose(path)]));
 }
