@@ -76,6 +76,7 @@ test('a turn with open items goes on by itself, but not for ever, nor before the
   const release = (promptId: string) =>
     client.request(control('release_todo_guard'), { sessionId, promptId });
   expect(await release('another')).toEqual({ released: false });
+  isQueued = false;
   expect(await release('p1')).toEqual({ released: true });
   await client.waitFor(() => client.frames.some(hasEnded));
   expect(client.text()).toMatch(/Done\.$/);
@@ -283,6 +284,12 @@ test('a conversation with a folder of its own works only there', async () => {
   renameSync(folder, `${folder}-old`);
   symlinkSync(elsewhere, folder);
   await expect(client.prompt(sessionId, 'And now?')).rejects.toMatchObject(unbound);
+  const another = { ...expectation, canonicalSessionId: randomUUID() };
+  const _meta = {
+    ...{ 'tarn.session.id': another.canonicalSessionId },
+    'tarn.session.managedConversation': another,
+  };
+  await expect(client.newSession(folder, { _meta })).rejects.toMatchObject(unbound);
   expect(readdirSync(elsewhere)).toEqual([]);
 });
 
@@ -336,6 +343,7 @@ test('the user talks, the model looks and speaks, and an answer goes to a chat',
     _meta: { 'tarn.daemon.channelDelivery': { deliveryId: 'd1', target } },
   });
   expect(spoken).toEqual(['A page.']);
+  await client.waitFor(() => delivered.length > 0);
   expect(delivered).toEqual([
     { callerSessionId: sessionId, deliveryId: 'd1', target, text: 'Told.' },
   ]);

@@ -26,6 +26,7 @@ import { invalidParams } from './requestErrors.ts';
 import type { ReplayedHistory } from './restore/replayHistory.ts';
 import { Session, type SessionHost } from './session/acpSession.ts';
 import {
+  assertConversationFolder,
   ManagedConversation,
   type ManagedConversationExpectation,
 } from './session/daemon/managedConversation.ts';
@@ -70,8 +71,9 @@ export async function createSession(
   args: CliArgs,
   host: SessionHost & ServerHost,
 ): Promise<CreatedSession> {
-  const { sessionId, cwd, signal, show } = request;
+  const { sessionId, cwd, signal, show, conversation } = request;
   await assertFolder(cwd);
+  if (conversation) await assertConversationFolder(conversation, sessionId, cwd);
   await finishShutdowns(sessionId);
   const settings = loadSettings(cwd);
   return runInRuntimeFolder(settings.merged, cwd, () =>
@@ -105,10 +107,15 @@ export async function createSession(
           session.startAutomaticTurns();
           await followSchedules(config);
         };
-        if (request.conversation) {
-          const place = { id: sessionId, targetDir: config.getTargetDir() };
+        if (conversation) {
+          const goOn = () => {
+            session.startNextAutomaticTurn();
+            void session.sendAvailableCommandsUpdate().catch(() => {});
+          };
+          const getTargetDir = () => config.getTargetDir();
           session.managedConversation = new ManagedConversation(
-            ...([place, request.conversation, activate] as const),
+            { id: sessionId, getTargetDir, activate, goOn },
+            conversation,
           );
         } else await activate();
       } catch (error) {

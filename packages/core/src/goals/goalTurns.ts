@@ -78,12 +78,15 @@ export async function startGoalTurns(config: Config): Promise<GoalRuntime> {
   return runtime;
 }
 
-/** After a rewind: the goal is that of the conversation that is left, and waits for its user. */
-export async function takeGoalBack(config: Config): Promise<void> {
+/** After a rewind: the goal is that of the conversation that is left, and may wait for its user. */
+export async function takeGoalBack(
+  config: Config,
+  { isPaused = true }: { isPaused?: boolean } = {},
+): Promise<void> {
   await config.rebaseGoalRuntimeFromActiveTranscript();
   const runtime = config.getGoalRuntime();
   if (!runtime) return;
-  if (runtime.getSnapshot().goal?.status === 'active') {
+  if (isPaused && runtime.getSnapshot().goal?.status === 'active') {
     await runtime.dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_REWIND });
   }
   bindGoalTurns(config, runtime);
@@ -198,14 +201,14 @@ export async function claimUserGoalTurn(
   turnKey: string,
   signal: AbortSignal,
 ): Promise<GoalTurnPermit | undefined> {
-  const isActive = () => goals.getSnapshot().goal?.status === 'active';
+  const isActive = () => goals.getSnapshot().goal?.status === 'active' && !signal.aborted;
   const ask = () => {
     const permit = goals.permitForTurn(turnKey);
     return permit ?? (goals.isQueued(turnKey) ? undefined : goals.beginTurn(turnKey));
   };
   if (!isActive()) return undefined;
   const first = ask();
-  if (first || signal.aborted || !isActive()) return first;
+  if (first || !isActive()) return first;
   return new Promise((resolve, reject) => {
     const finish = (settle: () => void) => {
       unsubscribe();

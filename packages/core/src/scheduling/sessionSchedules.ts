@@ -43,7 +43,10 @@ export class SessionSchedules {
       firesOnlyBound: config.getChannel() === 'daemon',
     });
     this.loops = new LoopTickResolver({
-      projectRoot: config.getProjectRoot(),
+      // The session may go on in another folder.
+      get projectRoot() {
+        return config.getProjectRoot();
+      },
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
     });
@@ -58,7 +61,7 @@ export class SessionSchedules {
         if (!isFull(end)) return;
         removeStep();
         this.scheduler.disable();
-        config.warnings.push(FULL_NOTICE);
+        config.warnings.push(end.reason === 'error' ? TOKEN_LIMIT_NOTICE : FULL_NOTICE);
       },
     });
     this.scheduler.onFire = job => {
@@ -149,6 +152,8 @@ function isFull(end: ConversationEnd): boolean {
   return end.reason === 'error' && getContextLengthExceededInfo(end.message).isExceeded;
 }
 
+const TOKEN_LIMIT_NOTICE =
+  'Cron jobs and loop wakeups disabled for the rest of this session due to token limit. Restart the session to re-enable.';
 const FULL_NOTICE = 'The session has reached its limit, so its schedules have been switched off.';
 
 /** Made with the first need. Agents share those of their session. */

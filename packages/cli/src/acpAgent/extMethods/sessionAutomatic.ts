@@ -2,10 +2,8 @@ import {
   SERVE_CONTROL_EXT_METHODS,
   TODO_STOP_GUARD_QUEUE_RELEASE_METHOD,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
-import {
-  BACKGROUND_TASK_KINDS,
-  type BackgroundNotification,
-} from '../session/automatic/backgroundNotifications.ts';
+import type { BackgroundNotification } from '../session/automatic/backgroundNotifications.ts';
+import { BACKGROUND_TASK_KINDS } from '../session/automatic/storedNotifications.ts';
 import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
 import { readChoice, readOptionalString, readRecord, readRequiredString } from './requestFields.ts';
 

@@ -2,7 +2,10 @@ import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMet
 import { readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams } from '../requestErrors.ts';
 import type { SpokenEntry } from '../session/daemon/liveConversation.ts';
-import { readExpectation } from '../session/daemon/managedConversation.ts';
+import {
+  managedConversationBindingError,
+  readExpectation,
+} from '../session/daemon/managedConversation.ts';
 import { type ExtHandlers, ofSession } from './extHandler.ts';
 import { readBoolean, readRequiredString } from './requestFields.ts';
 
@@ -16,12 +19,12 @@ const {
 /** Only a parent that is trusted may call them. */
 export const SESSION_DAEMON_HANDLERS: ExtHandlers = {
   [sessionCommitBinding]: ofSession(async ({ managedConversation }, { expectation }) => {
-    if (!managedConversation) throw invalidParams('The session has no folder of its own.');
+    if (!managedConversation) throw managedConversationBindingError();
     await managedConversation.commit(readExpectation(expectation));
     return {};
   }),
   [sessionReleaseBinding]: ofSession(async ({ managedConversation }, { expectation }) => {
-    if (!managedConversation) throw invalidParams('The session has no folder of its own.');
+    if (!managedConversation) throw managedConversationBindingError();
     await managedConversation.release(readExpectation(expectation));
     return {};
   }),

@@ -11,7 +11,10 @@ import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpda
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
-import { readManagedConversation } from '../session/daemon/managedConversation.ts';
+import {
+  managedConversationBindingError,
+  readManagedConversation,
+} from '../session/daemon/managedConversation.ts';
 import { withSessionStore } from '../sessionStore.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import { SESSION_DRAIN_TIMEOUT_MS, waitForSessionDrain } from '../upkeep/sessionWaits.ts';
@@ -71,7 +74,10 @@ async function restore(
     live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
   if (live) {
     const expectation = agent.parent.isTrusted && readManagedConversation(request._meta);
-    if (expectation) live.managedConversation?.expectAgain(expectation);
+    if (expectation) {
+      if (!live.managedConversation) throw managedConversationBindingError();
+      live.managedConversation.expectAgain(expectation);
+    }
     await live.run(() => restoreLive(live, request.cwd, show));
     setImmediate(() => void live.goalCards.tellCurrent());
   }

@@ -144,16 +144,20 @@ export class Session {
     this.promptCalls.add(controller, invocation?.promptId);
     const turn = this.prompts.then(async () => {
       await this.assertCanStartTurn();
-      this.promptCalls.noteStart(controller);
       return this.gates.runTurn('prompt', controller, () =>
-        runWithInvocationContext(invocation, () => {
+        runWithInvocationContext(invocation, async () => {
+          await this.gates.waitForNews(controller.signal);
+          this.promptCalls.noteStart(controller);
           this.continuation.begin();
           return runPromptTurn(this, request, controller.signal, invocation);
         }),
       );
     });
     this.prompts = turn.catch(() => {});
-    return turn.finally(() => this.promptCalls.delete(controller));
+    return turn.finally(() => {
+      this.promptCalls.delete(controller);
+      this.startNextAutomaticTurn();
+    });
   }
 
   /** Also those prompts that still wait for their turn. */
@@ -165,6 +169,15 @@ export class Session {
   /** One that runs or waits, by the id of the daemon. Whether there was such a prompt. */
   cancelPrompt(promptId: string | undefined): boolean {
     return this.promptCalls.abort(promptId);
+  }
+
+  /** Also one that was only just sent. News wait for it. */
+  hasPrompt(): boolean {
+    return this.promptCalls.find() !== undefined;
+  }
+
+  hasWaitingPrompt(): boolean {
+    return this.promptCalls.hasWaiting();
   }
 
   findRunningPrompt(promptId?: string): object | undefined {

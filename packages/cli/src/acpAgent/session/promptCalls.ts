@@ -29,6 +29,11 @@ export class PromptCalls {
     return meant.length > 0;
   }
 
+  /** The user has said more than the agent has begun to work on. */
+  hasWaiting(): boolean {
+    return [...this.calls.values()].some(({ startedAt }) => startedAt === undefined);
+  }
+
   find(promptId?: string): object | undefined {
     const calls = [...this.calls.values()];
     const call = calls.find(each => !promptId || each.promptId === promptId);

@@ -11,7 +11,7 @@ import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSla
 import { internalError } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from './acpSession.ts';
-import { deliverToChannel, parsePromptChannelDelivery } from './daemon/channelDelivery.ts';
+import { parsePromptChannelDelivery, scheduleChannelDelivery } from './daemon/channelDelivery.ts';
 import { buildPromptContent } from './promptContent.ts';
 import { beginTurnRecording } from './turnRecording.ts';
 import type { FinishedTurn } from './turnRun.ts';
@@ -34,7 +34,8 @@ export async function runPromptTurn(
       stopReason,
       finalText,
     });
-    if (delivery && stopReason === 'end_turn') deliverToChannel(session, delivery, finalText);
+    if (delivery && stopReason === 'end_turn')
+      scheduleChannelDelivery(session, delivery, finalText);
     await config.getChatRecordingService()?.flush();
     const branchPoint = config.getChatRecordingService()?.takeBranchPoint();
     return {

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { RequestError } from '@agentclientprotocol/sdk';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
+import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { invalidParams } from '../requestErrors.ts';
 
 /** The first is the user's; the others are for news. */
@@ -81,6 +82,13 @@ export class SessionGates {
       this.waitingMutations--;
       this.tellFree();
     }
+  }
+
+  /** A turn for news that has begun is brought to its end. */
+  async waitForNews(signal: AbortSignal): Promise<void> {
+    const news = [...this.turns].filter(({ kind }) => kind !== 'prompt');
+    const ended = Promise.allSettled(news.map(({ completion }) => completion));
+    await waitForAbortable(ended, signal).catch(() => {});
   }
 
   /** Whether news have to wait. */

@@ -20,7 +20,7 @@ export interface FinishedTurn {
 export interface TurnView {
   onEvent?: (event: ConversationEvent) => void;
   /** Gets each answer as a whole, instead of the client getting it in pieces. */
-  tellAnswer?: (text: string, isLast: boolean) => Promise<void>;
+  tellAnswer?: (text: string, turn: { turnId: string; turnComplete: boolean }) => Promise<void>;
 }
 
 /** Runs what the model shall work on, and shows the client all of it. Fails when the model can't. */
@@ -29,15 +29,20 @@ export async function runTurn(
   request: PromptRequest,
   { onEvent, tellAnswer }: TurnView = {},
 ): Promise<FinishedTurn> {
-  const { context, approvals, messageRewriter, conversation, messages } = session;
-  const { signal } = request;
+  const { context, approvals, messageRewriter, conversation, messages, notifications } = session;
+  const { signal, promptId: turnId = '' } = request;
   const updates = new TurnUpdates(context, approvals, signal, {
     onResponse: text => messageRewriter?.endResponse(text, signal),
-    ...(tellAnswer && { tellAnswer }),
+    ...(tellAnswer && {
+      tellAnswer: (text, turnComplete) => tellAnswer(text, { turnId, turnComplete }),
+    }),
   });
   const guard = new ToolLoopGuard(session.config);
   const end = await conversation.run({ ...request, isDone: guard.isStuck }, (event, prompt) => {
     onEvent?.(event);
+    if (event.type === 'request') session.liveConversation.noteRequest();
+    if (event.type === 'turn_end' && HAS_ANSWERED.includes(event.reason))
+      notifications.noteAnswer();
     updates.listener(event, prompt);
   });
   await session.midTurnMessages.settle(end.reason === 'cancelled');
@@ -70,6 +75,8 @@ function describeEnd(end: ConversationEnd): string | undefined {
       return undefined;
   }
 }
+
+const HAS_ANSWERED: readonly string[] = ['answered', 'tool_calls'];
 
 const STOP_REASONS: Readonly<
   Record<Exclude<ConversationEnd['reason'], 'error' | 'unsaved'>, StopReason>

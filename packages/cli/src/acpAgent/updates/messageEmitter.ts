@@ -1,3 +1,4 @@
+import { projectActiveGoal } from '@tarn-code/core/engine/client/activeGoal';
 import type { UsageMetadata } from '@tarn-code/core/engine/contentGenerator/contentGenerator';
 import type { VisionBridgeResult } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
 import { BaseEmitter } from '@tarn-code/core/sessions/updates/baseEmitter';
@@ -50,7 +51,15 @@ export class MessageEmitter extends BaseEmitter {
   /** Without a text: the client may say that hooks keep the agent at work. */
   emitStopHookLoop(reasons: readonly string[]): Promise<void> {
     const { length } = reasons;
-    const stopHookLoop = { iterationCount: length, reasons, stopHookCount: length };
+    const snapshot = this.context.config?.getGoalRuntime?.()?.getSnapshot();
+    const { condition, iterations, setAt, lastReason } =
+      (snapshot && projectActiveGoal(snapshot)) ?? {};
+    const stopHookLoop = {
+      ...{ iterationCount: length, reasons, stopHookCount: length },
+      ...(condition !== undefined && {
+        goal: { condition, iterations, setAt, ...(lastReason !== undefined && { lastReason }) },
+      }),
+    };
     return this.sendUpdate(
       createTranscriptMessageUpdate({ role: 'assistant', text: '', extra: { stopHookLoop } }),
     );

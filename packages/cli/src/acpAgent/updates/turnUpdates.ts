@@ -137,6 +137,8 @@ export class TurnUpdates {
           if (told) this.send(told);
         }
         this.options.onResponse?.(this.finalText);
+        // What goes with calls is no answer, also when nothing comes after them.
+        if (event.reason === 'tool_calls') this.finalText = '';
     }
   }
 

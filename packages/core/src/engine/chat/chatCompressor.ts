@@ -12,6 +12,8 @@ export interface ChatCompressor {
   /** Why a history should be made shorter that is still below the limit of tokens. */
   findOverflow?(chat: LlmChat): CompressionTriggerReason | undefined;
   compress(chat: LlmChat, request: CompressionRequest): Promise<CompressionOutcome>;
+  /** The last attempt was in vain. */
+  hasFailed?(chat: LlmChat): boolean;
   /** By rules alone, without asking a model. */
   compressFast(chat: LlmChat): FastCompressionOutcome;
 }

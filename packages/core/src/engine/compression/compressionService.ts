@@ -50,6 +50,10 @@ export class CompressionService implements ChatCompressor {
     return isHeavy && measureImagePayload(older) > 0 ? 'payload_overflow' : undefined;
   }
 
+  hasFailed(chat: LlmChat): boolean {
+    return this.failures.has(chat);
+  }
+
   async compress(chat: LlmChat, request: CompressionRequest): Promise<CompressionOutcome> {
     // Only a request by hand comes from outside the exchange that uses the chat.
     const leaveQueue =

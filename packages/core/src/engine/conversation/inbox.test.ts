@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { getInvocationContext, runWithInvocationContext } from '../../runtime/asyncContexts.ts';
 import {
   decideNotificationAdmission,
   Inbox,
@@ -34,18 +35,13 @@ test('without a pulse to replace, a new pulse waits for the next one', () => {
   expect(decide(notice('b'))).toEqual({ kind: 'evict', index: 0 });
 });
 
-test('what finds no place is kept, but for the pulse of a monitor that was stopped', () => {
-  const dropped: Array<string | undefined> = [];
-  const queue = new Inbox({
-    max: 1,
-    recordDropped: ({ taskId }) => void dropped.push(taskId),
-    isMonitorCancelled: taskId => taskId === 'stopped',
-  });
+test('what finds no place is counted, but for the pulse of a monitor that was stopped', () => {
+  const queue = new Inbox({ max: 1, isMonitorCancelled: taskId => taskId === 'stopped' });
   for (const item of [notice('stopped', true), notice('running', true), notice('result')]) {
     queue.add(item);
   }
   expect(queue.add(notice('late'))).toBe(false);
-  expect(dropped).toEqual(['running', 'late']);
+  expect([queue.takeDroppedCount(), queue.takeDroppedCount()]).toEqual([2, 0]);
   expect(queue.takeForNextTurn().map(({ taskId }) => taskId)).toEqual(['result']);
 });
 
@@ -64,4 +60,12 @@ test('what waits is served by its kind', () => {
   expect(read(inbox.takeForNextTurn())).toEqual(['built']);
   expect(read(inbox.takeForNextTurn())).toEqual(["ten o'clock"]);
   expect(inbox.takeForNextTurn()).toEqual([]);
+});
+
+test('a turn for news does not run in the name of the prompt that brought them', () => {
+  const inbox = new Inbox();
+  const seen: unknown[] = [];
+  inbox.subscribe(() => seen.push(getInvocationContext()));
+  runWithInvocationContext({ sessionId: 's', promptId: 'p' }, () => inbox.add(notice('built')));
+  expect(seen).toEqual([undefined]);
 });

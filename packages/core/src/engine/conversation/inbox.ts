@@ -1,4 +1,5 @@
 /** All that wants to reach the model without being asked for waits here. */
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Config } from '../../config/config.ts';
 import { getSessionConfig } from '../../config/derivedConfig.ts';
@@ -77,8 +78,6 @@ export interface InboxDelivery {
 }
 
 export interface InboxOptions {
-  /** Keeps what was turned away, so that nothing is lost without a trace. */
-  recordDropped?: (entry: InboxEntry) => void;
   /** A sign of life of a monitor that was stopped is of no use to anybody. */
   isMonitorCancelled?: (taskId: string) => boolean;
   max?: number;
@@ -92,6 +91,7 @@ export class Inbox {
   private readonly listeners = new Set<() => void>();
   private readonly sources = new Set<InboxSource>();
   private entries: InboxEntry[] = [];
+  private droppedCount = 0;
 
   constructor(options: InboxOptions = {}) {
     this.options = options;
@@ -99,7 +99,7 @@ export class Inbox {
 
   /** False when it was turned away. */
   add(incoming: InboxEntry): boolean {
-    const { recordDropped, isMonitorCancelled } = this.options;
+    const { isMonitorCancelled } = this.options;
     const max = this.options.max ?? MAX_BACKGROUND_NOTIFICATION_QUEUE;
     const decision = decideNotificationAdmission(this.entries, incoming, {
       max,
@@ -109,7 +109,7 @@ export class Inbox {
       logger.warn(
         `Notification queue overflow: dropping task=${incoming.taskId ?? 'unknown'} kind=${incoming.kind} because ${REASONS[decision.reason]}`,
       );
-      recordDropped?.(incoming);
+      this.droppedCount++;
       return false;
     }
     if (decision.kind === 'evict') {
@@ -119,7 +119,7 @@ export class Inbox {
         `Notification queue overflow: evicting task=${taskId ?? 'unknown'} kind=${kind ?? 'unknown'}`,
       );
       const isForgotten = interim && taskId !== undefined && isMonitorCancelled?.(taskId);
-      if (evicted && !isForgotten) recordDropped?.(evicted);
+      if (evicted && !isForgotten) this.droppedCount++;
     }
     this.entries.push(incoming);
     this.tell();
@@ -128,6 +128,22 @@ export class Inbox {
 
   get size(): number {
     return this.entries.length;
+  }
+
+  get taskIds(): string[] {
+    return this.entries.flatMap(({ taskId }) => taskId ?? []);
+  }
+
+  /** Something waits that opens a turn by itself. */
+  hasNextTurn(): boolean {
+    return this.entries.some(({ kind }) => !getRules(kind).opensNoTurn);
+  }
+
+  /** How many have found no place since the last time, for the front end that tells the user. */
+  takeDroppedCount(): number {
+    const count = this.droppedCount;
+    this.droppedCount = 0;
+    return count;
   }
 
   /** For news that have become untrue before anybody read them. */
@@ -143,8 +159,11 @@ export class Inbox {
 
   /** Told whenever something may be ready. Gives a function that unsubscribes. */
   subscribe(listener: () => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    // A turn that begins then must not run on the model or in the name of the agent whose news it is.
+    const runInOwnContext = AsyncLocalStorage.snapshot();
+    const tell = () => runInOwnContext(listener);
+    this.listeners.add(tell);
+    return () => void this.listeners.delete(tell);
   }
 
   /** For sources, when something has become ready. */

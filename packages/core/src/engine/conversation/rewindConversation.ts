@@ -49,8 +49,9 @@ export async function rewindConversation(
   const history = client.getHistoryShallow();
   client.setHistory([...history.slice(0, getStartupContextLength(history)), ...left.finish()]);
   if (config.getGoalRuntime()) {
-    const { rebaseGoalRuntimeFromActiveTranscript } = await import('../../goals/sessionGoals.ts');
-    await rebaseGoalRuntimeFromActiveTranscript(config);
+    const { takeGoalBack } = await import('../../goals/goalTurns.ts');
+    // Below a daemon the user may be away, and would have to resume it.
+    await takeGoalBack(config, { isPaused: false });
   }
   return { isRewound: true, point, filesChanged, filesFailed };
 }

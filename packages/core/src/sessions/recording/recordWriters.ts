@@ -142,6 +142,11 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     );
   }
 
+  /** So that a session that is opened again knows what it still has to tell. */
+  recordNotificationsTold(taskIds: readonly string[]): void {
+    this.recordEvent('notification_told', { taskIds }, 'Error recording told notifications:');
+  }
+
   recordAssistantTurn(turn: AssistantTurnRecord): void {
     const { model, message, tokens, contextWindowSize, goalContext } = turn;
     this.tryTo('Error saving assistant turn:', () =>

@@ -11,6 +11,8 @@ export interface RecordPayloads {
   goal_runtime: undefined;
   mid_turn_user_message: MidTurnPayload;
   notification: NotificationPayload | undefined;
+  /** The model has answered to these notifications. */
+  notification_told: { taskIds: readonly string[] };
   cron: NotificationPayload | undefined;
   realtime_message: undefined;
 

@@ -8,7 +8,7 @@ export interface EmitterContext {
   /** Takes over what it is given, and sends it in its own way. */
   messageRewriter?: { interceptUpdate(update: SessionUpdate): Promise<void> };
   /** There in a session with tools of its own. */
-  config?: Pick<Config, 'getToolRegistry'>;
+  config?: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getGoalRuntime'>>;
 }
 
 export class BaseEmitter {

@@ -3,7 +3,12 @@ import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type PermissionDecision, type ToolResult } from '../base/toolTypes.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolCallConfirmationDetails,
+  type ToolResult,
+} from '../base/toolTypes.ts';
 import { subSessionName } from './subSessionName.ts';
 
 interface CreateSubSessionParams {
@@ -13,6 +18,7 @@ interface CreateSubSessionParams {
 }
 
 const MAX_SUB_SESSION_PROMPT_CHARS = 100_000;
+const MAX_SHOWN_PROMPT = 400;
 
 const DESCRIPTION = `Starts another full session beside this one and gives it a prompt. It has its own conversation, which the user can open and go on with; agents are for work whose result only you need.
 
@@ -48,6 +54,13 @@ export class CreateSubSessionTool extends BaseDeclarativeTool<CreateSubSessionPa
     this.config = config;
   }
 
+  /** The schema counts characters, and some of them are longer than others. */
+  protected override validateToolParamValues({ prompt }: CreateSubSessionParams): string | null {
+    if (!prompt.trim()) return 'The new session needs a prompt.';
+    if (prompt.length <= MAX_SUB_SESSION_PROMPT_CHARS) return null;
+    return `The prompt is longer than ${MAX_SUB_SESSION_PROMPT_CHARS} characters.`;
+  }
+
   protected createInvocation(params: CreateSubSessionParams): CreateSubSessionInvocation {
     return new CreateSubSessionInvocation(params, this.config);
   }
@@ -66,12 +79,24 @@ class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionPara
     this.callId = callId;
   }
 
+  /** Some clients show no more of it, and a name may say something else than the prompt. */
   getDescription(): string {
-    return subSessionName(this.getLabel());
+    const prompt = cutText(this.params.prompt.replace(/\s+/g, ' '), MAX_SHOWN_PROMPT);
+    return this.params.name?.trim()
+      ? `${subSessionName(this.params.name)}: ${prompt}`
+      : `🧵 ${prompt}`;
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
     return 'ask';
+  }
+
+  /** It works by itself from then on, so the user reads what it will be told. */
+  override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
+    return {
+      ...{ type: 'info', title: 'Start another session with this prompt?' },
+      ...{ prompt: this.params.prompt, onConfirm: async () => {} },
+    };
   }
 
   async execute(signal: AbortSignal): Promise<ToolResult> {

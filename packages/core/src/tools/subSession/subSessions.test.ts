@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { awaitSentCompletionAcceptance, escapeXmlWithinBudget } from './completionDelivery.ts';
+import {
+  awaitRecoveredParentNotification,
+  awaitSentCompletionAcceptance,
+  escapeXmlWithinBudget,
+} from './completionDelivery.ts';
 import { subSessionName } from './subSessionName.ts';
 
 test.each([
@@ -30,4 +34,35 @@ test('an end is sent until the parent has it, and not for ever', async () => {
   expect(await deliver(60_000)).toBe('accepted');
   await expect(deliver(0)).rejects.toThrow('Parent p did not durably accept');
   expect(await deliver(0)).toBe('missing');
+});
+
+test('a parent that hangs does not hold a delivery that is stopped', async () => {
+  const stop = new AbortController();
+  const parent = { enqueueBackgroundNotification: () => new Promise<never>(() => {}) };
+  const ids = { parentId: 'p', taskId: 't' };
+  const options = { signal: stop.signal, deadline: Date.now() + 60_000 };
+  const delivery = awaitSentCompletionAcceptance(parent, ids, {}, options);
+  stop.abort(new Error('The daemon ends'));
+  await expect(delivery).rejects.toThrow('The daemon ends');
+});
+
+const notice = (taskId: string) => ({
+  type: 'session_update',
+  data: { update: { _meta: { source: 'background_notification', backgroundTask: { taskId } } } },
+});
+const end = { type: 'background_notification_turn_complete' };
+
+test.each([
+  ['its own turn has ended', [notice('other'), end, notice('t'), end], true],
+  ['only another one has', [notice('other'), end, notice('t')], false],
+  ['it came without a turn', [end, notice('t')], false],
+])('a restored parent has told of the end when %s', async (_case, events, isTold) => {
+  const parent = {
+    async *subscribeEvents() {
+      yield* events;
+    },
+  };
+  const { signal } = new AbortController();
+  const ids = { parentId: 'p', taskId: 't' };
+  expect(await awaitRecoveredParentNotification(parent, ids, { signal })).toBe(isTold);
 });

@@ -1,6 +1,7 @@
 import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
 import type { TurnKindOfSession } from '../sessionGates.ts';
@@ -52,15 +53,18 @@ export class AutomaticTurns {
 
   private async work(): Promise<void> {
     const { gates, conversation, continuation } = this.session;
-    while (!this.signal.aborted && !gates.isClosing() && !gates.isTaken()) {
+    const isFree = () =>
+      !this.signal.aborted && !gates.isClosing() && !gates.isTaken() && !this.session.hasPrompt();
+    while (isFree() && conversation.inbox.hasNextTurn()) {
       await this.session.assertCanStartTurn();
-      if (gates.isTaken() || continuation.isHeldBack) return;
+      const promptId = conversation.nextPromptId();
+      if (!(await continuation.mayOpenTurn(promptId, this.signal)) || !isFree()) return;
       const news = conversation.inbox.takeForNextTurn();
       const [first] = news;
       if (!first) return;
       const controller = new AbortController();
       await gates.runTurn(getTurnKind(first), controller, () =>
-        this.runNews(first, news, controller.signal),
+        this.runNews(first, news, promptId, controller.signal),
       );
     }
   }
@@ -68,30 +72,52 @@ export class AutomaticTurns {
   private async runNews(
     first: InboxEntry,
     news: readonly InboxEntry[],
+    promptId: string,
     cancelled: AbortSignal,
   ): Promise<void> {
-    const { id, client, conversation, continuation, notifications, messages } = this.session;
+    const { conversation, continuation, notifications, messages } = this.session;
     const signal = AbortSignal.any([cancelled, this.signal]);
-    const promptId = conversation.nextPromptId();
-    continuation.prepareAutomaticTurn(news);
-    for (const entry of news) {
-      if (isTaskNews(entry)) await notifications.show(entry);
-      else if (entry.kind !== 'goal') await messages.emitMessage(entry.displayText, 'assistant');
+    // Also when nothing comes of it, or the client would wait for the end.
+    let reason = 'cancelled';
+    try {
+      continuation.prepareAutomaticTurn(news);
+      const droppedCount = conversation.inbox.takeDroppedCount();
+      if (droppedCount > 0) await notifications.showDropped(droppedCount);
+      for (const entry of news) {
+        if (isTaskNews(entry)) await notifications.show(entry);
+        else if (!NOT_SHOWN.includes(entry.kind)) {
+          await messages.emitMessage(entry.displayText, 'assistant');
+        }
+      }
+      const { stopReason } = await continuation.run(
+        { signal, promptId, kind: 'automatic', parts: [], news },
+        isTaskNews(first)
+          ? { tellAnswer: (text, turn) => notifications.tellAnswer(first, text, turn) }
+          : {},
+      );
+      reason = stopReason;
+    } catch (error) {
+      logger.warn(`An automatic turn has failed: ${formatError(error)}`);
+      await messages.emitNotice(getErrorMessage(error), 'turn_end');
+    } finally {
+      this.tellEnd(first, reason, promptId);
     }
-    const tellAnswer = (text: string, turnComplete: boolean) =>
-      notifications.tellAnswer(first, text, { turnId: promptId, turnComplete });
-    const { stopReason } = await continuation.run(
-      { signal, promptId, kind: 'automatic', parts: [], news },
-      isTaskNews(first) ? { tellAnswer } : {},
-    );
-    const isGoal = first.kind === 'goal';
-    client.notify(NOTIFY_METHODS.endTurn, {
-      ...{ sessionId: id, reason: stopReason },
+  }
+
+  /** What was planned for a time ends like any turn: the client has no task to tie it to. */
+  private tellEnd({ kind }: InboxEntry, reason: string, promptId: string): void {
+    if (kind === 'schedule') return;
+    const isGoal = kind === 'goal';
+    this.session.client.notify(NOTIFY_METHODS.endTurn, {
+      ...{ sessionId: this.session.id, reason },
       source: isGoal ? 'goal' : 'background_notification',
       ...(isGoal && { promptId }),
     });
   }
 }
+
+/** A goal has its card, and what the user has said stands there already. */
+const NOT_SHOWN: readonly string[] = ['goal', 'prompt'];
 
 function getTurnKind({ kind }: InboxEntry): TurnKindOfSession {
   if (kind === 'goal') return 'goal';

@@ -2,12 +2,19 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { InboxEntry, InboxKind } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { truncateNotificationLabel } from '@tarn-code/core/sessions/recording/notificationLabel';
-import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import type { BackgroundTaskNotice } from '@tarn-code/core/sessions/records/recordKinds';
+import { detectTurnInterruption } from '@tarn-code/core/sessions/resume/turnInterruption';
 import { SessionTurnStateAccumulator } from '@tarn-code/core/sessions/resume/turnState';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { Session } from '../acpSession.ts';
+import {
+  BACKGROUND_TASK_KINDS,
+  type BackgroundTaskKind,
+  findUntoldNotifications,
+  type StoredNotification,
+  takeOutNotifications,
+} from './storedNotifications.ts';
 
 /** The end of work that the daemon looks after, such as another session. */
 export interface BackgroundNotification {
@@ -21,9 +28,6 @@ export interface BackgroundNotification {
   label?: string;
 }
 
-export const BACKGROUND_TASK_KINDS = ['agent', 'shell', 'monitor', 'workflow'] as const;
-export type BackgroundTaskKind = (typeof BACKGROUND_TASK_KINDS)[number];
-
 export function isTaskNews({ kind }: { kind: InboxKind }): boolean {
   return (BACKGROUND_TASK_KINDS as readonly InboxKind[]).includes(kind);
 }
@@ -34,8 +38,10 @@ export class BackgroundNotifications {
   /** Those that the transcript holds. Read when the first one comes. */
   private recorded: Set<string> | undefined;
   private readonly arriving = new Map<string, Promise<boolean>>();
-  /** What the daemon has told of them. */
-  private readonly received = new Map<string, BackgroundNotification>();
+  /** What the daemon has said of its tasks. */
+  private readonly received = new Map<string, { task: BackgroundTaskNotice; label?: string }>();
+  /** The model has been given them, and has not answered yet. */
+  private readonly delivered = new Set<string>();
 
   constructor(session: Session) {
     this.session = session;
@@ -43,16 +49,20 @@ export class BackgroundNotifications {
 
   /** What was taken in before the process ended, and that it did not get to tell. */
   resume(): void {
-    const records = this.session.config.getResumedSessionData()?.conversation.messages ?? [];
-    const answered = records.findLastIndex(
-      ({ type }) => type === 'assistant' || type === 'tool_result',
-    );
-    const said = records.slice(answered + 1).filter(({ type }) => type === 'user');
-    const entries = said.flatMap(readEntry);
-    // Together with a prompt they are part of what the user may go on with.
-    if (entries.length === 0 || entries.length < said.length) return;
-    if (!this.session.config.getLlmClient()?.takeUnansweredInput()) return;
-    for (const entry of entries) this.session.conversation.inbox.add(entry);
+    const { config } = this.session;
+    const client = config.getLlmClient();
+    const records = config.getResumedSessionData()?.conversation.messages ?? [];
+    const untold = findUntoldNotifications(records);
+    if (untold.length === 0 || !client) return;
+    const history = takeOutNotifications(client.getHistoryShallow(), untold);
+    if (detectTurnInterruption(history).kind !== 'none') {
+      // Together with a prompt they are part of what the user may go on with.
+      for (const { task } of untold) this.delivered.add(task.taskId);
+      return;
+    }
+    client.takeUnansweredInput();
+    client.setHistory(history);
+    for (const notification of untold) this.queue(notification);
   }
 
   get arrivingTaskIds(): string[] {
@@ -87,15 +97,18 @@ export class BackgroundNotifications {
     return new Set(state.finish().backgroundNotificationTaskIds);
   }
 
-  private async store(notification: BackgroundNotification): Promise<boolean> {
-    const { gates, config, conversation, id } = this.session;
-    const { taskId, kind, modelText, displayText } = notification;
+  private async store({ label, ...notification }: BackgroundNotification): Promise<boolean> {
+    const { gates, config, id } = this.session;
+    const { taskId, kind, status, toolUseId, structured, modelText, displayText } = notification;
     const recorder = config.getChatRecordingService();
     if (gates.isClosing() || !recorder) return false;
+    const task = {
+      ...{ taskId, status, kind, ...(toolUseId !== undefined && { toolUseId }) },
+      // The id alone tells whether it has come before.
+      ...{ ...structured, taskId },
+    };
     try {
-      await recorder.recordNotificationStrict(
-        ...([[{ text: modelText }], displayText, describe(notification)] as const),
-      );
+      await recorder.recordNotificationStrict([{ text: modelText }], displayText, task);
     } catch (error) {
       logger.warn(
         `Daemon notification persistence rejected [session ${id}, task ${taskId}]: ${getErrorMessage(error)}`,
@@ -103,18 +116,40 @@ export class BackgroundNotifications {
       return false;
     }
     this.recorded?.add(taskId);
-    this.received.set(taskId, notification);
     // A session that is only loaded anew opens again, and nobody would send this once more.
-    if (!gates.disposed) {
-      conversation.inbox.add({ kind, taskId, modelText, displayText, isRecorded: true });
-    }
+    if (!gates.disposed) this.queue({ kind, task, modelText, displayText }, label);
     return true;
   }
+
+  private queue({ kind, task, modelText, displayText }: StoredNotification, label?: string): void {
+    const { taskId } = task;
+    this.received.set(taskId, { task, ...(label && { label }) });
+    this.session.conversation.inbox.add({
+      ...{ kind, taskId, modelText, displayText, isRecorded: true },
+      onDelivered: () => void this.delivered.add(taskId),
+    });
+  }
+
+  /** The model has answered, and so it has heard of whatever it was given before. */
+  noteAnswer(): void {
+    if (this.delivered.size === 0) return;
+    this.session.config.getChatRecordingService()?.recordNotificationsTold([...this.delivered]);
+    this.delivered.clear();
+  }
+
+  // What the client is told
 
   async show(entry: InboxEntry): Promise<void> {
     await this.session.messages.emitNotice(entry.displayText, 'background_notification', {
       backgroundTask: this.describeTask(entry),
     });
+  }
+
+  /** Too many were waiting. */
+  async showDropped(count: number): Promise<void> {
+    const text = `${count} message(s) about work in the background were left out, because too many were waiting.`;
+    const backgroundTask = { kind: 'queue', status: 'dropped' };
+    await this.session.messages.emitNotice(text, 'background_notification', { backgroundTask });
   }
 
   /** One answer of the turn that the entry has opened. */
@@ -123,15 +158,20 @@ export class BackgroundNotifications {
     text: string,
     turn: { turnId: string; turnComplete: boolean },
   ): Promise<void> {
+    const { taskId, status, kind, toolUseId } = this.describeTask(entry);
     const label = this.getLabel(entry);
     await this.session.messages.emitNotice(text, 'background_notification_response', {
-      backgroundTask: { ...this.describeTask(entry), ...(label && { label }), ...turn },
+      backgroundTask: {
+        ...{ taskId, status, kind, ...(toolUseId !== undefined && { toolUseId }) },
+        ...(label && { label }),
+        ...turn,
+      },
     });
   }
 
   private describeTask({ kind, taskId = '' }: InboxEntry): BackgroundTaskNotice {
     const received = this.received.get(taskId);
-    if (received) return describe(received);
+    if (received) return received.task;
     const task = findTask(this.session.config, kind, taskId);
     const toolUseId = readText(task, 'toolUseId');
     return {
@@ -145,25 +185,10 @@ export class BackgroundNotifications {
     const received = this.received.get(taskId);
     if (received?.label) return truncateNotificationLabel(received.label);
     if (kind === 'agent') return undefined;
-    const task = received?.structured ?? findTask(this.session.config, kind, taskId);
+    const task = received?.task ?? findTask(this.session.config, kind, taskId);
     const label = ['description', 'commandLabel', 'command'].map(key => readText(task, key));
     return truncateNotificationLabel(label.find(Boolean) ?? '') || undefined;
   }
-}
-
-function readEntry({ message, systemPayload }: ChatRecord): InboxEntry[] {
-  const task = readMember(systemPayload, 'backgroundTask');
-  const kind = BACKGROUND_TASK_KINDS.find(each => each === readText(task, 'kind'));
-  if (!kind) return [];
-  const modelText = (message?.parts ?? []).map(({ text }) => text ?? '').join('');
-  const displayText = readText(systemPayload, 'displayText') ?? modelText;
-  const taskId = readText(task, 'taskId') ?? '';
-  return [{ kind, taskId, modelText, displayText, isRecorded: true }];
-}
-
-function describe(notification: BackgroundNotification): BackgroundTaskNotice {
-  const { taskId, status, kind, toolUseId, structured } = notification;
-  return { taskId, status, kind, ...(toolUseId !== undefined && { toolUseId }), ...structured };
 }
 
 function findTask(config: Config, kind: InboxKind, taskId: string): unknown {

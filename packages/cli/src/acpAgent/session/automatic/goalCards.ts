@@ -1,4 +1,3 @@
-import type { Config } from '@tarn-code/core/config/config';
 import { GoalPersistenceUnavailableError } from '@tarn-code/core/goals/goalErrors';
 import {
   isGoalCheckpointBookkeepingTransition,
@@ -47,7 +46,8 @@ export class GoalCards {
       await this.send(buildGoalMeta(this.shown, cause, null));
     } catch (error) {
       if (!(error instanceof GoalPersistenceUnavailableError)) throw error;
-      const goalStatus = describeLostGoal(config);
+      const records = config.getResumedSessionData()?.conversation.messages ?? [];
+      const goalStatus = describeLostGoal(records);
       if (goalStatus) await this.send({ goalStatus });
     }
   }
@@ -79,11 +79,14 @@ function buildGoalMeta(
   return { goalState: snapshot, goalStatus: card, ...(goalTerminal && { goalTerminal }) };
 }
 
-function describeLostGoal(config: Config): TranscriptGoalStatus | undefined {
-  const records = config.getResumedSessionData()?.conversation.messages ?? [];
-  const last = records.flatMap(readGoalCards).at(-1);
-  if (last?.kind !== 'set' && last?.kind !== 'checking') return undefined;
-  const { condition, iterations = 0, setAt } = last;
+/** The goal that was pursued when the session was left, for sessions that keep it among their commands. */
+export function describeLostGoal(records: readonly ChatRecord[]): TranscriptGoalStatus | undefined {
+  const cards = records.flatMap(readGoalCards);
+  const last = cards.at(-1);
+  if (!last || !isOpen(last)) return undefined;
+  const { condition, iterations = 0 } = last;
+  const before = cards.findLastIndex(card => !isOpen(card) || card.condition !== condition);
+  const { setAt } = cards.slice(before + 1).findLast(card => card.setAt !== undefined) ?? {};
   return {
     ...{ kind: 'cleared', condition, iterations, ...(setAt !== undefined && { setAt }) },
     lastReason:
@@ -91,8 +94,13 @@ function describeLostGoal(config: Config): TranscriptGoalStatus | undefined {
   };
 }
 
-function readGoalCards({ subtype, systemPayload }: ChatRecord): TranscriptGoalStatus[] {
+function isOpen({ kind }: TranscriptGoalStatus): boolean {
+  return kind === 'set' || kind === 'checking';
+}
+
+function readGoalCards({ type, subtype, systemPayload }: ChatRecord): TranscriptGoalStatus[] {
+  const isResult = readMember(systemPayload, 'phase') === 'result';
   const items = readMember(systemPayload, 'outputHistoryItems');
-  if (subtype !== 'slash_command' || !Array.isArray(items)) return [];
-  return items.flatMap(item => parseTranscriptGoalStatus(item) ?? []);
+  if (type !== 'system' || subtype !== 'slash_command' || !isResult) return [];
+  return Array.isArray(items) ? items.flatMap(item => parseTranscriptGoalStatus(item) ?? []) : [];
 }

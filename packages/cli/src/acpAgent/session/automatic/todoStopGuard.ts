@@ -13,16 +13,14 @@ export interface TodoGuardStatus {
 
 /** Counts how often a turn was taken up again for its open todo items, and whether that has helped. */
 export class TodoStopGuard {
-  private todos: readonly TranscriptTodo[] = [];
+  /** Missing until the model plans something: what it planned before, the user may not want any more. */
+  private todos: readonly TranscriptTodo[] | undefined;
+  /** An item that is opened again and finished again is no progress. */
+  private readonly finished = new Set<string>();
   private attempt = 0;
   private isExhaustionReported = false;
-
-  /** Only what the model plans from now on counts: the user may want something else by now. */
-  reset(): void {
-    this.todos = [];
-    this.attempt = 0;
-    this.isExhaustionReported = false;
-  }
+  /** The user has the word. Only a prompt ends that, which gets a guard of its own. */
+  isSuspended = false;
 
   /** Follows the todo list of the running turn. */
   take(event: ConversationEvent): void {
@@ -30,15 +28,26 @@ export class TodoStopGuard {
     for (const { request, response } of event.calls) {
       if (request.name !== ToolNames.TODO_WRITE) continue;
       const plan = extractTodoPlanFromDisplay(response.resultDisplay);
-      if (!plan) continue;
-      if (countFinished(plan.todos) > countFinished(this.todos)) this.attempt = 0;
-      this.todos = plan.todos;
+      if (plan) this.follow(plan.todos);
     }
   }
 
+  private follow(todos: readonly TranscriptTodo[]): void {
+    const known = this.finished.size;
+    for (const { id, content, status } of todos) {
+      if (status === 'completed') this.finished.add(`${id}: ${content}`);
+    }
+    if (this.finished.size > known) this.attempt = 0;
+    this.todos = todos;
+  }
+
+  get hasPlan(): boolean {
+    return this.todos !== undefined;
+  }
+
   get status(): TodoGuardStatus {
-    const unfinishedCount = this.todos.length - countFinished(this.todos);
-    return { attempt: this.attempt, maxAttempts: MAX_ATTEMPTS, unfinishedCount };
+    const open = (this.todos ?? []).filter(({ status }) => status !== 'completed');
+    return { attempt: this.attempt, maxAttempts: MAX_ATTEMPTS, unfinishedCount: open.length };
   }
 
   isExhausted(): boolean {
@@ -59,10 +68,6 @@ export class TodoStopGuard {
     const { unfinishedCount } = this.status;
     return `${PREFIX}${unfinishedCount}${BODY}${this.isExhausted() ? FINAL : ''}`;
   }
-}
-
-function countFinished(todos: readonly TranscriptTodo[]): number {
-  return todos.filter(({ status }) => status === 'completed').length;
 }
 
 const MAX_ATTEMPTS = 3;

@@ -1,46 +1,83 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
+import type { Inbox, InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { isActiveWorkflowStatus } from '@tarn-code/core/workflows/runEntry';
+
+type WorkConfig = Pick<
+  Config,
+  | 'getBackgroundTaskRegistry'
+  | 'getBackgroundShellRegistry'
+  | 'getMonitorRegistry'
+  | 'getWorkflowRunRegistry'
+  | 'getCronScheduler'
+>;
 
 /** Tells what the user's last prompt has led to from what goes on beside it for other reasons. */
 export class WorkChain {
-  private readonly config: Config;
-  private earlier: ReadonlySet<string> = new Set();
+  private readonly config: WorkConfig;
+  private readonly earlier: Set<string>;
 
-  constructor(config: Config) {
+  /** What is there now belongs to something else, also what has ended and was not told yet. */
+  constructor(config: WorkConfig, { taskIds }: Pick<Inbox, 'taskIds'>) {
     this.config = config;
-  }
-
-  /** What runs now belongs to something else. */
-  begin(): void {
-    this.earlier = new Set([...listRunningWork(this.config), ...listScheduleIds(this.config)]);
+    const tasks = listTasks(config).map(({ id }) => id);
+    this.earlier = new Set([...tasks, ...listSchedules(config), ...taskIds]);
   }
 
   /** Something of it still runs, and its result will lead to a turn. */
   isRunning(): boolean {
-    return listRunningWork(this.config).some(id => !this.earlier.has(id));
+    const tasks = listTasks(this.config).filter(({ isActive }) => isActive);
+    return [...tasks.map(({ id }) => id), ...listWakeups(this.config)].some(id => this.owns(id));
   }
 
   includes({ kind, taskId }: Pick<InboxEntry, 'kind' | 'taskId'>): boolean {
-    return kind === 'prompt' || (taskId !== undefined && !this.earlier.has(taskId));
+    if (kind === 'prompt') return true;
+    if (taskId === undefined) return false;
+    // A wake-up is gone when it comes. What stays on the list is work of its own each time.
+    if (kind === 'schedule')
+      return this.owns(taskId) && !listSchedules(this.config).includes(taskId);
+    return this.owns(taskId) && listTasks(this.config).some(({ id }) => id === taskId);
+  }
+
+  /** For what another chain has begun meanwhile. */
+  leaveOut(other: WorkChain): void {
+    for (const { id } of listTasks(this.config)) if (other.owns(id)) this.earlier.add(id);
+  }
+
+  /** What an agent starts belongs where the agent belongs. */
+  private owns(taskId: string): boolean {
+    const visited = new Set<string>();
+    const agents = this.config.getBackgroundTaskRegistry();
+    const monitors = this.config.getMonitorRegistry();
+    for (let id: string | undefined = taskId; id !== undefined; ) {
+      if (this.earlier.has(id) || visited.has(id)) return false;
+      visited.add(id);
+      id = agents?.get(id)?.parentAgentId ?? monitors?.get(id)?.ownerAgentId;
+    }
+    return true;
   }
 }
 
-function listRunningWork(config: Config): string[] {
+function listTasks(config: WorkConfig): Array<{ id: string; isActive: boolean }> {
   const tasks = [
     ...(config.getBackgroundTaskRegistry()?.getAll() ?? []),
     ...(config.getBackgroundShellRegistry()?.getAll() ?? []),
     ...(config.getMonitorRegistry()?.getAll() ?? []),
   ];
   const workflows = config.getWorkflowRunRegistry()?.list() ?? [];
-  const wakeups = config.getCronScheduler()?.scheduler.wakeups.list() ?? [];
   return [
-    ...tasks.filter(({ status }) => status === 'running').map(({ id }) => id),
-    ...workflows.filter(run => isActiveWorkflowStatus(run.status)).map(({ runId }) => runId),
-    ...wakeups.map(({ id }) => id),
+    ...tasks.map(({ id, status }) => ({ id, isActive: status === 'running' })),
+    ...workflows.map(({ runId: id, status }) => ({
+      // One that rests does so until the user wants it to go on.
+      ...{ id, isActive: isActiveWorkflowStatus(status) && status !== 'paused' },
+    })),
   ];
 }
 
-function listScheduleIds(config: Config): string[] {
+/** Wake-ups among them. */
+function listSchedules(config: WorkConfig): string[] {
   return (config.getCronScheduler()?.list() ?? []).map(({ id }) => id);
+}
+
+function listWakeups(config: WorkConfig): string[] {
+  return (config.getCronScheduler()?.scheduler.wakeups.list() ?? []).map(({ id }) => id);
 }

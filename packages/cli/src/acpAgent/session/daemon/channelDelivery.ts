@@ -1,9 +1,9 @@
 import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { Session } from '../acpSession.ts';
-import { formatError } from '../formatError.ts';
 
 export interface PromptChannelDelivery {
   deliveryId: string;
@@ -24,17 +24,22 @@ export function parsePromptChannelDelivery(request: {
   return { deliveryId, target: { channelName, type, id } };
 }
 
-/** The daemon reports itself what has become of it, so the answer to the prompt does not wait. */
-export function deliverToChannel(
+/**
+ * Right after the turn, which does not wait for it. The daemon reports itself what has become of the
+ * delivery.
+ */
+export function scheduleChannelDelivery(
   { client, id: callerSessionId }: Session,
   delivery: PromptChannelDelivery,
   text: string,
 ): void {
   const method = SERVE_CONTROL_EXT_METHODS.channelDelivery;
   if (!text || !client.offers(method)) return;
-  client
-    .request(method, { callerSessionId, ...delivery, text })
-    .catch(error => logger.warn(`An answer did not reach its chat: ${formatError(error)}`));
+  const submit = () =>
+    client
+      .request(method, { callerSessionId, ...delivery, text })
+      .catch(error => logger.warn(`Channel delivery submission failed: ${getErrorMessage(error)}`));
+  setTimeout(submit).unref();
 }
 
 const logger = createDebugLogger('ACP');

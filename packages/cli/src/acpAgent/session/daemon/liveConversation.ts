@@ -17,22 +17,38 @@ export class LiveConversation {
   private readonly session: Session;
   /** Missing until the first call. */
   private isActive: boolean | undefined;
-  private removeStep: (() => void) | undefined;
+  /** What becomes of the words that tell the model of the end: it needs to hear them only once. */
+  private end: 'none' | 'set' | 'said' = 'none';
+  private changes: Promise<void> = Promise.resolve();
 
   constructor(session: Session) {
     this.session = session;
   }
 
-  async setActive(active: boolean): Promise<void> {
+  /** The model is asked now. A request that was under way at the end of the call did not tell it. */
+  noteRequest(): void {
+    if (this.end === 'set') this.end = 'said';
+  }
+
+  /** One change after the other: the user may have hung up before all is in place. */
+  setActive(active: boolean): Promise<void> {
+    const change = this.changes.then(() => this.change(active));
+    this.changes = change.catch(() => {});
+    return change;
+  }
+
+  private async change(active: boolean): Promise<void> {
     if (this.isActive === active) return;
     const hasSpoken = this.isActive === true;
     this.isActive = active;
     if (active) await this.offerTools();
     else if (!hasSpoken) return;
-    this.removeStep?.();
-    this.removeStep = active ? undefined : this.forgetEndAfterNextRequest();
+    this.end = 'none';
     await this.instruct(active ? LIVE_BACKEND_START_INSTRUCTIONS : LIVE_BACKEND_END_INSTRUCTIONS);
     await this.session.config.getLlmClient()?.setTools();
+    if (active) return;
+    this.end = 'set';
+    this.forgetEndWhenSaid();
   }
 
   /** What was said stands in the session from now on. */
@@ -57,16 +73,17 @@ export class LiveConversation {
     await this.session.config.getLlmClient()?.refreshSystemInstruction();
   }
 
-  /** The model needs to hear of the end only once. */
-  private forgetEndAfterNextRequest(): () => void {
+  private forgetEndWhenSaid(): void {
     const forget = () => {
+      if (this.end === 'set') return undefined;
       remove();
+      if (this.end === 'none') return undefined;
+      this.end = 'none';
       return this.instruct(undefined);
     };
     const remove = addTurnStep(this.session.config, {
       ...{ name: 'end of a voice call', afterCalls: forget, afterPrompt: forget },
     });
-    return remove;
   }
 
   private async offerTools(): Promise<void> {

@@ -1,7 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams } from '../../requestErrors.ts';
@@ -20,27 +22,30 @@ export interface ManagedConversationExpectation {
   child: FolderIdentity & { name: string };
 }
 
+/** What the session does by itself, and does not do before it is let go. */
+interface ManagedSession {
+  id: string;
+  /** It may have gone elsewhere. */
+  getTargetDir(): string;
+  /** Once. */
+  activate(): Promise<void>;
+  /** Each time: it may have got something to do meanwhile. */
+  goOn(): void;
+}
+
 /**
  * A session with a folder of its own that the daemon looks after. It does nothing until the daemon
  * has made sure that both mean the same folder.
  */
 export class ManagedConversation {
-  private readonly session: { id: string; targetDir: string };
-  /** What the session does by itself begins with it. */
-  private readonly activate: () => Promise<void>;
+  private readonly session: ManagedSession;
   private expectation: ManagedConversationExpectation;
   private state: 'pending' | 'committed' | 'released' = 'pending';
   private activation: Promise<void> | undefined;
 
-  constructor(
-    session: { id: string; targetDir: string },
-    expectation: ManagedConversationExpectation,
-    activate: () => Promise<void>,
-  ) {
+  constructor(session: ManagedSession, expectation: ManagedConversationExpectation) {
     this.session = session;
-    this.activate = activate;
     this.expectation = expectation;
-    if (expectation.canonicalSessionId !== session.id) throw managedConversationBindingError();
   }
 
   /** The daemon loads the session anew. Another folder is possible only when it has let go of this one. */
@@ -62,12 +67,19 @@ export class ManagedConversation {
   /** From now on the session may work. */
   async release(expectation: ManagedConversationExpectation): Promise<void> {
     this.assertSame(expectation);
-    if (this.state === 'pending') throw managedConversationBindingError();
     if (this.state === 'released') return;
-    await this.assertIdentity();
+    if (this.state === 'committed') await this.assertIdentity();
+    // It may have been loaded anew meanwhile.
+    if (this.state === 'pending') throw managedConversationBindingError();
     this.state = 'released';
-    this.activation ??= this.activate();
+    const { id, activate, goOn } = this.session;
+    this.activation ??= activate().catch(error =>
+      logger.warn(
+        `Managed conversation release callback failed [session ${id}]: ${getErrorMessage(error)}`,
+      ),
+    );
     await this.activation;
+    goOn();
   }
 
   /** Before each turn: the folder may have been replaced meanwhile. */
@@ -80,14 +92,25 @@ export class ManagedConversation {
     if (!isDeepStrictEqual(expectation, this.expectation)) throw managedConversationBindingError();
   }
 
-  private async assertIdentity(): Promise<void> {
-    const { root, child } = this.expectation;
-    const isInPlace =
-      child.canonicalPath === join(root.canonicalPath, child.name) &&
-      child.canonicalPath === this.session.targetDir;
-    if (isInPlace && (await isFolder(root)) && (await isFolder(child))) return;
-    throw managedConversationBindingError();
+  private assertIdentity(): Promise<void> {
+    const { id, getTargetDir } = this.session;
+    return assertConversationFolder(this.expectation, id, getTargetDir());
   }
+}
+
+/** Also before anything in the folder is read: it may be another one by now, or a link to one. */
+export async function assertConversationFolder(
+  { canonicalSessionId, root, child }: ManagedConversationExpectation,
+  sessionId: string,
+  targetDir: string,
+): Promise<void> {
+  const isOurs =
+    canonicalSessionId === sessionId &&
+    child.name === basename(child.canonicalPath) &&
+    root.canonicalPath === dirname(child.canonicalPath) &&
+    child.canonicalPath === targetDir;
+  if (isOurs && (await isFolder(root)) && (await isFolder(child))) return;
+  throw managedConversationBindingError();
 }
 
 /** Nothing when the session has no such folder. */
@@ -130,8 +153,10 @@ async function isFolder({ canonicalPath, device, inode }: FolderIdentity): Promi
   }
 }
 
-function managedConversationBindingError(): Error {
+export function managedConversationBindingError(): Error {
   return invalidParams('The session is not bound to the folder of its conversation.', {
     errorKind: 'conversation_binding',
   });
 }
+
+const logger = createDebugLogger('ACP');

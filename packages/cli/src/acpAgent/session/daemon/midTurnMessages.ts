@@ -5,8 +5,8 @@ import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import type { InboxDelivery } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
 import { buildPromptContent } from '../promptContent.ts';
@@ -67,9 +67,13 @@ export class MidTurnMessages {
   }
 
   private queue(messages: readonly MidTurnMessage[]): void {
-    for (const { displayText } of messages) {
-      const modelText = `${MID_TURN_USER_MESSAGE_PREFIX}${displayText}`;
-      this.session.conversation.inbox.add({ kind: 'prompt', modelText, displayText });
+    for (const message of messages) {
+      const parts = prefixMidTurnUserMessageParts([], message.displayText);
+      this.session.conversation.inbox.add({
+        ...{ kind: 'prompt', displayText: message.displayText, isRecorded: true },
+        modelText: parts.map(({ text = '' }) => text).join(''),
+        onDelivered: () => this.record({ ...message, parts }),
+      });
     }
   }
 
@@ -143,28 +147,48 @@ export function readMidTurnDrainResponse(response: unknown): MidTurnMessage[] {
 
 function readItem(item: unknown): MidTurnMessage[] {
   const given = readMember(item, 'content');
-  const content = Array.isArray(given) ? given.filter(isContentBlock) : [];
-  const left = (Array.isArray(given) ? given.length : 1) - content.length;
-  if (left > 0) logger.warn(`Dropped ${left} invalid mid-turn content block(s)`);
-  if (content.length === 0) return [];
+  if (!Array.isArray(given)) {
+    logger.warn('Dropped invalid mid-turn item: it has no content');
+    return [];
+  }
+  const content = given.filter(isContentBlock);
   const references = readDaemonAttachmentReferences(readMember(item, 'attachmentReferences'));
   const said = content
     .map(block => (block.type === 'text' ? block.text : ''))
     .join('\n')
     .trim();
   const displayText = said || (references ? '' : '[User message with attachments]');
-  return [{ content, displayText, references }];
+  const droppedCount = given.length - content.length;
+  if (droppedCount > 0) {
+    logger.warn(
+      `Dropped ${droppedCount} invalid mid-turn content block(s): ${cutText(displayText, 80)}`,
+    );
+  }
+  return content.length > 0 ? [{ content, displayText, references }] : [];
 }
 
 /** Links are left out: the daemon resolves them before. */
 function isContentBlock(value: unknown): value is ContentBlock {
-  if (!isRecord(value)) return false;
   const type = readText(value, 'type');
-  if (type === 'text') return typeof value['text'] === 'string';
-  if (type === 'resource') return isRecord(value['resource']);
-  if (type !== 'image' && type !== 'audio') return false;
-  const isOfType = readText(value, 'mimeType')?.startsWith(`${type}/`);
-  return isOfType === true && typeof value['data'] === 'string';
+  const isOfType = readText(value, 'mimeType')?.startsWith(`${type}/`) === true;
+  switch (type) {
+    case 'text':
+      return readText(value, 'text') !== undefined;
+    case 'image':
+    case 'audio':
+      return isOfType && readText(value, 'data') !== undefined;
+    case 'resource': {
+      const resource = readMember(value, 'resource');
+      const content = readText(resource, 'text') ?? readText(resource, 'blob');
+      return readText(resource, 'uri') !== undefined && content !== undefined;
+    }
+    case 'resource_link':
+    case undefined:
+      return false;
+    default:
+      logger.warn(`Unknown ContentBlock type: ${type}`);
+      return false;
+  }
 }
 
 /** The model must not take it for a result of the tools that it stands behind. */

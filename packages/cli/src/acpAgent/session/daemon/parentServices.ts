@@ -22,10 +22,10 @@ export function createParentServices(client: AcpClient, callerSessionId: string)
       subSessionSpawner: {
         async spawn(request) {
           const answer = await client.request(createSubSession, { callerSessionId, ...request });
-          const sessionId = readText(answer, 'sessionId');
-          if (!sessionId) throw new Error('The daemon has started no session.');
-          const stopReason = readText(answer, 'stopReason');
-          return { sessionId, ...(stopReason !== undefined && { stopReason }) };
+          const sessionId = readText(answer, 'sessionId') ?? '';
+          if (!SESSION_ID.test(sessionId)) throw new Error('The daemon has started no session.');
+          const stopReason = readText(answer, 'stopReason') ?? '';
+          return { sessionId, ...(STOP_REASON.test(stopReason) && { stopReason }) };
         },
       },
     }),
@@ -42,3 +42,7 @@ export function createParentServices(client: AcpClient, callerSessionId: string)
     }),
   };
 }
+
+// They become part of a line that clients read.
+const SESSION_ID = /^[\w.:-]{1,128}$/;
+const STOP_REASON = /^[\w.:-]{1,64}$/;
