@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import {
@@ -77,6 +78,23 @@ test('a collector sees one trace for a prompt, and not what it says', async () =
   expect(collector.text()).toContain('"team"');
   expect(collector.text()).not.toContain(MARKER);
 });
+
+test.each([false, true])(
+  'a collector also sees the last turn in an editor, daemon: %s',
+  async isDaemon => {
+    const collector = await startOtlpCollector();
+    onTestFinished(collector.close);
+    const { home, env } = await startSession({ otlpEndpoint: collector.url, otlpProtocol: 'http' });
+    const client = await AcpTestClient.start({ home, env, isDaemon });
+    const { sessionId } = await client.newSession(home.project);
+    await client.prompt(sessionId, `Read the ${MARKER}`);
+    client.child.kill('SIGTERM');
+    expect(await client.ended).toMatchObject({ code: 0 });
+    const names = collector.spans().map(({ name }) => name);
+    expect(names).toContain('tarn-code.interaction');
+    expect(collector.records().map(({ body }) => body)).toContain('Session ended.');
+  },
+);
 
 test('with the consent of the user the trace holds what was said', async () => {
   const collector = await startOtlpCollector();

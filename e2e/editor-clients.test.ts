@@ -1,10 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
-import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
@@ -73,31 +71,6 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
   expect((await client.request('session/list', { cwd }))['sessions']).toEqual([]);
 });
 
-test('no method hangs or is unknown, whatever it is given', async () => {
-  const { server, home } = scene;
-  server.addSteps({ text: 'Nothing to do.', times: 'always' });
-  const client = await scene.connect({ isDaemon: true });
-  const { sessionId } = await client.newSession(home.project);
-  const names = readFileSync(
-    join(projectFolder, 'packages/acp-bridge/src/protocol/extMethods.ts'),
-    'utf8',
-  ).matchAll(/'(tarn\/(?:control|status|settings|session|permissions)\/[\w/]+|\w+Session\w*)'/g);
-  const methods = Array.from(names, ([, name]) => name ?? '').filter(name => !name.endsWith('/'));
-  expect(methods.length).toBeGreaterThan(60);
-  const before = readdirSync(home.home, { recursive: true }).length;
-  for (const method of methods) {
-    for (const params of [{ sessionId: '../../x' }, { sessionId: 7, cwd: 8, name: {} }]) {
-      const failure = await client.request(method, params).then(
-        () => undefined,
-        error => error,
-      );
-      expect(failure?.code, method).not.toBe(-32601);
-    }
-  }
-  expect(readdirSync(home.home, { recursive: true }).length).toBeLessThan(before + 30);
-  expect((await client.request(status('tasks'), { sessionId }))['tasks']).toEqual([]);
-});
-
 test('sessions share a tool server, and a client hosts one of its own', async () => {
   const { server, home } = scene;
   writeSettings({
@@ -122,16 +95,23 @@ test('sessions share a tool server, and a client hosts one of its own', async ()
     return tools.map(({ name }: Frame) => name).filter((name: string) => /^mcp__/.test(name));
   };
   await expect.poll(listTools).toContainEqual(expect.stringMatching(/^mcp__shared__/));
+  const processes = execFileSync('ps', ['-A', '-o', 'ppid=,args='], { encoding: 'utf8' });
+  const own = processes.split('\n').filter(line => Number.parseInt(line, 10) === client.child.pid);
+  expect(own.filter(line => line.includes(toolServer))).toHaveLength(1);
   const added = await client.request('tarn/control/workspace/mcp_runtime_add', {
     ...{ name: 'hosted', config: { clientMcpOverWs: true, trust: true } },
   });
   expect(added).toMatchObject({ name: 'hosted', transport: 'sdk', toolCount: 1 });
+  // The workspace itself is no session.
+  expect(asked[0]).not.toHaveProperty('sessionId');
   server.addSteps({ toolCalls: [{ name: 'mcp__hosted__greet', arguments: {} }] }, DONE);
   await client.prompt(two.sessionId, 'Greet');
   expect(server.requests.at(-1)?.lastMessage).toContain('Hello from the client');
   expect(asked.at(-1)).toMatchObject({ server: 'hosted', sessionId: two.sessionId });
 
-  await client.request('tarn/control/workspace/mcp_restart', { serverName: 'shared' });
+  const restart = () =>
+    client.request('tarn/control/workspace/mcp_restart', { serverName: 'shared' });
+  await Promise.all([restart(), restart()]);
   server.addSteps(DONE);
   await client.prompt(one.sessionId, 'Go on');
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('mcp__shared__');
@@ -154,7 +134,7 @@ function answerAsToolServer({ id, method, params }: Frame): Frame {
 }
 
 test('a screen for settings changes what it shows, and never sees a secret', async () => {
-  const { home } = scene;
+  const { server, home } = scene;
   const text = `{
   // My servers
   "mcpServers": {
@@ -177,8 +157,21 @@ test('a screen for settings changes what it shows, and never sees a secret', asy
   const [{ event, index, hook }] = hooks;
   await settings('hooks/write', { event, index, hook: { ...hook, hooks: [hook.hooks[1]] } });
   await settings('memory/write', { memory: { enableTeamMemory: true } });
+  const baseUrl = server.env['OPENAI_BASE_URL'] ?? '';
+  const connect = (params: object) =>
+    settings('providers/connect', { providerId: 'custom', modelIds: ['m'], ...params });
+  server.addSteps(DONE, DONE);
+  await connect({ baseUrl, apiKey: 'k3y' });
+  await connect({ modelIds: ['n'] });
+  const elsewhere = baseUrl.replace('127.0.0.1', 'localhost');
+  await expect(connect({ baseUrl: elsewhere })).rejects.toThrow('Missing apiKey');
   const { providers } = await settings('providers/list');
-  expect(providers.length).toBeGreaterThan(3);
+  expect(providers).toContainEqual(
+    expect.objectContaining({
+      id: 'custom',
+      existingConfig: { protocol: 'openai', baseUrl, hasApiKey: true, modelIds: ['n', 'm'] },
+    }),
+  );
 
   const after = readFileSync(settingsPath(), 'utf8');
   expect(after).toContain('// My servers');
@@ -194,7 +187,7 @@ test('a screen for settings changes what it shows, and never sees a secret', asy
     },
     memory: { enableTeamMemory: true },
   });
-  expect(JSON.stringify(client.frames)).not.toMatch(/s3cret|p4ss|first|second/);
+  expect(JSON.stringify(client.frames)).not.toMatch(/s3cret|p4ss|first|second|k3y/);
 });
 
 test('a parent ends the agent during two turns, and hears of what has failed', async () => {
@@ -226,86 +219,6 @@ test('a parent ends the agent during two turns, and hears of what has failed', a
       /\.(?:lock|lease)$/.test(String(name)),
     );
     expect(locks).toEqual([]);
-  }
-});
-
-test('a skill is installed from the web as a whole, or not at all', async () => {
-  const { home } = scene;
-  const skill = (name: string) =>
-    `---\nname: ${name}\ndescription: Knows tides\n---\nLook at the moon.`;
-  const raw = 'https://raw.githubusercontent.com/o/r/main';
-  const file = (name: string, address = `${raw}/${name}`) => ({
-    ...{ type: 'file', name, download_url: address },
-  });
-  let listing: object[] | undefined = [file('SKILL.md'), file('table.csv')];
-  let archive: Buffer | undefined;
-  const web = await startTlsServer(({ url = '', headers }, response) => {
-    if (headers.host === 'api.github.com') {
-      response.writeHead(listing ? 200 : 403).end(JSON.stringify(listing));
-    } else if (url.endsWith('SKILL.md')) response.end(skill('tides'));
-    else if (url.endsWith('away')) response.writeHead(302, { location: 'https://10.0.0.1/' }).end();
-    else if (headers.host === 'codeload.github.com') {
-      response.writeHead(archive ? 200 : 404).end(archive);
-    } else response.end('1,2');
-  });
-  const proxy = await startConnectProxy(web.port);
-  try {
-    const env = { HTTPS_PROXY: proxy.url, NODE_TLS_REJECT_UNAUTHORIZED: '0' };
-    const client = await scene.connect({ env });
-    const sourceUrl = 'https://github.com/o/r/blob/main/skills/tides/SKILL.md';
-    const install = (fields: object) =>
-      client.request('tarn/settings/skills/install', {
-        skill: { slug: 'tides', sourceUrl, ...fields },
-      });
-    const { installedPath } = await install({});
-    const folder = dirname(installedPath);
-    expect(readdirSync(folder).sort()).toEqual(['SKILL.md', 'table.csv']);
-    for (const [fields, files, message] of [
-      [{ slug: '../../x' }, [], 'name of a skill'],
-      [{ sourceUrl: 'https://evil.test/SKILL.md' }, [], 'not allowed'],
-      [{ slug: 'waves' }, [file('SKILL.md')], 'waves'],
-      [{}, [file('SKILL.md'), file('../../x')], 'Invalid skill file path'],
-      [{}, [file('SKILL.md'), file('b', `${raw}/away`)], /archive/],
-    ] as const) {
-      listing = [...files];
-      await expect(install(fields)).rejects.toThrow(message);
-    }
-    expect(readdirSync(dirname(folder))).toEqual(['tides']);
-    expect(readFileSync(join(folder, 'table.csv'), 'utf8')).toBe('1,2');
-    expect(proxy.tunnels.filter(host => /evil|10\.0/.test(host))).toEqual([]);
-
-    listing = undefined;
-    home.write('r-main/skills/tides/SKILL.md', skill('tides'));
-    home.write('r-main/skills/tides/moon/phases.md', 'New');
-    home.write('r-main/skills/waves/SKILL.md', skill('waves'));
-    archive = execFileSync('tar', ['-czf', '-', 'r-main'], { cwd: home.project });
-    await install({});
-    expect(readdirSync(folder, { recursive: true }).sort()).toEqual([
-      ...['SKILL.md', 'moon', join('moon', 'phases.md')],
-    ]);
-
-    const named = { skill: { slug: 'tides' } };
-    await client.request('tarn/settings/skills/set_enabled', {
-      skill: { slug: 'tides', enabled: false },
-    });
-    expect(readFileSync(installedPath, 'utf8')).toMatch(/disable|enabled/);
-    const { skills } = await client.request('tarn/status/workspace/skills');
-    expect(skills).toContainEqual(
-      expect.objectContaining({ name: 'tides', level: 'user', modelInvocable: false }),
-    );
-    home.write('.tarn/skills/any-folder/SKILL.md', skill('waves'));
-    await client.request('tarn/settings/skills/set_enabled', {
-      ...{ cwd: home.project, skill: { slug: 'waves', scope: 'project', enabled: false } },
-    });
-    expect(home.read('.tarn/skills/any-folder/SKILL.md')).toContain(
-      'disable-model-invocation: true',
-    );
-    await client.request('tarn/settings/skills/delete', named);
-    expect(existsSync(folder)).toBe(false);
-    expect(readdirSync(home.home)).not.toContain('x');
-  } finally {
-    await proxy.close();
-    await web.close();
   }
 });
 

@@ -28,6 +28,8 @@ export const SESSION_META_KEYS = {
   loadReplayPageSize: 'tarn.session.loadReplayPageSize',
   /** The folder that the daemon has made for the session. */
   managedConversation: 'tarn.session.managedConversation',
+  /** On an update of the history: from which record of the transcript it comes. */
+  recordId: 'tarn.session.recordId',
   persistReasoningSelection: 'tarn.session.persistReasoningSelection',
   reasoningSelectionPersisted: 'tarn.session.reasoningSelectionPersisted',
   /** The id that the client wants for a new session. */

@@ -1,6 +1,5 @@
 import { RequestError } from '@agentclientprotocol/sdk';
 import { SessionWriterError } from '@tarn-code/core/sessions/lock/writerErrors';
-import { FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 
 /** The message stands alone: the library's own constructors put their words in front of it. */
 export function invalidParams(message: string, data?: object): RequestError {
@@ -20,11 +19,11 @@ export function toRequestError(error: unknown): unknown {
   if (error instanceof RequestError) return error;
   const writerError = getSessionWriterError(error);
   if (writerError) {
-    const { rpcCode, message, errorKind } = writerError;
-    return new RequestError(rpcCode, message, { errorKind });
+    const { rpcCode, kindText, errorKind } = writerError;
+    return new RequestError(rpcCode, kindText, { errorKind });
   }
-  // What the user has to do stands in its message.
-  return error instanceof FatalError ? internalError(error.message) : error;
+  // Clients show the message alone, and the library would put "Internal error" in its place.
+  return error instanceof Error ? internalError(error.message) : error;
 }
 
 export function getSessionWriterError(error: unknown): SessionWriterError | undefined {

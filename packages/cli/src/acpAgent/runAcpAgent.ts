@@ -3,6 +3,7 @@ import { agent, ndJsonStream } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
+import { shutdownTelemetry } from '@tarn-code/core/telemetry/sdk/initializeTelemetry';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
@@ -66,6 +67,8 @@ async function shutDown(tarn: TarnAgent): Promise<number> {
   } catch (error) {
     logger.error('[ACP] Shutdown error:', error);
   }
+  // It belongs to the process, so no session has ended it.
+  await shutdownTelemetry();
   return 0;
 }
 

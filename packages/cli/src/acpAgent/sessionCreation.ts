@@ -1,5 +1,3 @@
-import { stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import type { McpServer, NewSessionRequest } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
@@ -20,6 +18,7 @@ import { followSchedules } from '../config/watchers/followSchedules.ts';
 import { startWatchers } from '../config/watchers/startWatchers.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
+import { assertFolder } from './extMethods/requestFields.ts';
 import { AcpFileSystemService } from './files/acpFileSystemService.ts';
 import { buildAcpLocalReadRoots } from './files/localReadRoots.ts';
 import { invalidParams } from './requestErrors.ts';
@@ -74,11 +73,11 @@ export async function createSession(
   const { sessionId, cwd, signal, show, conversation } = request;
   await assertFolder(cwd);
   if (conversation) await assertConversationFolder(conversation, sessionId, cwd);
-  await finishShutdowns(sessionId);
   const settings = loadSettings(cwd);
   return runInRuntimeFolder(settings.merged, cwd, () =>
     sessionIdContext.run(sessionId, async () => {
       const config = await makeConfig(request, args, settings, host);
+      await finishShutdowns(config);
       const session = new Session(sessionId, config, settings, host);
       const warnings: string[] = [];
       try {
@@ -143,15 +142,6 @@ function followFiles(session: Session, args: CliArgs): Promise<void> {
   );
 }
 
-async function assertFolder(cwd: string): Promise<void> {
-  const isFolder = await stat(cwd).then(
-    status => status.isDirectory(),
-    () => false,
-  );
-  if (!isAbsolute(cwd) || !isFolder)
-    throw invalidParams(`${cwd} is no folder with an absolute path.`);
-}
-
 /** What the sessions of an agent have in common beside their client. */
 interface ServerHost {
   mcpPools: McpPools;
@@ -177,7 +167,7 @@ function makeConfig(
         ...{ interactive: false, cliVersion: getCliVersion() },
         channel: resolveAcpChannelFallback(),
         runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
-        factories: { mcpClientManager: mcpPools.createManagerFactory(ownServers) },
+        factories: { mcpClientManager: mcpPools.createManagerFactory(sessionId, ownServers) },
         ...createParentServices(client, sessionId),
         ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },

@@ -1,5 +1,6 @@
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import { readText } from '@tarn-code/core/utils/json/members';
+import { toRequestError } from './requestErrors.ts';
 import type { Session } from './session/acpSession.ts';
 import { shutDownSession } from './upkeep/sessionShutdown.ts';
 import {
@@ -28,7 +29,9 @@ export async function closeSession(
   const sessionId = normalizeSessionIdForLookup(readText(params, 'sessionId') ?? '');
   const session = agent.sessions.get(sessionId);
   if (!session) return {};
-  const release = await beginSessionCloseAfterCurrentGate(session.gates, SESSION_DRAIN_TIMEOUT_MS);
+  const release = await beginSessionCloseAfterCurrentGate(
+    ...([session.gates, SESSION_DRAIN_TIMEOUT_MS] as const),
+  ).catch(fail);
   // Somebody else may have closed it meanwhile.
   if (agent.sessions.get(sessionId) !== session) {
     release();
@@ -39,6 +42,10 @@ export async function closeSession(
     agent.sessions.delete(sessionId);
     release();
   });
-  await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'close');
+  await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'close').catch(fail);
   return {};
+}
+
+function fail(error: unknown): never {
+  throw toRequestError(error);
 }

@@ -14,7 +14,9 @@ import { ACTIVE_WORK_HOLD_CATEGORIES } from '@tarn-code/acp-bridge/protocol/acti
 import { DAEMON_META_KEYS, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { SessionWriterUnavailableError } from '@tarn-code/core/sessions/lock/writerErrors';
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
+import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
@@ -37,6 +39,7 @@ import { closeSession, endSession } from './sessionRemoval.ts';
 import { getSessionSource } from './sessionSource.ts';
 import { ActiveWorkReporter } from './upkeep/activeWorkReporter.ts';
 import { McpPools } from './upkeep/mcpPools.ts';
+import { finishShutdowns } from './upkeep/sessionShutdown.ts';
 import { WorkspaceMcp } from './upkeep/workspaceMcp.ts';
 
 /** Serves one client. Its sessions share nothing but the process. */
@@ -52,8 +55,8 @@ export class TarnAgent {
   readonly mcpPools: McpPools;
   readonly workspaceMcp: WorkspaceMcp;
   readonly activeWork = new ActiveWorkReporter(this);
-  /** Of sessions that are on their way. */
-  private readonly startingSessionIds = new Set<string>();
+  /** Sessions that are on their way, by their ids. Each completes when it is there or given up. */
+  private readonly startingSessions = new Map<string, Deferred<void>>();
   isShuttingDown = false;
   /** Ends what belongs to no session. */
   private readonly life = new AbortController();
@@ -150,7 +153,8 @@ export class TarnAgent {
       deadline = this.parent.createDeadline(key, readMember(_meta, key));
       const { session, warnings } = await createSession(
         {
-          ...{ sessionId, cwd, mcpServers, origin, show, signal: deadline?.signal },
+          ...{ sessionId, cwd, mcpServers, origin, show },
+          signal: AbortSignal.any([this.signal, ...(deadline ? [deadline.signal] : [])]),
           source: getSessionSource({ _meta }),
           conversation: this.parent.isTrusted ? readManagedConversation(_meta) : undefined,
         },
@@ -159,7 +163,7 @@ export class TarnAgent {
       );
       if (this.isShuttingDown) {
         await endSession(session);
-        this.assertAdmission();
+        throw new SessionWriterUnavailableError();
       }
       this.sessions.set(sessionId, session);
       this.activeWork.note();
@@ -167,6 +171,8 @@ export class TarnAgent {
       setImmediate(() => this.greet(session, warnings));
       return session;
     } catch (error) {
+      // A start that the end of the agent has cut off says so, and not where it was cut.
+      if (this.isShuttingDown) this.assertAdmission();
       throw toRequestError(error);
     } finally {
       deadline?.dispose();
@@ -198,8 +204,14 @@ export class TarnAgent {
     this.beginShutdown();
     const sessions = [...this.sessions.values()];
     this.sessions.clear();
-    await Promise.all(sessions.map(endSession));
+    await Promise.all([...sessions.map(endSession), this.waitForStarts()]);
+    await finishShutdowns();
     await this.workspaceMcp.dispose().catch(() => {});
+  }
+
+  /** After the shutdown has begun, they clean up behind themselves. */
+  async waitForStarts(): Promise<void> {
+    await Promise.all(Array.from(this.startingSessions.values(), ({ promise }) => promise));
   }
 
   /** From now on nothing new begins. */
@@ -210,18 +222,22 @@ export class TarnAgent {
   }
 
   private assertAdmission(): void {
-    if (this.isShuttingDown) throw invalidParams('The agent is shutting down');
     this.parent.assertReady();
+    if (this.isShuttingDown) throw toRequestError(new SessionWriterUnavailableError());
   }
 
   private reserveStartingSessionId(sessionId: string): () => void {
-    if (this.sessions.has(sessionId) || this.startingSessionIds.has(sessionId)) {
+    if (this.sessions.has(sessionId) || this.startingSessions.has(sessionId)) {
       throw invalidParams(`Session ${sessionId} is already active or starting.`, {
         ...{ errorKind: 'session_id_conflict', sessionId },
       });
     }
-    this.startingSessionIds.add(sessionId);
-    return () => this.startingSessionIds.delete(sessionId);
+    const start = createDeferred<void>();
+    this.startingSessions.set(sessionId, start);
+    return () => {
+      this.startingSessions.delete(sessionId);
+      start.resolve();
+    };
   }
 
   private greet(session: Session, warnings: readonly string[]): void {

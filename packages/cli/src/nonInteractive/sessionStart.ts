@@ -11,7 +11,11 @@ import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatal
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { requireAuthType } from '../config/credentialCheck.ts';
-import { describeWaitingServers, type WaitingConfig } from '../config/mcpServers/waitingServers.ts';
+import {
+  describeFailedServers,
+  describeWaitingServers,
+  type WaitingConfig,
+} from '../config/mcpServers/waitingServers.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
@@ -53,12 +57,9 @@ async function waitForToolServers(
   const waiting = describeWaitingServers(config);
   if (waiting) writeStderrLine(waiting);
   await config.waitForMcpReady();
-  const failed = config.getFailedMcpServerNames();
+  const failure = describeFailedServers(config);
   // A run that is ended ends its servers, too.
-  if (failed.length === 0 || isExitCleanupRunning()) return;
-  writeStderrLine(
-    `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
-  );
+  if (failure && !isExitCleanupRunning()) writeStderrLine(failure);
 }
 
 export async function signIn(config: Config): Promise<void> {

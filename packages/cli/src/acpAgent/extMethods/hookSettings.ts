@@ -1,4 +1,5 @@
 import { SETTINGS_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { validateHookConfig } from '@tarn-code/core/hooks/hookConfig';
 import { HOOK_EVENT_NAMES, type HookEventName } from '@tarn-code/core/hooks/hookTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -6,9 +7,10 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { invalidParams } from '../requestErrors.ts';
+import type { TarnAgent } from '../tarnAgent.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { redactRecord, restoreAddress, restoreSecretRecord } from './redactedSecrets.ts';
-import { readChoice, readRecord } from './requestFields.ts';
+import { readChoice, readFolder, readRecord } from './requestFields.ts';
 import { openSettings, readScope, readSources, SCOPES, type ScopeName } from './settingsScopes.ts';
 
 type Fields = Record<string, unknown>;
@@ -24,7 +26,7 @@ export const HOOK_SETTINGS_HANDLERS: ExtHandlers = {
     const own = readSources(openSettings(params)).flatMap(({ scope, source }) =>
       readHooks(source, scope),
     );
-    const extensions = [...agent.sessions.values()][0]?.config.getActiveExtensions() ?? [];
+    const extensions = await listExtensions(agent, readFolder(params));
     return {
       hooks: [
         ...own,
@@ -49,6 +51,20 @@ export const HOOK_SETTINGS_HANDLERS: ExtHandlers = {
     return { removed: true };
   },
 };
+
+/** A screen for settings shows theirs before there is any session. */
+async function listExtensions(
+  { sessions, config }: TarnAgent,
+  folder: string,
+): Promise<readonly ExtensionRecord[]> {
+  const [session] = sessions.values();
+  if (session) return session.config.getActiveExtensions();
+  if (config.isSafeMode() || config.getBareMode()) return [];
+  const { ExtensionManager } = await import('@tarn-code/core/extensions/extensionManager');
+  const manager = new ExtensionManager({ getWorkspaceDir: () => folder, session: config });
+  await manager.refreshCache();
+  return manager.getLoadedExtensions().filter(({ isActive }) => isActive);
+}
 
 /** The list of an event in one settings file, and the place in it that the client means. */
 function openPlace(params: ExtParams) {
@@ -117,11 +133,19 @@ export function normalizeHookDefinition(value: unknown, event: HookEventName): H
 function redactHookSecrets(definition: HookDefinition): HookDefinition {
   const hooks = definition.hooks.map(hook => ({
     ...hook,
-    ...(isTexts(hook['env']) && { env: redactRecord(hook['env']) }),
-    ...(isTexts(hook['headers']) && { headers: redactRecord(hook['headers']) }),
+    ...Object.fromEntries(
+      SECRET_FIELDS.flatMap(name => (name in hook ? [[name, hide(hook[name])]] : [])),
+    ),
     ...(typeof hook['url'] === 'string' && { url: redactUrlCredentials(hook['url']) }),
   }));
   return { ...definition, hooks };
+}
+
+const SECRET_FIELDS = ['env', 'headers'] as const;
+
+/** Whatever somebody has written there by hand, in whatever form. */
+function hide(value: unknown): unknown {
+  return isRecord(value) ? redactRecord(value) : undefined;
 }
 
 /**
@@ -135,10 +159,10 @@ export function restoreRedactedHookSecrets(given: HookDefinition, stored: unknow
     const place = left.findIndex(each => getAction(each) === getAction(hook));
     const [match = {}] = place < 0 ? [] : left.splice(place, 1);
     const restored: Fields = { ...hook };
-    for (const name of ['env', 'headers']) {
+    for (const name of SECRET_FIELDS) {
       const secrets = hook[name];
       const known = match[name];
-      if (!isTexts(secrets)) continue;
+      if (!isRecord(secrets)) continue;
       restored[name] = restoreSecretRecord(secrets, isRecord(known) ? known : {});
     }
     if (typeof hook['url'] === 'string')
@@ -151,10 +175,6 @@ export function restoreRedactedHookSecrets(given: HookDefinition, stored: unknow
 function getAction({ type, command, url, prompt }: Fields): string {
   const address = typeof url === 'string' ? redactUrlCredentials(url) : undefined;
   return JSON.stringify([type, command ?? address ?? prompt]);
-}
-
-function isTexts(value: unknown): value is Record<string, string> {
-  return isRecord(value) && Object.values(value).every(each => typeof each === 'string');
 }
 
 const logger = createDebugLogger('ACP');

@@ -11,7 +11,7 @@ import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { invalidParams } from '../requestErrors.ts';
 import type { ExtHandlers } from './extHandler.ts';
 import { redactRecord, restoreAddress, restoreSecretRecord } from './redactedSecrets.ts';
-import { readChoice, readRecord, readRequiredString } from './requestFields.ts';
+import { readChoice, readPositiveNumber, readRecord, readRequiredString } from './requestFields.ts';
 import { openSettings, readScope, readSources, SCOPES, type ScopeName } from './settingsScopes.ts';
 
 export const MCP_SERVER_SETTINGS_HANDLERS: ExtHandlers = {
@@ -122,11 +122,16 @@ export function toStoredMcpServerConfig(
     ...['env', 'httpUrl', 'url', 'tcp', 'headers', 'type'],
   ];
   const kept = Object.entries(stored).filter(([key]) => !shown.includes(key));
+  const fields: Record<string, unknown> = {
+    ...given,
+    timeout: readPositiveNumber(given['timeout'], 'server.timeout'),
+  };
   const take = (names: readonly string[]) =>
-    names.flatMap(name => (isAbsent(given[name]) ? [] : [[name, given[name]]]));
+    names.flatMap(name => (isAbsent(fields[name]) ? [] : [[name, fields[name]]]));
   const address = given[getAddressName(transport)];
   const secrets = isProgram ? 'env' : 'headers';
-  const record = restoreSecretRecord(readTexts(given[secrets]), readRecordOf(stored[secrets]));
+  const texts = readTexts(given[secrets]);
+  const record = texts && restoreSecretRecord(texts, readRecordOf(stored[secrets]));
   return Object.fromEntries([
     ...kept,
     ...take(COMMON_FIELDS),

@@ -47,10 +47,12 @@ export const MODEL_PROVIDER_HANDLERS: ExtHandlers = {
     settings.reloadScopeFromDisk(SettingScope.User);
     const existing = readStoredProvider(provider, settings);
     const baseUrl =
-      readOptionalString(params['baseUrl'], 'baseUrl') ??
-      existing?.baseUrl ??
+      chooseBaseUrl(readOptionalString(params['baseUrl'], 'baseUrl'), existing) ??
       resolveBaseUrl(provider);
-    const apiKey = readOptionalString(params['apiKey'], 'apiKey') ?? existing?.key;
+    const apiKey =
+      readOptionalString(params['apiKey'], 'apiKey') ??
+      // It was given for that host, and no other one may learn of it.
+      (getHost(baseUrl) === getHost(existing?.baseUrl) ? existing?.key : undefined);
     if (!apiKey) throw invalidParams('Missing apiKey');
     const modelIds = readStringArray(params['modelIds'], 'modelIds');
     const plan = buildInstallPlan(provider, {
@@ -63,6 +65,19 @@ export const MODEL_PROVIDER_HANDLERS: ExtHandlers = {
     return { provider: serializeProviderConfig(provider, settings) };
   },
 };
+
+/** A client is shown the address without what is secret in it, and sends that back. */
+function chooseBaseUrl(
+  given: string | undefined,
+  existing: StoredProvider | undefined,
+): string | undefined {
+  const isSame = existing && given === sanitizeProviderBaseUrl(existing.baseUrl);
+  return isSame ? existing.baseUrl : (given ?? existing?.baseUrl);
+}
+
+function getHost(url = ''): string {
+  return URL.canParse(url) ? new URL(url).host : '';
+}
 
 /** All that a form for the provider needs. */
 export function serializeProviderConfig(entry: ProviderConfig, settings: LoadedSettings): object {

@@ -3,23 +3,19 @@ import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 
 export const REDACTED_MCP_SECRET = '[redacted]';
 
-type SecretRecord = Record<string, string>;
-
-export function redactRecord(record: SecretRecord): SecretRecord {
+export function redactRecord(record: Readonly<Record<string, unknown>>): Record<string, string> {
   return Object.fromEntries(Object.keys(record).map(key => [key, REDACTED_MCP_SECRET]));
 }
 
 /** The marker itself is never stored: where nothing stood, the key goes. */
 export function restoreSecretRecord(
-  given: SecretRecord | undefined,
+  given: Readonly<Record<string, unknown>>,
   stored: Readonly<Record<string, unknown>> = {},
-): SecretRecord | undefined {
-  if (!given) return undefined;
+): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(given).flatMap(([key, value]) => {
       if (value !== REDACTED_MCP_SECRET) return [[key, value]];
-      const before = Object.hasOwn(stored, key) ? stored[key] : undefined;
-      return typeof before === 'string' ? [[key, before]] : [];
+      return Object.hasOwn(stored, key) ? [[key, stored[key]]] : [];
     }),
   );
 }

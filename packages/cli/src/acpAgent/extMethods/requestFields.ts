@@ -1,4 +1,6 @@
 /** What comes with a request, read once. Each reader refuses what it can't use, by the field's name. */
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams } from '../requestErrors.ts';
 import type { ExtParams } from './extHandler.ts';
@@ -23,6 +25,13 @@ export function readStringArray(value: unknown, field: string): string[] {
     throw invalidParams(`Invalid ${field}: expected string[]`);
   }
   return [...new Set(value.map(each => each.trim()).filter(Boolean))];
+}
+
+/** For times: they may have fractions. */
+export function readPositiveNumber(value: unknown, field: string): number | undefined {
+  if (isAbsent(value)) return undefined;
+  if (typeof value === 'number' && Number.isFinite(value) && value > 0) return value;
+  throw invalidParams(`Invalid ${field}: expected positive number`);
 }
 
 /** A form may send its digits as a text. */
@@ -59,6 +68,16 @@ export function readChoice<Choice extends string>(
 /** The folder that a request is about. */
 export function readFolder({ cwd }: ExtParams): string {
   return typeof cwd === 'string' && cwd ? cwd : process.cwd();
+}
+
+export async function assertFolder(path: string): Promise<void> {
+  const isFolder = await stat(path).then(
+    status => status.isDirectory(),
+    () => false,
+  );
+  if (!isAbsolute(path) || !isFolder) {
+    throw invalidParams(`${path} is no folder with an absolute path.`);
+  }
 }
 
 function isAbsent(value: unknown): boolean {

@@ -46,7 +46,7 @@ export function readRuntimeMcpRequest({ name, originatorClientId }: ExtParams): 
   if (typeof name !== 'string' || !name) throw invalidParams('Invalid or missing name');
   if (!isValidServerName(name)) {
     throw invalidParams(
-      'The name of a server has at most 256 letters, digits, underscores and hyphens, and is no reserved word',
+      'Server name must be ≤256 chars, alphanumeric + underscore/hyphen, and not a reserved JS property name',
     );
   }
   const isNamed = typeof originatorClientId === 'string' && originatorClientId;

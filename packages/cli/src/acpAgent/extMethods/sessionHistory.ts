@@ -83,7 +83,10 @@ async function rewindSession(
       }
       session.noteHistoryChange();
       const { isRewound, point, filesChanged, filesFailed } = result;
-      return { success: isRewound, prompt: point.text, filesChanged, filesFailed };
+      return {
+        ...{ success: isRewound, rewound: isRewound, prompt: point.text },
+        ...{ filesChanged, filesFailed },
+      };
     } finally {
       release();
     }

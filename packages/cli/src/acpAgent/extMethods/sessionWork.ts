@@ -13,6 +13,7 @@ import {
   getTranscriptPath,
   readAgentHistory,
 } from '@tarn-code/core/agents/records/agentTranscript';
+import type { Config } from '@tarn-code/core/config/config';
 import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
@@ -24,8 +25,8 @@ import { invalidParams } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
 import { dispatchGoalControl } from '../upkeep/goalControl.ts';
 import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
-import { readChoice, readRequiredString } from './requestFields.ts';
-import { changeWorkflowTask, runSavedWorkflow, WORKFLOW_ACTIONS } from './workflowActions.ts';
+import { readChoice, readOptionalString, readRequiredString } from './requestFields.ts';
+import { changeWorkflowTask, readSavedWorkflow, WORKFLOW_ACTIONS } from './workflowActions.ts';
 
 const {
   sessionForkAgent,
@@ -57,20 +58,39 @@ export const SESSION_WORK_HANDLERS: ExtHandlers = {
     const action = readChoice(params['action'], 'action', WORKFLOW_ACTIONS);
     return changeWorkflowTask(config, taskId, action);
   }),
-  [sessionSavedWorkflow]: ofSession(async ({ config }, params) =>
-    runSavedWorkflow(config, readRequiredString(params['name'], 'name')),
-  ),
+  [sessionSavedWorkflow]: ofSession(async ({ id, config }, params) => {
+    const name = readRequiredString(params['name'], 'name');
+    const workflow = await readSavedWorkflow(config, name);
+    return { v: STATUS_SCHEMA_VERSION, sessionId: id, name, workflow };
+  }),
   [SERVE_STATUS_EXT_METHODS.sessionAgentTrace]: ofSession(async ({ id, config }, params) => {
-    const rootAgentId = readRequiredString(params['rootAgentId'], 'rootAgentId');
-    const agents = (await readAgentMetas(config)).filter(({ agentId }) => agentId === rootAgentId);
-    const trace = { v: STATUS_SCHEMA_VERSION, sessionId: id, rootAgentId, agents };
-    if (agents.length === 0) return { ...trace, history: [] };
-    return {
-      ...trace,
-      history: (await readAgentHistory(getTranscriptPath(config, rootAgentId))).history,
-    };
+    const rootAgentId = readOptionalString(params['rootAgentId'], 'rootAgentId');
+    return { v: STATUS_SCHEMA_VERSION, sessionId: id, ...(await readTrace(config, rootAgentId)) };
   }),
 };
+
+/** All agents of the session, or one with those that it has started, and what it has done. */
+async function readTrace(config: Config, rootAgentId: string | undefined): Promise<object> {
+  const parents = new Map(
+    config
+      .getBackgroundTaskRegistry()
+      ?.getAll()
+      .map(({ agentId, parentAgentId }) => [agentId, parentAgentId]),
+  );
+  const agents = (await readAgentMetas(config)).map(meta => {
+    const parentAgentId = parents.get(meta.agentId);
+    return { ...meta, ...(parentAgentId && { parentAgentId }) };
+  });
+  if (rootAgentId === undefined) return { agents };
+  const isBelow = (agentId: string | undefined): boolean =>
+    agentId === rootAgentId || (agentId !== undefined && isBelow(parents.get(agentId)));
+  const shown = agents.filter(({ agentId }) => isBelow(agentId));
+  if (!shown.some(({ agentId }) => agentId === rootAgentId)) {
+    return { rootAgentId, agents: [], history: [] };
+  }
+  const { history } = await readAgentHistory(getTranscriptPath(config, rootAgentId));
+  return { rootAgentId, agents: shown, history };
+}
 
 const TASK_KINDS = ['agent', 'shell', 'monitor', 'workflow'] as const;
 

@@ -12,6 +12,7 @@ import {
   MAX_SKILL_DOWNLOAD_BYTES,
   SKILL_FOLDER_LIMITS,
 } from '@tarn-code/core/skills/skillInstallRules';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams } from '../requestErrors.ts';
@@ -151,6 +152,8 @@ class SkillDownload {
     };
     const files = await readTarFiles(Readable.from([archive]), select, {
       ...{ limits: SKILL_FOLDER_LIMITS, signal: this.signal },
+    }).catch(error => {
+      throw invalidParams(getErrorMessage(error));
     });
     return files.map(({ path, content }) => ({ relativePath: path, content }));
   }

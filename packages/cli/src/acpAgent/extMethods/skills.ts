@@ -11,12 +11,15 @@ import {
   createInstallerFolderName,
   findSkillSlugFault,
 } from '@tarn-code/core/skills/skillInstallRules';
-import { getProjectSkillsRoot } from '@tarn-code/core/skills/skillPaths';
+import {
+  assertRealProjectSkillPath,
+  getProjectSkillsRoot,
+} from '@tarn-code/core/skills/skillPaths';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { invalidParams } from '../requestErrors.ts';
-import type { TarnAgent } from '../tarnAgent.ts';
+import { refreshLiveSkills } from '../upkeep/liveSessionUpkeep.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import {
   readBoolean,
@@ -34,7 +37,7 @@ export const SKILL_HANDLERS: ExtHandlers = {
     const { skillContent, files } = await downloadSkill(sourceUrl, agent.config.getProxy());
     parseSkill(skillContent, SKILL_FILE_NAME, 'user', slug);
     const folder = await installSkillFolder(slug, files);
-    await refreshSkills(agent);
+    await refreshLiveSkills(agent.sessions);
     return { ...request, installedPath: join(folder, SKILL_FILE_NAME) };
   },
   async [SETTINGS_EXT_METHODS.skillsSetEnabled](agent, params) {
@@ -51,8 +54,9 @@ export const SKILL_HANDLERS: ExtHandlers = {
     const changed = setSkillFrontmatterEnabled(await readFile(path, 'utf8'), enabled);
     // What can't be read any more would take the skill away.
     parseSkill(changed, path, scope === 'global' ? 'user' : 'project', slug);
+    if (scope === 'project') await assertRealProjectSkillPath(path, readFolder(params));
     await atomicWriteFile(path, changed);
-    await refreshSkills(agent);
+    await refreshLiveSkills(agent.sessions);
     return { slug, enabled, installedPath: path };
   },
   async [SETTINGS_EXT_METHODS.skillsDelete](agent, params) {
@@ -65,11 +69,11 @@ export const SKILL_HANDLERS: ExtHandlers = {
     // Whoever writes a skill may keep it elsewhere, and link it here.
     if ((await lstat(folder)).isSymbolicLink()) await unlink(folder);
     else await rm(folder, { recursive: true });
-    await refreshSkills(agent);
+    await refreshLiveSkills(agent.sessions);
     return { slug, deleted: true };
   },
   [SERVE_CONTROL_EXT_METHODS.workspaceSkillsRefresh]: async agent => ({
-    configsFailed: await refreshSkills(agent),
+    configsFailed: await refreshLiveSkills(agent.sessions, { withExtensions: true }),
   }),
 };
 
@@ -164,15 +168,4 @@ export function resolveSkillInstallPath(folder: string, relativePath: string): s
   const isFile = basename(relativePath) !== '' && path !== resolve(folder);
   if (isFile && isWithinRoot(path, folder)) return path;
   throw invalidParams(`Invalid skill file path: ${relativePath}`);
-}
-
-/** In every live session. Gives how many could not follow. */
-async function refreshSkills({ sessions }: TarnAgent): Promise<number> {
-  const outcomes = await Promise.allSettled(
-    [...sessions.values()].map(async session => {
-      await session.config.getSkillManager()?.refreshCache();
-      await session.sendAvailableCommandsUpdate();
-    }),
-  );
-  return outcomes.filter(({ status }) => status === 'rejected').length;
 }

@@ -3,7 +3,10 @@ import {
   LOAD_UPDATES_METHOD,
   SERVE_STATUS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
-import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import {
+  EVENT_SCHEMA_VERSION,
+  STATUS_SCHEMA_VERSION,
+} from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
   SESSION_TRANSCRIPT_MAX_LIMIT,
@@ -13,6 +16,7 @@ import { SessionTranscriptNotFoundError } from '@tarn-code/core/sessions/reader/
 import type { PageOptions } from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
 import { invalidParams } from '../requestErrors.ts';
+import { withRecordId } from '../restore/replayHistory.ts';
 import { selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
 import { findSettledTurnResult } from '../restore/settledTurns.ts';
 import { withSessionStore } from '../sessionStore.ts';
@@ -36,7 +40,10 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
       });
       return {
         ...{ v: STATUS_SCHEMA_VERSION, sessionId, startPosition, hasMore },
-        events: Array.from(emissions, ({ update }) => update),
+        // As the daemon sends them to its own clients.
+        events: Array.from(emissions, emission => ({
+          ...{ v: EVENT_SCHEMA_VERSION, type: 'session_update', data: withRecordId(emission) },
+        })),
         ...(nextCursorState && { nextCursor: await reader.encodeCursor(nextCursorState) }),
         snapshot: await reader.encodeSnapshot(version),
       };
@@ -81,7 +88,7 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
       );
       const gaps = data.historyGaps ?? [];
       const replay = replayTranscript(records, { gaps, isUnfinished: !isFinal });
-      return { updates: Array.from(replay, ({ update }) => update) };
+      return { updates: Array.from(replay, withRecordId) };
     });
   },
 };

@@ -1,7 +1,11 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { changeRun } from '@tarn-code/core/workflows/runActions';
-import { listSavedWorkflows } from '@tarn-code/core/workflows/scriptFiles';
+import {
+  listSavedWorkflows,
+  readWorkflowFileSecurely,
+  type SavedWorkflow,
+} from '@tarn-code/core/workflows/scriptFiles';
 import { invalidParams } from '../requestErrors.ts';
 import { deleteWorkflowHistory } from '../session/daemon/workflowHistory.ts';
 
@@ -27,9 +31,21 @@ export async function changeWorkflowTask(
   return result.status === 'done' ? describe(config, result.runId) : { changed: false };
 }
 
+/** With its script, so that a client can show what it would run. */
+export async function readSavedWorkflow(config: Config, name: string): Promise<object | null> {
+  // Those of a folder that is not trusted are nothing to offer.
+  const workflow = config.isWorkflowsEnabled() ? await findSavedWorkflow(config, name) : undefined;
+  if (!workflow) return null;
+  return { ...workflow, script: await readWorkflowFileSecurely(workflow.scriptPath, config) };
+}
+
+async function findSavedWorkflow(config: Config, name: string): Promise<SavedWorkflow | undefined> {
+  return (await listSavedWorkflows(config)).find(saved => saved.name === name);
+}
+
 /** In the background of the session: the client follows it there. */
-export async function runSavedWorkflow(config: Config, name: string): Promise<object> {
-  const workflow = (await listSavedWorkflows(config)).find(saved => saved.name === name);
+async function runSavedWorkflow(config: Config, name: string): Promise<object> {
+  const workflow = await findSavedWorkflow(config, name);
   if (!workflow) return { changed: false };
   if (!(await config.getToolRegistry()?.ensureTool(ToolNames.WORKFLOW))) {
     throw invalidParams('The workflow tool is unavailable; cannot run this saved workflow.');

@@ -1,13 +1,16 @@
+import { resolve } from 'node:path';
 import {
   SERVE_CONTROL_EXT_METHODS,
   SERVE_STATUS_EXT_METHODS,
   SET_PERMISSION_RULES_METHOD,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { subagentGenerator } from '@tarn-code/core/agents/definitions/subagentGenerator';
+import type { Config } from '@tarn-code/core/config/config';
 import type { PermissionRuleType } from '@tarn-code/core/config/valueTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { SettingScope } from '../../config/settings/settings.ts';
+import { getLanguageSettingsOptions } from '../../i18n/detectLanguage.ts';
 import { setLanguageAsync } from '../../i18n/translate.ts';
 import { buildAcpPreflightCells } from '../status/preflight.ts';
 import {
@@ -16,6 +19,10 @@ import {
   buildWorkspaceToolsStatus,
 } from '../status/workspaceDocuments.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+import {
+  findSessionsWithSettings,
+  syncLivePermissionManagers,
+} from '../upkeep/liveSessionUpkeep.ts';
 import { withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { readChoice, readFolder, readRequiredString, readStringArray } from './requestFields.ts';
@@ -27,10 +34,11 @@ const { workspaceTools, workspaceSkills, workspaceProviders, workspacePreflight 
   SERVE_STATUS_EXT_METHODS;
 
 export const WORKSPACE_HANDLERS: ExtHandlers = {
-  [workspaceTools]: async agent => buildWorkspaceToolsStatus(findConfig(agent)),
-  [workspaceSkills]: async agent => buildWorkspaceSkillsStatus(findConfig(agent)),
-  [workspaceProviders]: async agent => buildWorkspaceProvidersStatus(findConfig(agent)),
-  [workspacePreflight]: agent => buildAcpPreflightCells(agent, findConfig(agent)),
+  [workspaceTools]: async (...request) => buildWorkspaceToolsStatus(findConfig(...request)),
+  [workspaceSkills]: async (...request) => buildWorkspaceSkillsStatus(findConfig(...request)),
+  [workspaceProviders]: async (...request) => buildWorkspaceProvidersStatus(findConfig(...request)),
+  [workspacePreflight]: async (agent, params) =>
+    buildAcpPreflightCells(agent, findConfig(agent, params)),
   [workspaceAgentGenerate]: async (agent, params) => {
     const description = readRequiredString(params['description'], 'description');
     return withWorkspaceConfig(agent, readFolder(params), config =>
@@ -61,37 +69,22 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
     settings.setValue(scope, `permissions.${type}`, rules, undefined, {
       throwOnWriteFailure: true,
     });
-    syncLivePermissionManagers(agent, type, before, settings.merged.permissions?.[type] ?? []);
-    return { rules: settings.merged.permissions?.[type] ?? [] };
+    const after = settings.merged.permissions?.[type] ?? [];
+    const followers =
+      scope === SettingScope.User
+        ? agent.sessions.values()
+        : findSessionsWithSettings(agent.sessions, settings);
+    syncLivePermissionManagers(followers, type, before, after);
+    return { rules: after };
   },
 };
 
 const PERMISSION_RULE_TYPES: readonly PermissionRuleType[] = ['allow', 'ask', 'deny'];
 
-function syncLivePermissionManagers(
-  { sessions }: TarnAgent,
-  type: PermissionRuleType,
-  before: readonly string[],
-  after: readonly string[],
-): void {
-  for (const { config } of sessions.values()) {
-    const manager = config.getPermissionManager();
-    try {
-      for (const rule of before) {
-        if (!after.includes(rule)) manager?.removePersistentRule(rule, type);
-      }
-      for (const rule of after) {
-        if (!before.includes(rule)) manager?.addPersistentRule(rule, type);
-      }
-    } catch (error) {
-      logger.warn(`Failed to sync permission rules to a live session: ${getErrorMessage(error)}`);
-    }
-  }
-}
-
 /** That of the program's texts, and with `syncOutputLanguage` also that of the model's answers. */
 export async function writeLanguage(params: ExtParams): Promise<void> {
-  const language = readRequiredString(params['language'], 'language');
+  const known = getLanguageSettingsOptions().map(({ value }) => value);
+  const language = readChoice(params['language'], 'language', known);
   const settings = openSettings(params);
   settings.setValues([
     { scope: SettingScope.User, key: 'general.language', value: language },
@@ -103,8 +96,11 @@ export async function writeLanguage(params: ExtParams): Promise<void> {
 }
 
 /** Sessions know more than the process, which has loaded nothing for itself. */
-function findConfig(agent: TarnAgent) {
-  return [...agent.sessions.values()][0]?.config ?? agent.workspaceMcp.config;
+function findConfig(agent: TarnAgent, params: ExtParams): Config {
+  const configs = Array.from(agent.sessions.values(), ({ config }) => config);
+  const folder = resolve(readFolder(params));
+  const ofFolder = configs.find(config => config.getTargetDir() === folder);
+  return ofFolder ?? configs[0] ?? agent.workspaceMcp.config;
 }
 
 const logger = createDebugLogger('ACP');

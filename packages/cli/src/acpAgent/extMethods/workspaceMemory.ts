@@ -1,6 +1,11 @@
 import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import type { Config } from '@tarn-code/core/config/config';
+import { RememberError, runManagedRemember } from '@tarn-code/core/memory/background/remember';
+import { internalError, invalidParams } from '../requestErrors.ts';
+import type { TarnAgent } from '../tarnAgent.ts';
+import { refreshLiveSessionMemoryInstructions } from '../upkeep/liveSessionUpkeep.ts';
 import { createWorkspaceConfig, withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
-import type { ExtHandlers } from './extHandler.ts';
+import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { readChoice, readFolder, readRequiredString } from './requestFields.ts';
 
 const {
@@ -17,35 +22,62 @@ export const WORKSPACE_MEMORY_HANDLERS: ExtHandlers = {
   }),
   [workspaceMemoryRemember]: async (agent, params) => {
     const content = readRequiredString(params['content'], 'content');
-    const { scope } = params;
-    const wanted =
-      scope === undefined
-        ? {}
-        : { scope: readChoice(scope, 'scope', ['project', 'user'] as const) };
-    const { runManagedRemember } = await import('@tarn-code/core/memory/background/remember');
-    return withWorkspaceConfig(agent, readFolder(params), config =>
-      runManagedRemember(config, content, agent.signal, { ...wanted, wrapUserContent: true }),
+    const options = { ...readMemoryScope(params), wrapUserContent: true };
+    return changeMemory(agent, params, 'remember', config =>
+      runManagedRemember(config, content, agent.signal, options),
     );
   },
   [workspaceMemoryForget]: async (agent, params) => {
     const query = readRequiredString(params['query'], 'query');
+    const scope = readMemoryScope(params);
     const { forgetManagedAutoMemoryEntries } = await import(
       '@tarn-code/core/memory/background/forgetting'
     );
-    return withWorkspaceConfig(agent, readFolder(params), config =>
+    const result = await changeMemory(agent, params, 'forget', config =>
       forgetManagedAutoMemoryEntries(config.getProjectRoot(), query, {
-        ...{ config, abortSignal: agent.signal },
+        ...{ config, abortSignal: agent.signal, ...scope },
       }),
     );
+    return withSummary(result);
   },
   [workspaceMemoryDream]: async (agent, params) => {
     const { runManagedAutoMemoryDream } = await import(
       '@tarn-code/core/memory/background/consolidation'
     );
-    return withWorkspaceConfig(agent, readFolder(params), config =>
+    const result = await changeMemory(agent, params, 'dream', config =>
       runManagedAutoMemoryDream(config.getProjectRoot(), new Date(), config, agent.signal, {
         recordMetadata: true,
       }),
     );
+    return withSummary(result);
   },
 };
+
+/** Both memories if none is named. */
+function readMemoryScope({ scope }: ExtParams): { scope?: 'project' | 'user' } {
+  return scope === undefined ? {} : { scope: readChoice(scope, 'scope', ['project', 'user']) };
+}
+
+function withSummary({ systemMessage, ...result }: { systemMessage?: string }): object {
+  return { ...result, ...(systemMessage && { summary: systemMessage }) };
+}
+
+async function changeMemory<Result>(
+  agent: TarnAgent,
+  params: ExtParams,
+  what: string,
+  change: (config: Config) => Promise<Result>,
+): Promise<Result> {
+  const result = await withWorkspaceConfig(agent, readFolder(params), async config => {
+    if (config.isManagedMemoryAvailable()) return change(config);
+    throw invalidParams('Managed memory is unavailable for this workspace.', {
+      errorKind: 'managed_memory_unavailable',
+    });
+  }).catch(error => {
+    // A daemon tells its clients by the kind what has become of their wish.
+    if (!(error instanceof RememberError)) throw error;
+    throw internalError(error.message, { errorKind: error.code });
+  });
+  await refreshLiveSessionMemoryInstructions(agent.sessions, `Workspace memory ${what}:`);
+  return result;
+}

@@ -1,8 +1,12 @@
+import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { FunctionCall } from '@tarn-code/core/engine/content/contentTypes';
 import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pendingQuestions';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
-import type { ReplayPresentation } from '@tarn-code/core/sessions/replay/replayMachine';
+import type {
+  ReplayEmission,
+  ReplayPresentation,
+} from '@tarn-code/core/sessions/replay/replayMachine';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
 import type { Session } from '../session/acpSession.ts';
@@ -10,19 +14,26 @@ import type { Session } from '../session/acpSession.ts';
 export interface ReplayedHistory {
   records: readonly ChatRecord[];
   gaps?: readonly HistoryGap[] | undefined;
+  /** There when the records are not the first ones. */
+  initialState?: object;
 }
 
 /** The updates that the client would have got if it had been there. */
 export function* replayUpdates(
   session: Session,
-  { records, gaps = [] }: ReplayedHistory,
+  { records, gaps = [], initialState }: ReplayedHistory,
 ): Generator<SessionUpdate, void, void> {
   const kept = getOpenQuestions(session).flatMap(({ id }) => id ?? []);
   const replay = replayTranscript(records, {
-    ...{ gaps, presentation: createPresentation(session) },
+    ...{ gaps, initialState, presentation: createPresentation(session) },
     ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
   });
-  for (const { update } of replay) yield update;
+  for (const emission of replay) yield withRecordId(emission);
+}
+
+/** By it a client asks for what was before. */
+export function withRecordId({ sourceRecordId, update }: ReplayEmission): SessionUpdate {
+  return { ...update, _meta: { ...update._meta, [SESSION_META_KEYS.recordId]: sourceRecordId } };
 }
 
 /** A question can be asked again only when the client was started for that. */

@@ -1,3 +1,4 @@
+import { EMPTY_GOAL_SNAPSHOT } from '@tarn-code/core/goals/goalState';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { expect, test } from 'vitest';
 import { readLoadReplayOptions, selectRecordsToShow } from './restoreOptions.ts';
@@ -32,9 +33,25 @@ test.each([
   const options = { isBulk: true, hideInheritedHistory: isHidden, ...(limit && { limit }) };
   expect(
     selectRecordsToShow(records, options)
-      .map(({ uuid }) => uuid)
+      .records.map(({ uuid }) => uuid)
       .join(''),
   ).toBe(shown);
+});
+
+test('a window begins with the goal of before', () => {
+  const snapshot = { ...EMPTY_GOAL_SNAPSHOT, goal: null };
+  const payload = { v: 2, cause: 'clear', snapshot };
+  const goal = {
+    type: 'system',
+    subtype: 'goal_state',
+    message: undefined,
+    systemPayload: payload,
+  };
+  const records = [record('g', goal), record('a'), record('b')] as ChatRecord[];
+  const select = (limit: number) =>
+    selectRecordsToShow(records, { isBulk: true, hideInheritedHistory: false, limit });
+  expect(select(1).initialState).toEqual({ v: 1, goalState: snapshot, goalCause: 'clear' });
+  expect(select(5)).toMatchObject({ records: [{ uuid: 'a' }, { uuid: 'b' }] });
 });
 
 interface Options {
@@ -52,6 +69,7 @@ test('a page size counts for a daemon only, and has to be one', () => {
     });
   expect(read(5, true).limit).toBe(5);
   expect(read(5, false).limit).toBeUndefined();
+  expect(read('5', false).limit).toBeUndefined();
   for (const size of [0, 2.5, 501, '5']) {
     expect(() => read(size, true)).toThrow('expected 1..500');
   }

@@ -1,6 +1,7 @@
 /** How much of a stored conversation a client is shown. */
 import { RequestError } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { parseGoalStateRecordPayloadV2 } from '@tarn-code/core/goals/goalState';
 import { SESSION_TRANSCRIPT_MAX_LIMIT } from '@tarn-code/core/sessions/reader/pageSelection';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { SessionIdCaseConflictError } from '@tarn-code/core/sessions/store/sessionErrors';
@@ -18,11 +19,11 @@ export interface LoadReplayOptions {
 }
 
 export function readLoadReplayOptions({ _meta }: { _meta?: unknown }): LoadReplayOptions {
-  const limit = readLoadReplayPageSize(_meta);
   const isBulk = readMember(_meta, SESSION_META_KEYS.loadReplay) === true;
+  const limit = isBulk ? readLoadReplayPageSize(_meta) : undefined;
   return {
     isBulk,
-    ...(isBulk && limit !== undefined && { limit }),
+    ...(limit !== undefined && { limit }),
     hideInheritedHistory: readMember(_meta, SESSION_META_KEYS.hideInheritedHistory) === true,
   };
 }
@@ -35,17 +36,37 @@ function readLoadReplayPageSize(meta: unknown): number | undefined {
   throw invalidParams(`Invalid load replay page size; expected 1..${SESSION_TRANSCRIPT_MAX_LIMIT}`);
 }
 
+export interface RecordsToShow {
+  records: readonly ChatRecord[];
+  /** What the replay has to know of the records before these. */
+  initialState: object;
+}
+
 export function selectRecordsToShow(
   records: readonly ChatRecord[],
   { limit, hideInheritedHistory }: LoadReplayOptions,
-): readonly ChatRecord[] {
+): RecordsToShow {
   const visible = selectVisibleHistoryRecords(records, hideInheritedHistory);
-  if (limit === undefined) return visible;
-  const said = visible.flatMap(({ message }, index) => (message ? index : []));
+  const start = limit === undefined ? 0 : findStartOfNewest(visible, limit);
+  return {
+    records: visible.slice(start),
+    initialState: { v: 1, ...replayInitialGoalState(visible.slice(0, start)) },
+  };
+}
+
+function findStartOfNewest(records: readonly ChatRecord[], limit: number): number {
+  const said = records.flatMap(({ message }, index) => (message ? index : []));
   let place = Math.max(0, said.length - limit);
   // The result of a tool says nothing without the call before it.
-  while (place > 0 && visible[said[place] ?? 0]?.type === 'tool_result') place--;
-  return visible.slice(said[place] ?? 0);
+  while (place > 0 && records[said[place] ?? 0]?.type === 'tool_result') place--;
+  return said[place] ?? 0;
+}
+
+/** A change of the goal can be told only by what the goal was before. */
+function replayInitialGoalState(earlier: readonly ChatRecord[]): object {
+  const last = earlier.findLast(({ subtype }) => subtype === 'goal_state');
+  const state = parseGoalStateRecordPayloadV2(last?.systemPayload);
+  return state ? { goalState: state.snapshot, goalCause: state.cause } : {};
 }
 
 /** A task on the side of another session never shows what was said there. */
@@ -63,18 +84,36 @@ export function selectVisibleHistoryRecords(
   return records.slice(Math.max(start, 0)).filter(({ forkedFrom }) => !forkedFrom);
 }
 
-/** Answers have a limit, and a client that gets too much loses the whole connection. */
-export function validateLoadReplay(sessionId: string, updates: readonly SessionUpdate[]): void {
-  const refuse = (reason: string, observed: number, limit: number) =>
-    internalError(
+/**
+ * The history for an answer in one piece. Answers have a limit, and a client that gets too much loses
+ * the whole connection.
+ */
+export class LoadReplayEnvelope {
+  readonly updates: SessionUpdate[] = [];
+  private readonly sessionId: string;
+  private bytes = Buffer.byteLength(JSON.stringify({ updates: [] }));
+
+  constructor(sessionId: string) {
+    this.sessionId = sessionId;
+  }
+
+  /** Fails at the first one that is too much: a long history is not made as a whole before. */
+  add(update: SessionUpdate): void {
+    const comma = this.updates.length > 0 ? 1 : 0;
+    this.updates.push(update);
+    this.bytes += Buffer.byteLength(JSON.stringify(update)) + comma;
+    this.assertWithin('updates', this.updates.length, LOAD_REPLAY_MAX_UPDATES);
+    this.assertWithin('bytes', this.bytes, LOAD_REPLAY_MAX_BYTES);
+  }
+
+  private assertWithin(reason: string, observed: number, limit: number): void {
+    if (observed <= limit) return;
+    const { sessionId } = this;
+    throw internalError(
       `Transcript replay for session ${sessionId} exceeds the ${reason} limit (${observed}, max ${limit})`,
       { errorKind: 'history_replay_limit', sessionId, reason, observed, limit },
     );
-  if (updates.length > LOAD_REPLAY_MAX_UPDATES) {
-    throw refuse('updates', updates.length, LOAD_REPLAY_MAX_UPDATES);
   }
-  const bytes = updates.reduce((sum, update) => sum + Buffer.byteLength(JSON.stringify(update)), 0);
-  if (bytes > LOAD_REPLAY_MAX_BYTES) throw refuse('bytes', bytes, LOAD_REPLAY_MAX_BYTES);
 }
 
 const LOAD_REPLAY_MAX_UPDATES = 20_000;

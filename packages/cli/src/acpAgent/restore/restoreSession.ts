@@ -1,14 +1,18 @@
 import { resolve } from 'node:path';
-import type {
-  LoadSessionRequest,
-  LoadSessionResponse,
-  ResumeSessionRequest,
+import {
+  type LoadSessionRequest,
+  type LoadSessionResponse,
+  RequestError,
+  type ResumeSessionRequest,
 } from '@agentclientprotocol/sdk';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { SessionWriterUnavailableError } from '@tarn-code/core/sessions/lock/writerErrors';
 import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
+import type { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
-import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
 import {
@@ -16,14 +20,15 @@ import {
   readManagedConversation,
 } from '../session/daemon/managedConversation.ts';
 import { withSessionStore } from '../sessionStore.ts';
+import { loadCachedSettings } from '../settingsCache.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import { SESSION_DRAIN_TIMEOUT_MS, waitForSessionDrain } from '../upkeep/sessionWaits.ts';
 import { getOpenQuestions, type ReplayedHistory, replayUpdates } from './replayHistory.ts';
 import {
+  LoadReplayEnvelope,
   readLoadReplayOptions,
   resolvePersistedSessionIdForRestore,
   selectRecordsToShow,
-  validateLoadReplay,
 } from './restoreOptions.ts';
 
 /** Brings a stored session back, and shows what was said in it. */
@@ -32,18 +37,18 @@ export async function loadSession(
   request: LoadSessionRequest,
 ): Promise<LoadSessionResponse> {
   const options = readLoadReplayOptions(request);
-  const collected: SessionUpdate[] = [];
+  const envelope = options.isBulk ? new LoadReplayEnvelope(request.sessionId) : undefined;
   const show = async (session: Session, { records, gaps }: ReplayedHistory) => {
-    const shown = { records: selectRecordsToShow(records, options), gaps };
+    const shown = { ...selectRecordsToShow(records, options), gaps };
     for (const update of replayUpdates(session, shown)) {
-      if (options.isBulk) collected.push(update);
+      if (envelope) envelope.add(update);
       else await session.client.sendUpdate(session.id, update);
     }
-    if (options.isBulk) validateLoadReplay(session.id, collected);
   };
   const answer = await restore(agent, request, show);
-  if (!options.isBulk) return answer;
-  return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates: collected } } };
+  if (!envelope) return answer;
+  const { updates } = envelope;
+  return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates } } };
 }
 
 /** The same for a client that knows already what was said. */
@@ -67,18 +72,21 @@ async function restore(
   const live = agent.sessions.get(wanted);
   const sessionId = live
     ? wanted
-    : await withSessionStore({ cwd: request.cwd }, undefined, store =>
-        resolvePersistedSessionIdForRestore(store, wanted),
-      );
+    : await withSessionStore({ cwd: request.cwd }, undefined, store => findStored(store, wanted));
   const session =
     live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
   if (live) {
+    assertLiveSessionScope(live, request.cwd);
     const expectation = agent.parent.isTrusted && readManagedConversation(request._meta);
     if (expectation) {
       if (!live.managedConversation) throw managedConversationBindingError();
       live.managedConversation.expectAgain(expectation);
     }
-    await live.run(() => restoreLive(live, request.cwd, show));
+    await live
+      .run(() => restoreLive(live, show))
+      .catch(error => {
+        throw toRequestError(error);
+      });
     setImmediate(() => void live.goalCards.tellCurrent());
   }
   const { sessionId: _known, ...answer } = agent.describeSession(session);
@@ -91,16 +99,23 @@ async function restore(
   };
 }
 
-/** Another client of the same process, or the same one again. Turns wait meanwhile. */
-async function restoreLive(session: Session, cwd: string, show: Show): Promise<void> {
-  const { config, gates } = session;
-  if (resolve(config.getProjectRoot()) !== resolve(cwd)) {
-    throw invalidParams('The live session belongs to another workspace.');
-  }
-  gates.assertOpen();
-  await config.assertCanStartTurn().catch(error => {
-    throw toRequestError(error);
+/** Of one that lies in another folder, the start itself says where. */
+async function findStored(store: SessionService, wanted: string): Promise<string> {
+  const sessionId = await resolvePersistedSessionIdForRestore(store, wanted);
+  const isThere = (await store.getSessionLocation(sessionId)) !== undefined;
+  if (isThere || (await store.findFolderOfSession(sessionId)) !== undefined) return sessionId;
+  throw new RequestError(RESOURCE_NOT_FOUND, `There is no saved session ${wanted}.`, {
+    sessionId: wanted,
   });
+}
+
+const RESOURCE_NOT_FOUND = -32002;
+
+/** Another client of the same process, or the same one again. Turns wait meanwhile. */
+async function restoreLive(session: Session, show: Show): Promise<void> {
+  const { config, gates } = session;
+  gates.assertOpen();
+  await config.assertCanStartTurn();
   const release = gates.beginClose();
   try {
     const ended = gates.waitForActiveTurnsToSettle();
@@ -110,6 +125,18 @@ async function restoreLive(session: Session, cwd: string, show: Show): Promise<v
     await show(session, { records: (await recorder?.readActiveTranscriptChain()) ?? [] });
   } finally {
     release();
+  }
+}
+
+/** Whoever names the session from elsewhere means another one with the same id, if any. */
+function assertLiveSessionScope({ config }: Session, cwd: string): void {
+  // While it works in a worktree it still belongs to the project.
+  if (resolve(config.getStorage().getProjectRoot()) !== resolve(cwd)) {
+    throw invalidParams('The live session belongs to another workspace.');
+  }
+  const place = runInRuntimeFolder(loadCachedSettings(cwd).merged, cwd, Storage.getRuntimeBaseDir);
+  if (resolve(place) !== resolve(config.getSessionRuntimeBaseDir())) {
+    throw toRequestError(new SessionWriterUnavailableError());
   }
 }
 

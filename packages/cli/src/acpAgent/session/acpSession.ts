@@ -15,6 +15,8 @@ import {
 } from '@tarn-code/core/runtime/asyncContexts';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { describeFailedServers } from '../../config/mcpServers/waitingServers.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
 import { runModelCommand } from '../../slashCommands/registry/modelCommands.ts';
@@ -258,12 +260,11 @@ export class Session {
     // Their prompts are commands, and the client has the list of before.
     const hasPrompts = Boolean(this.config.getPromptRegistry()?.getAllPrompts().length);
     if (hasPrompts && !this.gates.disposed) await this.sendAvailableCommandsUpdate();
-    const failed = this.config.getFailedMcpServerNames();
-    if (failed.length === 0 || this.gates.disposed) return;
-    await this.messages.emitNotice(
-      `These tool servers could not be started: ${failed.join(', ')}. Their tools are missing.`,
-      'warning',
-    );
+    const failure = describeFailedServers(this.config);
+    if (!failure || this.gates.disposed) return;
+    // Also for the log of whoever has started the agent.
+    writeStderrLine(failure);
+    await this.messages.emitNotice(failure, 'warning');
   }
 
   /** After the history was shown: what was said then is not said anew. */

@@ -35,8 +35,14 @@ interface McpStatus {
   workspaceCwd: string;
   initialized: boolean;
   discoveryState: string;
-  servers: object[];
+  servers: ServerStatus[];
   errors?: StatusError[];
+}
+
+interface ServerStatus {
+  name: string;
+  mcpStatus: string;
+  [field: string]: unknown;
 }
 
 function describeServer(
@@ -44,7 +50,7 @@ function describeServer(
   config: Config,
   { name, config: server, ...record }: McpServerRecord,
   scope: 'workspace' | 'session',
-): object {
+): ServerStatus {
   const { status, source, isDisabled, skipReason, lastError } = record;
   const mayAskSessions = scope === 'workspace';
   return {
@@ -52,7 +58,8 @@ function describeServer(
     status: lastError && status !== 'connected' ? 'error' : isDisabled ? 'disabled' : 'ok',
     mcpStatus: status,
     disabled: isDisabled,
-    toolCount: record.toolCount,
+    toolCount: findInSessions(agent, config, mayAskSessions, each => getMcpTools(each, name))
+      .length,
     resourceCount: resolveServerMcpResources(agent, config, name, mayAskSessions).length,
     promptCount: resolveServerMcpPrompts(agent, config, name, mayAskSessions).length,
     ...(server.description && { description: server.description }),

@@ -1,6 +1,8 @@
 /** Whether the agent has what it needs, before a daemon relies on it. */
+import { mapDomainErrorToErrorKind } from '@tarn-code/acp-bridge/errors/errorKinds';
 import type { Config } from '@tarn-code/core/config/config';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { describeFailedServers } from '../../config/mcpServers/waitingServers.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import { buildWorkspaceMcpStatus } from './mcpStatus.ts';
 
@@ -35,9 +37,10 @@ const CHECKS: Readonly<Record<string, { check: Check; errorKind?: string }>> = {
       const { discoveryState, servers } = await buildWorkspaceMcpStatus(agent, config, 'workspace');
       if (discoveryState === 'not_started') return { status: 'not_started' };
       const failed = config.getFailedMcpServerNames();
-      const detail = { discoveryState, serverCount: servers.length, failed };
-      const error = `These tool servers could not be started: ${failed.join(', ')}`;
-      return failed.length > 0 ? { status: 'error', error, detail } : { status: 'ok', detail };
+      const connected = servers.filter(({ mcpStatus }) => mcpStatus === 'connected').length;
+      const detail = { discoveryState, connected, failed };
+      const error = describeFailedServers(config);
+      return error ? { status: 'error', error, detail } : { status: 'ok', detail };
     },
   },
   skills: {
@@ -87,7 +90,12 @@ export async function buildAcpPreflightCells(agent: TarnAgent, config: Config): 
     const cell = await Promise.resolve()
       .then(() => check(config, agent))
       .catch((error): Cell => {
-        return { status: 'error', error: getErrorMessage(error), ...(errorKind && { errorKind }) };
+        const known = mapDomainErrorToErrorKind(error) ?? errorKind;
+        return {
+          status: 'error',
+          error: getErrorMessage(error),
+          ...(known && { errorKind: known }),
+        };
       });
     cells.push({ kind, locality: 'acp', ...cell });
   }

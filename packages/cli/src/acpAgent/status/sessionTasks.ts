@@ -33,15 +33,20 @@ export function buildSessionTasksStatus(
     ...{ v: STATUS_SCHEMA_VERSION, sessionId, now },
     tasks: tasks
       .sort((a, b) => a.startTime - b.startTime)
-      .map(({ startTime, endTime, ...task }) => ({
+      .map(({ kind, id, label, description, status, startTime, ...task }) => ({
+        ...{ kind, id, label, description, status, startTime },
+        runtimeMs: (task.endTime ?? now) - startTime,
         ...withoutAbsent(task),
-        ...{ startTime, runtimeMs: (endTime ?? now) - startTime },
-        ...(endTime !== undefined && { endTime }),
       })),
   };
 }
 
 interface TaskRecord {
+  kind: 'agent' | 'shell' | 'monitor' | 'workflow';
+  id: string;
+  label: string;
+  description: string | undefined;
+  status: string;
   startTime: number;
   endTime: number | undefined;
   [field: string]: unknown;
@@ -51,10 +56,12 @@ function describeAgent(entry: BackgroundAgentEntry): TaskRecord {
   const { id, description, subagentType, status, startTime, endTime, recentActivities } = entry;
   return {
     ...{ kind: 'agent', id, label: buildBackgroundEntryLabel(entry), description, status },
-    ...{ startTime, endTime, outputFile: entry.outputFile, subagentType },
-    ...{ isBackgrounded: entry.isBackgrounded, error: entry.error, stats: entry.stats },
+    ...{ startTime, outputFile: entry.outputFile, endTime, subagentType },
+    ...{ isBackgrounded: entry.isBackgrounded, parentAgentId: entry.parentAgentId },
+    ...{ parentName: entry.parentName, stats: entry.stats },
+    // What keeps an interrupted agent from going on is no failure of its work.
+    ...(status === 'paused' ? { resumeBlockedReason: entry.error } : { error: entry.error }),
     recentActivities: recentActivities.length > 0 ? recentActivities : undefined,
-    ...{ parentAgentId: entry.parentAgentId, parentName: entry.parentName },
     ...{ prompt: entry.prompt, toolUseId: entry.toolUseId },
   };
 }

@@ -1,3 +1,4 @@
+import { mapDomainErrorToErrorKind } from '@tarn-code/acp-bridge/errors/errorKinds';
 import type { Config } from '@tarn-code/core/config/config';
 import { sanitizeProviderBaseUrl } from '@tarn-code/core/models/providerUrl';
 import { isSkillEnabled } from '@tarn-code/core/skills/isSkillEnabled';
@@ -35,8 +36,9 @@ export async function buildWorkspaceSkillsStatus(config: Config): Promise<object
         ...(!enabled && { reason: 'It is switched off in the settings.' }),
       };
     }),
-    errors: Array.from(manager.getParseErrors(), ([filePath, { message }]) => ({
-      ...{ filePath, message },
+    errors: Array.from(manager.getParseErrors(), ([filePath, error]) => ({
+      ...{ kind: 'skill', status: 'error', error: error.message, hint: filePath },
+      errorKind: mapDomainErrorToErrorKind(error),
     })),
   };
 }

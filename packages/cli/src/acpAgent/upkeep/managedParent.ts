@@ -1,7 +1,9 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { shutdownTelemetry } from '@tarn-code/core/telemetry/sdk/initializeTelemetry';
 import { formatError } from '../session/formatError.ts';
 import { SessionEndHooks } from '../sessionEndHooks.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+import { finishShutdowns } from './sessionShutdown.ts';
 import { waitForSessionDrain } from './sessionWaits.ts';
 
 /**
@@ -21,6 +23,9 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
       failures.push(error);
     }
   };
+  const starts = attempt('A session was still on its way', () =>
+    waitForSessionDrain(agent.waitForStarts(), TURN_TIMEOUT_MS, 'close'),
+  );
   await Promise.all(
     sessions.map(session =>
       attempt('A turn did not end', () => {
@@ -41,6 +46,7 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
     );
   }
   agent.sessions.clear();
+  await starts;
   const options = {
     ...{ shutdownTelemetry: false, skipSessionWriter: true, strictResourceCleanup: true },
   };
@@ -51,8 +57,11 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
       ),
     ),
   );
+  await attempt('What was left behind before', () => finishShutdowns());
   await attempt('The servers of the workspace', () => agent.workspaceMcp.dispose());
   await attempt('The shared tool servers', () => agent.mcpPools.shutDown());
+  // It belongs to the process, so no session has ended it.
+  await attempt('Telemetry', shutdownTelemetry);
   if (failures.length > 0) throw new AggregateError(failures, 'Managed session cleanup failed');
 }
 

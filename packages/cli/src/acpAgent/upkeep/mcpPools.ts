@@ -33,8 +33,14 @@ export class McpPools {
     this.host = host;
   }
 
-  /** Makes the manager of a session. Servers that an editor has brought for it alone stay apart. */
-  createManagerFactory(ownServers: Readonly<object> = {}): ServiceFactory<McpClientManager> {
+  /**
+   * Makes the manager of a session, or with no id that of the workspace. Servers that an editor has
+   * brought for the session alone stay apart.
+   */
+  createManagerFactory(
+    sessionId?: string,
+    ownServers: Readonly<object> = {},
+  ): ServiceFactory<McpClientManager> {
     return async config => {
       const { McpClientManager } = await import('@tarn-code/core/mcp/mcpClientManager');
       const pool = isMcpPoolWanted() ? await this.getPool(config) : undefined;
@@ -42,7 +48,7 @@ export class McpPools {
         pool,
         isShared: name => !Object.hasOwn(ownServers, name),
         sendSdkMcpMessage: (server, message) =>
-          deliverClientMcpMessage(this.host.client, server, message, config.getSessionId()),
+          deliverClientMcpMessage(this.host.client, server, message, sessionId),
       });
     };
   }

@@ -1,8 +1,9 @@
+import { resolve } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
-type EndingConfig = Pick<Config, 'shutdown' | 'getSessionId'>;
+type EndingConfig = Pick<Config, 'shutdown' | 'getSessionId' | 'getSessionRuntimeBaseDir'>;
 
 /** They may still hold the lock of their session, which keeps everybody else out. */
 const unfinished = new Set<EndingConfig>();
@@ -14,14 +15,21 @@ export async function shutDownSession(config: EndingConfig): Promise<void> {
   );
 }
 
-/** Before the session is opened anew. Fails when the old one still can't be ended. */
-export async function finishShutdowns(sessionId: string): Promise<void> {
+/**
+ * All of them at the end of the agent. Before a session is opened anew those that lie in the same
+ * place, and then it fails when that session itself still can't be ended.
+ */
+export async function finishShutdowns(
+  wanted?: Pick<EndingConfig, 'getSessionId' | 'getSessionRuntimeBaseDir'>,
+): Promise<void> {
+  const place = wanted && resolve(wanted.getSessionRuntimeBaseDir());
   for (const config of [...unfinished]) {
+    if (place !== undefined && resolve(config.getSessionRuntimeBaseDir()) !== place) continue;
     try {
       await tryShutdown(config);
     } catch (error) {
       const id = config.getSessionId();
-      if (id === sessionId) throw error;
+      if (id === wanted?.getSessionId()) throw error;
       logger.warn(
         `Deferred Config cleanup retry failed for session ${id}: ${getErrorMessage(error)}`,
       );
@@ -30,9 +38,13 @@ export async function finishShutdowns(sessionId: string): Promise<void> {
 }
 
 async function tryShutdown(config: EndingConfig): Promise<void> {
-  unfinished.add(config);
-  await config.shutdown({ shutdownTelemetry: false, strictResourceCleanup: true });
-  unfinished.delete(config);
+  try {
+    await config.shutdown({ shutdownTelemetry: false, strictResourceCleanup: true });
+    unfinished.delete(config);
+  } catch (error) {
+    unfinished.add(config);
+    throw error;
+  }
 }
 
 const logger = createDebugLogger('ACP');

@@ -25,6 +25,7 @@ export class WorkspaceMcp {
   readonly runtimeServers = new Map<string, MCPServerConfig>();
   private readonly agent: TarnAgent;
   private lastRound: Promise<void> | undefined;
+  private lastRestart: Promise<void> = Promise.resolve();
   private own: { config: Config; settings: LoadedSettings } | undefined;
 
   constructor(agent: TarnAgent) {
@@ -74,9 +75,14 @@ export class WorkspaceMcp {
     });
   }
 
-  async restart(name: string): Promise<void> {
-    await this.agent.mcpPools.closeServer(name);
-    await this.reconcile(name, 'discover');
+  /** One after the other: each would close the connection that another one is just opening. */
+  restart(name: string): Promise<void> {
+    const restarted = this.lastRestart.then(async () => {
+      await this.agent.mcpPools.closeServer(name);
+      await this.reconcile(name, 'discover');
+    });
+    this.lastRestart = restarted.catch(() => {});
+    return restarted;
   }
 
   /** Changes a server in every live configuration that has it. */

@@ -5,6 +5,7 @@ import { loadCliConfig } from '../../config/cliConfig.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { ensureAuthenticated } from '../authentication.ts';
+import { assertFolder } from '../extMethods/requestFields.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 
 /** For work of the model that belongs to a folder, and must leave no trace in any conversation. */
@@ -31,11 +32,12 @@ export async function withWorkspaceConfig<Result>(
 }
 
 /** Knows the settings of a folder, and has none of the services of a session yet. */
-export function createWorkspaceConfig(
+export async function createWorkspaceConfig(
   { args }: TarnAgent,
   folder: string,
   settings = loadSettings(folder),
 ): Promise<Config> {
+  await assertFolder(folder);
   const { resume: _resumed, worktree: _worktree, sessionId: _id, ...common } = args;
   return loadCliConfig(settings, common, {
     parameters: {

@@ -34,3 +34,12 @@ export function describeWaitingServers(config: WaitingConfig): string | undefine
     : ' The folder has to be trusted as well: start tarn in it once.';
   return `MCP server(s) of this project waiting for approval: ${names.join(', ')}. ${hint}.${trust}`;
 }
+
+/** A session goes on without those that could not be started. */
+export function describeFailedServers(
+  config: Pick<Config, 'getFailedMcpServerNames'>,
+): string | undefined {
+  const failed = config.getFailedMcpServerNames();
+  if (failed.length === 0) return undefined;
+  return `Warning: MCP server(s) failed to start: ${failed.map(makeVisibleLine).join(', ')}. Continuing with built-in tools and any servers that did connect.`;
+}

@@ -1,11 +1,19 @@
-export type SessionWriterErrorKind = keyof typeof RPC_CODES;
+export type SessionWriterErrorKind = keyof typeof KINDS;
 
 /** Clients of the agent protocol recognise a writer error by its code and kind together. */
-const RPC_CODES = {
-  session_writer_conflict: -32010,
-  session_writer_lost: -32011,
-  session_transcript_changed: -32012,
-  session_writer_unavailable: -32013,
+const KINDS = {
+  session_writer_conflict: {
+    ...{ rpcCode: -32010, text: 'This session is already open in another Tarn process.' },
+  },
+  session_writer_lost: {
+    ...{ rpcCode: -32011, text: 'Write ownership for this session was lost.' },
+  },
+  session_transcript_changed: {
+    ...{ rpcCode: -32012, text: 'The session transcript changed outside its active writer.' },
+  },
+  session_writer_unavailable: {
+    ...{ rpcCode: -32013, text: 'Session write ownership could not be verified.' },
+  },
 } as const;
 
 /** Why a session can't be written to. */
@@ -14,7 +22,12 @@ export abstract class SessionWriterError extends Error {
   abstract readonly httpStatus: number;
 
   get rpcCode(): number {
-    return RPC_CODES[this.errorKind];
+    return KINDS[this.errorKind].rpcCode;
+  }
+
+  /** The same for each error of a kind, whatever more its message says. */
+  get kindText(): string {
+    return KINDS[this.errorKind].text;
   }
 }
 
@@ -25,7 +38,7 @@ export class SessionWriterConflictError extends SessionWriterError {
   readonly httpStatus = 409;
 
   constructor() {
-    super('This session is already open in another Tarn process.');
+    super(KINDS.session_writer_conflict.text);
   }
 }
 
@@ -36,7 +49,7 @@ export class SessionWriterLostError extends SessionWriterError {
   readonly httpStatus = 409;
 
   constructor() {
-    super('Write ownership for this session was lost.');
+    super(KINDS.session_writer_lost.text);
   }
 }
 
@@ -46,7 +59,7 @@ export class SessionTranscriptChangedError extends SessionWriterError {
   readonly httpStatus = 409;
 
   constructor() {
-    super('The session transcript changed outside its active writer.');
+    super(KINDS.session_transcript_changed.text);
   }
 }
 
@@ -57,7 +70,7 @@ export class SessionWriterUnavailableError extends SessionWriterError {
   readonly httpStatus = 503;
 
   constructor(
-    message = 'Session write ownership could not be verified.',
+    message: string = KINDS.session_writer_unavailable.text,
     options: { cause?: unknown } = {},
   ) {
     super(message, options);

@@ -67,6 +67,8 @@ async function closeSessionWriterOnce(config: WritingSession): Promise<void> {
     try {
       await activation;
     } catch (error) {
+      // It has failed for good, so whoever tries again must not hear of it for ever.
+      writer.activation = undefined;
       // Cut short by this very end.
       if (!(error instanceof SessionWriterShutdownError)) throw error;
     }

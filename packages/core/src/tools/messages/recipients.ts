@@ -1,4 +1,6 @@
 /** Whom the model can write to: each row knows its addresses, lists them and delivers. */
+
+import { retainAgentTasks } from '../../agents/background/retainedAgents.ts';
 import { findMemberByName, isLeaderName, LEADER_NAME } from '../../agents/team/memberNames.ts';
 import type { Config } from '../../config/config.ts';
 import { getSessionConfig } from '../../config/derivedConfig.ts';
@@ -90,12 +92,15 @@ export const RECIPIENTS: readonly RecipientRow[] = [
   TEAM,
   {
     list: config =>
-      (config.getBackgroundTaskRegistry()?.getAll() ?? [])
+      retainAgentTasks(config.getBackgroundTaskRegistry()?.getAll() ?? [])
         .filter(({ isBackgrounded }) => isBackgrounded)
         .map(({ agentId, subagentType, description, status }) => ({
           address: agentId,
           description: `task_id: ${agentId} · ${subagentType} · ${status} · ${description}`,
         })),
+    // Older ones are not listed any more, and still there.
+    owns: (config, agentId) =>
+      config.getBackgroundTaskRegistry()?.get(agentId)?.isBackgrounded === true,
     async deliver(config, agentId, { text: message }) {
       const agent = config.getBackgroundTaskRegistry()?.get(agentId);
       if (agent?.status === 'running' && agent.deliver) {
