@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -100,6 +101,35 @@ test('the model is told what was refused, skipped and stopped', async () => {
   expect(bodyText).toContain('The user refused this call. Nothing was run or changed.');
   expect(bodyText).toContain('Skipped, because an earlier call of this answer was rejected.');
   expect(bodyText).toMatch(/Once upon a time.*The user stopped this answer/);
+
+  await terminal.close();
+  server.addSteps({ text: 'Here again.' });
+  const transcripts = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
+  const transcript = transcripts.find(path => path.endsWith('.jsonl') && path.includes('chats'))!;
+  await start('--resume', basename(transcript, '.jsonl'));
+  await terminal.type('where were we?\n');
+  await terminal.waitForText('Here again.');
+  expect(server.requests.at(-1)!.bodyText).toMatch(
+    /Once upon a time.*The user stopped this answer/,
+  );
+});
+
+test('who refuses a call and says why gets an answer to that', async () => {
+  server.addSteps(call('write_file', { file_path: 'made.txt', content: 'one\n' }), {
+    text: 'Then in docs.',
+  });
+  await start();
+  await terminal.type('write a file\n');
+  await terminal.waitForText('3. No, and say what to do instead');
+  await wait(400);
+  await terminal.type('3');
+  await terminal.waitForText('What to do instead');
+  await terminal.type('put it into docs\n');
+  await terminal.waitForText('Then in docs.');
+  expect(terminal.screen().lines.join('\n')).toMatch(/refused: .*made\.txt.*\n│ +put it into docs/);
+  expect(server.requests.at(-1)!.lastMessage).toContain(
+    'The user refused this call. Nothing was run or changed. put it into docs',
+  );
 });
 
 test('an editor in a window of its own leaves the terminal to the interface', async () => {

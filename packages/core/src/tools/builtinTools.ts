@@ -64,6 +64,8 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.NOTEBOOK_EDIT,
     load: async config =>
       new (await import('./files/notebookEditTool.ts')).NotebookEditTool(config),
+    // Few projects have notebooks.
+    deferred: true,
   },
   {
     name: ToolNames.ASK_USER_QUESTION,

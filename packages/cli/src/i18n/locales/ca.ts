@@ -1275,6 +1275,8 @@ export default {
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    "Què s'ha de fer en lloc d'això; només Retorn refusa, Esc torna enrere",
   'When a command of yours, a skill or a server has made a prompt.':
     'Quan una ordre vostra, una habilitat o un servidor ha creat un prompt.',
   'When a context file is loaded.': 'Quan es carrega un fitxer de context.',

@@ -1285,6 +1285,8 @@ export default {
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    'Was stattdessen zu tun ist; nur Enter lehnt bloß ab, Esc geht zurück',
   'When a command of yours, a skill or a server has made a prompt.':
     'Wenn ein eigener Befehl, ein Skill oder ein Server einen Prompt erzeugt hat.',
   'When a context file is loaded.': 'Wenn eine Kontextdatei geladen wird.',

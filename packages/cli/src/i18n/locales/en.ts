@@ -1252,6 +1252,8 @@ export default {
     'Welcome back! There is a summary of your last work here.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    'What to do instead; Enter alone only refuses, Esc goes back',
   'When a command of yours, a skill or a server has made a prompt.':
     'When a command of yours, a skill or a server has made a prompt.',
   'When a context file is loaded.': 'When a context file is loaded.',

@@ -1295,6 +1295,8 @@ export default {
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    'Que faire à la place ; Entrée seule refuse simplement, Échap revient',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quand une de vos commandes, une compétence ou un serveur a produit une invite.',
   'When a context file is loaded.': 'Quand un fichier de contexte est chargé.',

@@ -1245,6 +1245,8 @@ export default {
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    '代わりに何をするか（Enter だけなら拒否のみ、Esc で戻る）',
   'When a command of yours, a skill or a server has made a prompt.':
     '自作のコマンド、スキル、またはサーバーがプロンプトを作成したとき。',
   'When a context file is loaded.': 'コンテキストファイルが読み込まれたとき。',

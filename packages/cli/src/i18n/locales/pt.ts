@@ -1264,6 +1264,8 @@ export default {
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    'O que fazer em vez disso; só Enter apenas recusa, Esc volta',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quando um comando seu, uma skill ou um servidor criou um prompt.',
   'When a context file is loaded.': 'Quando um arquivo de contexto é carregado.',

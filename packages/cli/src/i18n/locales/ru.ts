@@ -1254,6 +1254,8 @@ export default {
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    'Что сделать вместо этого; только Enter — просто отказ, Esc — назад',
   'When a command of yours, a skill or a server has made a prompt.':
     'Когда ваша команда, навык или сервер создали запрос.',
   'When a context file is loaded.': 'Когда загружен файл контекста.',

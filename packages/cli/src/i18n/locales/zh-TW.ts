@@ -1173,6 +1173,8 @@ export default {
   'Welcome back! There is a summary of your last work here.': '歡迎回來！這裡有你上次工作的摘要。',
   'What the agent may do without asking.': '代理無需詢問即可執行的操作。',
   'What the new list lacks stays with you.': '新清單中沒有的模型會保留。',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    '說明應改做什麼；直接按 Enter 僅拒絕，Esc 返回',
   'When a command of yours, a skill or a server has made a prompt.':
     '當您的命令、技能或伺服器產生提示時。',
   'When a context file is loaded.': '載入上下文檔案時。',

@@ -1169,6 +1169,8 @@ export default {
   'Welcome back! There is a summary of your last work here.': '欢迎回来！这里有你上次工作的摘要。',
   'What the agent may do without asking.': '代理无需询问即可执行的操作。',
   'What the new list lacks stays with you.': '新列表中没有的模型会保留。',
+  'What to do instead; Enter alone only refuses, Esc goes back':
+    '说明应改做什么；直接按 Enter 仅拒绝，Esc 返回',
   'When a command of yours, a skill or a server has made a prompt.':
     '当您的命令、技能或服务器生成提示时。',
   'When a context file is loaded.': '加载上下文文件时。',

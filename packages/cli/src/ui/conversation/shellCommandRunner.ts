@@ -127,7 +127,7 @@ function createGroup({ command, resultDisplay, ...fields }: GroupFields): Histor
 
 function toDisplay(event: ShellOutputEvent): ToolResultDisplay | undefined {
   if (event.type === 'binary_detected') return t('The output is binary.');
-  if (event.type === 'binary_progress') return undefined;
+  if (event.type !== 'data') return undefined;
   const { chunk } = event;
   return typeof chunk === 'string' ? chunk : { type: 'shell_output', ansiOutput: chunk };
 }

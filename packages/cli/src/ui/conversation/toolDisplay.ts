@@ -44,6 +44,7 @@ export function mapToDisplay(
   const tools = calls.map((call): ToolCallDisplay => {
     const { callId, name, args } = call.request;
     const resultDisplay = 'response' in call ? call.response.resultDisplay : outputs?.get(callId);
+    const refusalReason = 'response' in call ? call.response.refusalReason : undefined;
     const executionStartTime = startTimes?.get(callId);
     return {
       callId,
@@ -56,6 +57,7 @@ export function mapToDisplay(
         confirmationDetails: call.confirmationDetails,
       }),
       ...(executionStartTime !== undefined && { executionStartTime }),
+      ...(refusalReason !== undefined && { refusalReason }),
       ...(call.tool?.isOutputMarkdown && { renderOutputAsMarkdown: true }),
     };
   });

@@ -81,6 +81,8 @@ export interface ToolCallDisplay {
   /** When the call began to run, in milliseconds. */
   executionStartTime?: number;
   renderOutputAsMarkdown?: boolean;
+  /** What the user wants done instead of a call that he has refused. */
+  refusalReason?: string;
   /** The findings that this call showed before a newer list came. */
   supersededFindingsDisplay?: ToolResultDisplay;
 }

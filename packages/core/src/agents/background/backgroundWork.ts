@@ -37,7 +37,12 @@ type WorkHost = Pick<
 
 interface WorkRow {
   list(config: WorkHost): Array<Omit<BackgroundWorkItem, 'kind'>>;
-  stop(config: WorkHost, id: string): void;
+  stop(config: WorkHost, id: string, options: StopOptions): void;
+}
+
+interface StopOptions {
+  /** Whether the model hears of the end. Left out: yes. */
+  notify?: boolean;
 }
 
 // A new kind needs a row here and nothing else.
@@ -76,7 +81,8 @@ const ROWS = {
           ...{ id: shellId, label: command, status, startTime, endTime, outputFile },
         }),
       ),
-    stop: (config, id) => config.getBackgroundShellRegistry()?.cancel(id, Date.now()),
+    stop: (config, id, options) =>
+      config.getBackgroundShellRegistry()?.cancel(id, Date.now(), options),
   },
   monitor: {
     list: config =>
@@ -85,7 +91,7 @@ const ROWS = {
           ...{ id: monitorId, label: description, status, startTime, endTime, error },
         }),
       ),
-    stop: (config, id) => config.getMonitorRegistry()?.cancel(id),
+    stop: (config, id, options) => config.getMonitorRegistry()?.cancel(id, options),
   },
   workflow: {
     list: config =>
@@ -134,6 +140,10 @@ const ACTIVE_STATUSES: ReadonlySet<string> = new Set([
   ...['initializing', 'running', 'idle', 'pausing', 'paused'],
 ]);
 
-export function stopBackgroundWork(config: WorkHost, { kind, id }: BackgroundWorkItem): void {
-  ROWS[kind].stop(config, id);
+export function stopBackgroundWork(
+  config: WorkHost,
+  { kind, id }: BackgroundWorkItem,
+  options: StopOptions = {},
+): void {
+  ROWS[kind].stop(config, id, options);
 }

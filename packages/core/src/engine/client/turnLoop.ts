@@ -79,7 +79,10 @@ function noteStoppedAnswer(client: LlmClient, lastBefore: Content | undefined): 
   const last = client.getHistoryShallow().at(-1);
   if (last === lastBefore || last?.role !== 'model') return;
   if (last.parts?.some(part => part.functionCall)) return;
-  client.addReminder(wrapSystemReminder('The user stopped this answer before it was finished.'));
+  const text = wrapSystemReminder('The user stopped this answer before it was finished.');
+  client.addReminder(text);
+  // The session may be left now, and the answer looks as complete when it is resumed.
+  client.config.getChatRecordingService()?.recordNotification([{ text }]);
 }
 
 const MAX_STOP_HOOK_BLOCKS = 8;

@@ -84,11 +84,13 @@ export class BackgroundShellRegistry {
   }
 
   /** A run that can't be stopped stays `running` and says why. */
-  cancel(shellId: string, endTime: number): void {
+  cancel(shellId: string, endTime: number, { notify = true }: { notify?: boolean } = {}): void {
     const entry = this.getRunning(shellId);
     if (!entry) return;
-    if (this.stop(entry)) this.settle(shellId, { status: 'cancelled', endTime });
-    else this.fire(this.statusChangeCallback, entry);
+    if (this.stop(entry)) {
+      entry.notified = !notify;
+      this.settle(shellId, { status: 'cancelled', endTime });
+    } else this.fire(this.statusChangeCallback, entry);
   }
 
   /** For the end of the session. Nobody is told about what is stopped here. */
@@ -183,7 +185,7 @@ export class BackgroundShellRegistry {
 
   private notify(entry: BackgroundShellEntry): void {
     const { notificationCallback } = this;
-    if (!notificationCallback) return;
+    if (!notificationCallback || entry.notified) return;
     entry.notified = true;
     const { shellId, status, exitCode, todoWorkChainId } = entry;
     const { display, model } = describeEnd(entry);

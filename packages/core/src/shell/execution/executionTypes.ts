@@ -25,7 +25,9 @@ export type ShellOutputEvent =
   | ({ type: 'data'; chunk: string | AnsiOutput } & OutputSize)
   /** Comes once. From then on nothing is shown. */
   | { type: 'binary_detected' }
-  | { type: 'binary_progress'; bytesReceived: number };
+  | { type: 'binary_progress'; bytesReceived: number }
+  /** The command has asked something in its terminal, and nobody has answered for a while. */
+  | { type: 'question'; text: string };
 
 export interface ShellExecutionSettings {
   terminalWidth?: number;

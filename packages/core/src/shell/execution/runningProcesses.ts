@@ -15,6 +15,8 @@ export interface RunningTerminal {
   headlessTerminal: Terminal;
   /** Shows the caller what is visible now. */
   refresh(): void;
+  /** Told when the user types something. */
+  keysCame(): void;
 }
 
 export const activePtys = new Map<number, RunningTerminal>();
@@ -80,6 +82,17 @@ export function stopInBackground(pid: number): string | undefined {
   };
   endProcessGroup(pid, { graceMs: BACKGROUND_GRACE_MS, killDirectly });
   return problem;
+}
+
+/** False when something of it still lives after the time that it has for its end. */
+export async function waitForGroupEnd(pid: number): Promise<boolean> {
+  if (process.platform === 'win32') return false;
+  const end = Date.now() + BACKGROUND_GRACE_MS + LOOK_AGAIN_MS;
+  while (isGroupAlive(pid)) {
+    if (Date.now() >= end) return false;
+    await delay(LOOK_AGAIN_MS);
+  }
+  return true;
 }
 
 /**

@@ -33,7 +33,9 @@ export const ShellExecutionService = {
 
   /** Sends what the user types. */
   writeToPty(pid: number, text: string): void {
-    activePtys.get(pid)?.ptyProcess.write(text);
+    const running = activePtys.get(pid);
+    running?.keysCame();
+    running?.ptyProcess.write(text);
   },
 
   resizePty(pid: number, columns: number, rows: number): void {

@@ -16,6 +16,7 @@ import { OutputCapture } from './outputCapture.ts';
 import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
 import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
+import { QuestionWatch } from './questionWatch.ts';
 import {
   activeChildProcesses,
   activePtys,
@@ -94,6 +95,7 @@ class TerminalRun {
   private readonly capture: OutputCapture;
   private readonly live: LiveOutput;
   private readonly hold: TerminalHold;
+  private readonly questions: QuestionWatch;
   private readonly subscriptions: IDisposable[];
   private decoder: TextDecoder | undefined;
   private laterDecoder = new PlainTextDecoder();
@@ -122,6 +124,10 @@ class TerminalRun {
       this.mustHurry = true;
       pty.resume();
     });
+    this.questions = new QuestionWatch(
+      () => readUnfinishedLine(terminal),
+      text => request.onOutput({ type: 'question', text }),
+    );
     // Without a listener of ours a broken terminal would end this process.
     pty.on?.('error', onPtyError);
     this.subscriptions = [
@@ -136,6 +142,7 @@ class TerminalRun {
       ptyProcess: pty,
       headlessTerminal: terminal,
       refresh: () => this.live.changed(),
+      keysCame: () => this.questions.stop(),
     });
     if (signal.aborted) this.onAbort();
     else signal.addEventListener('abort', this.onAbort, { once: true });
@@ -143,6 +150,7 @@ class TerminalRun {
 
   private take(chunk: Buffer): void {
     this.hold.dataCame();
+    this.questions.outputCame();
     if (this.isPromoted) {
       this.promoted.write(this.laterDecoder.write(chunk));
       return;
@@ -215,6 +223,7 @@ class TerminalRun {
     const { text, decoders } = this.capture.getTextSoFar();
     this.laterDecoder = decoders.stdout;
     this.isPromoted = true;
+    this.questions.stop();
     this.live.stop();
     this.pty.resume();
     activePtys.delete(pid);
@@ -224,6 +233,7 @@ class TerminalRun {
 
   private onExit(exit: ShellExit): void {
     this.hasExited = true;
+    this.questions.stop();
     this.hold.release();
     this.request.signal.removeEventListener('abort', this.onAbort);
     if (this.isPromoted) {
@@ -288,6 +298,11 @@ class TerminalRun {
     }
     releaseCommand(this.pty.pid);
   }
+}
+
+function readUnfinishedLine({ buffer: { active } }: Terminal): string | undefined {
+  if (active.cursorX === 0) return undefined;
+  return active.getLine(active.baseY + active.cursorY)?.translateToString(true);
 }
 
 function onPtyError(error: unknown): void {

@@ -128,7 +128,8 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     const added = await manager?.findSubagentByName(this.type);
     if (added) return added;
     const names = ((await manager?.listSubagents()) ?? []).map(({ name }) => name);
-    throw new Error(`There is no agent "${this.type}". There are: ${names.join(', ')}.`);
+    const known = [...names, FORK_AGENT.name].join(', ');
+    throw new Error(`There is no agent "${this.type}". There are: ${known}.`);
   }
 
   private async describeLaunch(definition: SubagentConfig): Promise<AgentLaunch> {

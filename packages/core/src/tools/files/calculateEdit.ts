@@ -4,7 +4,7 @@ import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
-import { findLinesButForBlanks, showCurrentPlace } from './currentPlace.ts';
+import { findLinesLike, showCurrentPlace } from './currentPlace.ts';
 import { applyReplacement, findMatchedSlices, normalizeEditStrings } from './editMatching.ts';
 import {
   type CurrentText,
@@ -66,7 +66,14 @@ export async function calculateEdit(
       ToolErrorType.FILE_NOT_FOUND,
     );
   }
-  const fault = findFault(filePath, text, oldString, newString, params.replace_all ?? false);
+  const fault = findFault(
+    config,
+    filePath,
+    text,
+    oldString,
+    newString,
+    params.replace_all ?? false,
+  );
   if (fault) return fail(text, fault, ToolErrorType.INVALID_TOOL_PARAMS);
   const applied = normalizeEditStrings(text, oldString, newString);
   const newContent = applyReplacement(text, applied.oldString, applied.newString, false);
@@ -75,6 +82,7 @@ export async function calculateEdit(
 }
 
 function findFault(
+  config: FileChangeConfig,
   filePath: string,
   text: string,
   oldString: string,
@@ -88,7 +96,7 @@ function findFault(
   const matches = findMatchedSlices(text, oldString);
   const slice = matches[0]?.slice;
   if (slice === undefined) {
-    const place = findLinesButForBlanks(text, oldString);
+    const place = findLinesLike(config, filePath, text, oldString);
     if (place) return `old_string was not found in ${filePath}. ${place}`;
     return `old_string was not found in ${filePath}. Read the file again and quote its text exactly, with its indentation.`;
   }
@@ -97,11 +105,24 @@ function findFault(
   const count = Math.max(matches.length, places);
   if (!replaceAll) {
     if (count === 1) return undefined;
-    return `old_string was found ${count} times in ${filePath}. Add lines around it until it stands there only once, or set replace_all to change all of them.`;
+    return `old_string was found ${count} times in ${filePath}${listLines(text, slice)}. Add lines around it until it stands there only once, or set replace_all to change all of them.`;
   }
   if (places === matches.length && matches.every(match => match.slice === slice)) return undefined;
   return `The ${count} places in ${filePath} that look like old_string differ in blanks or special characters. Change them one by one, with their exact text.`;
 }
+
+/** So that no search is needed to tell the places apart. */
+function listLines(text: string, slice: string): string {
+  const numbers: number[] = [];
+  let place = text.indexOf(slice);
+  while (place >= 0 && numbers.length < MAX_LISTED_PLACES) {
+    numbers.push(text.slice(0, place).split('\n').length);
+    place = text.indexOf(slice, place + slice.length);
+  }
+  return numbers.length > 1 ? `, first on the lines ${numbers.join(', ')}` : '';
+}
+
+const MAX_LISTED_PLACES = 5;
 
 function fail(currentContent: string | null, raw: string, type: ToolErrorType): CalculatedEdit {
   return { currentContent, newContent: currentContent ?? '', error: { raw, type } };

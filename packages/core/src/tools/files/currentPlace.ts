@@ -32,14 +32,51 @@ export function showCurrentPlace(
   return `Lines ${start + 1}-${end} are now as follows and count as read. If the change still fits, repeat it.\n${shown}`;
 }
 
-/** Models often get the indentation wrong, and can't see where. */
-export function findLinesButForBlanks(text: string, quoted: string): string | undefined {
+/** Models often get the indentation or a word wrong, and can't see where. */
+export function findLinesLike(
+  config: FileChangeConfig,
+  filePath: string,
+  text: string,
+  quoted: string,
+): string | undefined {
   const { lines } = buildLineIndex(text);
-  const first = findButForBlanks(lines, quoted);
-  if (first === undefined) return undefined;
-  const shown = lines.slice(first, first + toLines(quoted).length).join('\n');
-  if (shown.length > MAX_CHARS) return undefined;
-  return `From line ${first + 1} on it stands there with other blanks:\n${shown}`;
+  const count = toLines(quoted).length;
+  const same = findButForBlanks(lines, quoted);
+  if (same !== undefined) {
+    const shown = lines.slice(same, same + count).join('\n');
+    if (shown.length > MAX_CHARS) return undefined;
+    return `From line ${same + 1} on it stands there with other blanks:\n${shown}`;
+  }
+  const alike = mayShow(config, filePath) ? findMostAlike(lines, toLines(quoted)) : undefined;
+  if (alike === undefined) return undefined;
+  const start = Math.max(0, alike - 1);
+  const end = Math.min(lines.length, alike + count + 1);
+  const shown = lines.slice(start, end).join('\n');
+  return shown.length > MAX_CHARS
+    ? undefined
+    : `The lines most like it are ${start + 1}-${end}:\n${shown}`;
+}
+
+/** Where the quoted text would begin if its longest line were the one that shares most words with it. */
+function findMostAlike(lines: readonly string[], quoted: readonly string[]): number | undefined {
+  const longest = quoted.reduce(
+    (best, line) => (line.trim().length > best.length ? line : best),
+    '',
+  );
+  const wanted = readWords(longest);
+  if (wanted.size < MIN_WORDS) return undefined;
+  let best: { index: number; likeness: number } | undefined;
+  for (const [index, line] of lines.entries()) {
+    const words = readWords(line);
+    const shared = [...words].filter(word => wanted.has(word)).length;
+    const likeness = (2 * shared) / (words.size + wanted.size);
+    if (likeness > (best?.likeness ?? MIN_LIKENESS)) best = { index, likeness };
+  }
+  return best && Math.max(0, best.index - quoted.indexOf(longest));
+}
+
+function readWords(line: string): Set<string> {
+  return new Set(line.slice(0, MAX_LINE_CHARS).match(/[\p{L}\p{N}_]+/gu));
 }
 
 function findButForBlanks(lines: readonly string[], quoted: string): number | undefined {
@@ -64,4 +101,7 @@ function mayShow(config: FileChangeConfig, filePath: string): boolean {
 }
 
 const LINES_AROUND = 5;
+const MIN_WORDS = 2;
+const MIN_LIKENESS = 0.6;
+const MAX_LINE_CHARS = 1_000;
 const MAX_CHARS = 5_000;

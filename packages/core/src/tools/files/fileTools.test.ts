@@ -76,6 +76,18 @@ test.each([
   expect(read('a.txt')).toBe('a b a a');
 });
 
+test.each([
+  [
+    'const total = sum(lines, 2);',
+    'The lines most like it are 1-3:\na();\nconst total = sum(rows, 2);',
+  ],
+  ['b();', 'found 2 times in .*, first on the lines 3, 5\\.'],
+])('an edit that can not be made says where to look: %s', async (oldString, message) => {
+  write('a.txt', 'a();\nconst total = sum(rows, 2);\nb();\nc();\nb();\n');
+  const attempted = await attempt(() => edit(oldString, 'x'));
+  expect(attempted.message).toMatch(new RegExp(message.replace(/[()]/g, '.')));
+});
+
 test('all occurrences are replaced only when they are the same text', async () => {
   write('a.txt', 'a b a');
   await edit('a', 'c', { replace_all: true });

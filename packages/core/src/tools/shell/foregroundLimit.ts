@@ -9,6 +9,8 @@ export class ForegroundLimit {
   readonly startedAt = Date.now();
   /** 0: none. */
   readonly timeoutMs: number;
+  /** What the command wanted to know when it was stopped for that. */
+  openQuestion: string | undefined;
   private readonly controller = new AbortController();
   private readonly parent: AbortSignal;
   private readonly timer: NodeJS.Timeout | undefined;
@@ -31,6 +33,13 @@ export class ForegroundLimit {
 
   get elapsedMs(): number {
     return Date.now() - this.startedAt;
+  }
+
+  /** The model can answer with a flag at once, instead of when the time is up. */
+  stopAtQuestion(question: string): void {
+    if (this.signal.aborted) return;
+    this.openQuestion = question;
+    this.controller.abort(new DOMException('Nobody answers the command.', 'AbortError'));
   }
 
   moveToBackground(): void {

@@ -13,6 +13,8 @@ export interface FinishedCommand {
   totalBytes: number;
   isBinary: boolean;
   isTimedOut: boolean;
+  /** For which the command was stopped. */
+  openQuestion?: string | undefined;
   timeoutMs: number;
   elapsedMs: number;
 }
@@ -37,15 +39,16 @@ function describeEnd({
   result,
   isTimedOut,
   timeoutMs,
+  openQuestion,
 }: FinishedCommand): Array<string | undefined> {
   const { aborted, error, exitCode, signal } = result;
   if (error) return [`The command could not be run: ${error.message}`];
+  if (openQuestion) return ['The command was stopped.', describeOpenQuestion(openQuestion)];
   if (isTimedOut) {
     const question = findOpenQuestion(result.output);
     return [
       `The command was stopped because it ran longer than ${formatDuration(timeoutMs)}.`,
-      question &&
-        `It was waiting for an answer to "${question}", and nobody can type one. Pass a flag that answers, such as --yes, or give the answer as its input.`,
+      question && describeOpenQuestion(question),
     ];
   }
   if (aborted) return ['The command was cancelled by the user.'];
@@ -53,8 +56,12 @@ function describeEnd({
   return exitCode ? [`Exit code: ${exitCode}`] : [];
 }
 
-function isFailure({ command, result, isTimedOut }: FinishedCommand): boolean {
-  if (result.error || isTimedOut) return true;
+function describeOpenQuestion(question: string): string {
+  return `It was waiting for an answer to "${question}", and nobody gave one. Pass a flag that answers, such as --yes, or give the answer as its input.`;
+}
+
+function isFailure({ command, result, isTimedOut, openQuestion }: FinishedCommand): boolean {
+  if (result.error || isTimedOut || openQuestion) return true;
   // Who cancels a command knows why it ended.
   if (result.aborted) return false;
   return result.signal !== undefined || isShellExitError(command, result.exitCode);

@@ -231,6 +231,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         totalBytes: live.totalBytes,
         isBinary: live.isBinary,
         isTimedOut: result.aborted && isTimeout(limit.signal),
+        ...(result.aborted && { openQuestion: limit.openQuestion }),
         timeoutMs: limit.timeoutMs,
         elapsedMs: limit.elapsedMs,
       });
@@ -281,7 +282,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const { config } = this;
     const canStop = config.getToolRegistry()?.getAllToolNames().includes(ToolNames.TASK_STOP);
     const kill = process.platform === 'win32' ? `taskkill /t /f /pid ${pid}` : `kill -- -${pid}`;
-    const advice = [`To stop it with all that it started: ${canStop ? ToolNames.TASK_STOP : kill}`];
+    const way = canStop ? `${ToolNames.TASK_STOP} with this id` : kill;
+    const advice = [`To stop it with all that it started: ${way}`];
     const outlivesAnswer =
       config.isInteractive() ||
       config.getExperimentalZedIntegration() ||

@@ -4,6 +4,7 @@ import {
   stopBackgroundWork,
 } from '../../agents/background/backgroundWork.ts';
 import type { Config } from '../../config/config.ts';
+import { waitForGroupEnd } from '../../shell/execution/runningProcesses.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
@@ -60,9 +61,13 @@ class TaskStopInvocation extends BaseToolInvocation<TaskStopParams> {
 
   async execute(): Promise<ToolResult> {
     const { task_id: id } = this.params;
-    const task = listBackgroundWork(this.config).find(item => item.id === id);
+    const work = listBackgroundWork(this.config);
+    const task = work.find(item => item.id === id);
     if (!task) {
-      const message = `There is no background task "${id}".`;
+      const active = work.filter(isActive).map(item => item.id);
+      const others =
+        active.length > 0 ? `These are active: ${active.join(', ')}.` : 'None is active.';
+      const message = `There is no background task "${id}". ${others}`;
       return { llmContent: message, returnDisplay: message, error: { message } };
     }
     if (!isActive(task)) {
@@ -75,8 +80,12 @@ class TaskStopInvocation extends BaseToolInvocation<TaskStopParams> {
         },
       };
     }
-    stopBackgroundWork(this.config, task);
-    const text = `Background ${task.kind} "${id}" is being stopped.`;
+    // Who has stopped it needs no message about its end.
+    stopBackgroundWork(this.config, task, { notify: false });
+    const pid = this.config.getBackgroundShellRegistry()?.get(id)?.pid;
+    // A server that is started anew in the next call needs the port of this one.
+    const hasEnded = pid !== undefined && (await waitForGroupEnd(pid));
+    const text = `Background ${task.kind} "${id}" ${hasEnded ? 'was' : 'is being'} stopped.`;
     return { llmContent: text, returnDisplay: text };
   }
 }

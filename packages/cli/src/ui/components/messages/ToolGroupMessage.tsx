@@ -147,10 +147,14 @@ function ToolRow(props: ToolRowProps): ReactNode {
     ? `${tool.description} · ${describeAgentFigures(agent)}`
     : tool.description;
   if (isRefusedChange(tool)) {
+    const { refusalReason } = tool;
     return (
-      <Text color={theme.text.secondary} wrap="truncate">
-        {`- ${t('refused')}: ${t(name)} ${makeVisibleLine(description)}`}
-      </Text>
+      <>
+        <Text color={theme.text.secondary} wrap="truncate">
+          {`- ${t('refused')}: ${t(name)} ${makeVisibleLine(description)}`}
+        </Text>
+        {refusalReason && <Text>{`  ${makeVisibleLine(refusalReason)}`}</Text>}
+      </>
     );
   }
   return (

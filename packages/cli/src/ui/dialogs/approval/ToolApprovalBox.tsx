@@ -1,7 +1,10 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { FolderTrust } from '@tarn-code/core/permissions/approvalAnswers';
-import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
-import { type ReactNode, useMemo } from 'react';
+import {
+  ToolConfirmationOutcome,
+  type ToolConfirmationPayload,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
@@ -13,6 +16,7 @@ import { colorize } from '../../markdown/colorCarry.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
+import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
@@ -55,7 +59,8 @@ function Question({
   onPromptKey = () => {},
 }: ToolApprovalBoxProps): ReactNode {
   const { details, asker } = approval;
-  const takesText = details.type === 'ask_user_question';
+  const [isExplaining, setIsExplaining] = useState(false);
+  const takesText = isExplaining || details.type === 'ask_user_question';
   const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey });
   const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
@@ -71,17 +76,25 @@ function Question({
       body: drawApprovalBody(approval, contentWidth, workingDir),
     };
   }, [approval, details, hasEditor, isTrusted, contentWidth, workingDir]);
-  const answer = (outcome: ToolConfirmationOutcome, answers?: Record<string, unknown>) => {
+  const answer = (outcome: ToolConfirmationOutcome, payload?: ToolConfirmationPayload) => {
     if (!guard.isOpen()) return;
     details
-      .onConfirm(outcome, answers && { answers })
+      .onConfirm(outcome, payload)
       .catch(error => logger.error('An answer could not be given:', error));
+  };
+  const choose = (outcome: ToolConfirmationOutcome) => {
+    if (outcome !== ToolConfirmationOutcome.Cancel) answer(outcome);
+    else if (guard.isOpen()) setIsExplaining(true);
+  };
+  const refuse = (words: string) => {
+    const cancelMessage = words.trim();
+    answer(ToolConfirmationOutcome.Cancel, cancelMessage ? { cancelMessage } : undefined);
   };
   useKeypress(
     key => {
       if (takesKeys && keyMatchers.escape(key)) answer(ToolConfirmationOutcome.Cancel);
     },
-    { isActive: isFocused },
+    { isActive: isFocused && !isExplaining },
   );
 
   const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
@@ -101,7 +114,7 @@ function Question({
             width={room.width}
             height={room.rows}
             isFocused={takesKeys}
-            onSubmit={answers => answer(ToolConfirmationOutcome.ProceedOnce, answers)}
+            onSubmit={answers => answer(ToolConfirmationOutcome.ProceedOnce, { answers })}
           />
         ) : (
           <>
@@ -111,14 +124,24 @@ function Question({
               height={Math.max(1, room.rows - countOptionRows(options.length, room.rows))}
               isFocused={takesKeys}
             />
-            <RadioButtonSelect
-              items={options.map(option => ({ key: option.value, ...option }))}
-              isFocused={takesKeys}
-              showScrollArrows
-              leavesPageKeys
-              maxItemsToShow={countOptionRows(options.length, room.rows)}
-              onSelect={answer}
-            />
+            {isExplaining ? (
+              <LineField
+                width={room.width}
+                placeholder={t('What to do instead; Enter alone only refuses, Esc goes back')}
+                isFocused={takesKeys}
+                onSubmit={refuse}
+                onEscape={() => setIsExplaining(false)}
+              />
+            ) : (
+              <RadioButtonSelect
+                items={options.map(option => ({ key: option.value, ...option }))}
+                isFocused={takesKeys}
+                showScrollArrows
+                leavesPageKeys
+                maxItemsToShow={countOptionRows(options.length, room.rows)}
+                onSelect={choose}
+              />
+            )}
           </>
         )
       }

@@ -103,6 +103,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     );
     if (ShellExecutionService.isPtyActive(processId)) {
       setFocus({ ptyId: processId, isFocused: true });
+      // A command that asks is not stopped while he thinks about his answer.
+      ShellExecutionService.writeToPty(processId, '');
     }
   };
 

@@ -1,0 +1,87 @@
+/** Work as a model does it: what it is told must be enough to go on without another look. */
+import { createServer } from 'node:net';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelRequest, ScriptedToolCall } from '@tarn-code/testkit/modelServer/scriptTypes';
+import {
+  type ModelServer,
+  startModelServer,
+} from '@tarn-code/testkit/modelServer/startModelServer';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { runTarn } from './support/runTarn.ts';
+
+let server: ModelServer;
+let home: TestHome;
+
+beforeEach(async () => {
+  server = await startModelServer();
+  home = createTestHome();
+  home.trustProject();
+});
+
+afterEach(async () => {
+  await server.close();
+  home.remove();
+  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+});
+
+const call = (name: string, args: object): ScriptedToolCall => ({ name, arguments: args });
+const shell = (command: string, more = {}) => call('run_shell_command', { command, ...more });
+
+test('a server is repaired and started again within one answer', async () => {
+  const port = await findFreePort();
+  home.write('.gitignore', 'logs\n');
+  home.write('logs/server.log', 'TypeError: total is not a function\n');
+  // It takes its time to end, and keeps the port until then.
+  home.write(
+    'server.mjs',
+    `import http from 'node:http';
+process.on('SIGTERM', () => setTimeout(() => process.exit(), 700));
+http.createServer((_, response) => response.end('total: ' + undefined)).listen(${port});
+`,
+  );
+  const start = shell('node server.mjs', { is_background: true });
+  const ask = shell(
+    `for i in $(seq 50); do node -e "fetch('http://127.0.0.1:${port}').then(async it => { console.log(await it.text()); process.exit(); })" 2>/dev/null && break; sleep 0.1; done`,
+  );
+  const stopped = { task_id: '' };
+  const hasReadLog = ({ bodyText }: ModelRequest) => {
+    stopped.task_id = /Its id is (shell-\w+)/.exec(bodyText)?.[1] ?? '';
+    return bodyText.includes('total is not a function');
+  };
+  const change = { file_path: 'server.mjs', old_string: 'undefined', new_string: '3' };
+  server.addSteps(
+    { toolCalls: [start, ask, call('grep_search', { pattern: 'TypeError', glob: '*.log' })] },
+    {
+      toolCalls: [
+        call('grep_search', { pattern: 'TypeError', path: 'logs' }),
+        call('read_file', { file_path: 'server.mjs' }),
+      ],
+    },
+    {
+      when: hasReadLog,
+      toolCalls: [call('edit', change), call('task_stop', stopped), start, ask],
+    },
+    { text: 'It works.' },
+  );
+  const { stdout } = await runTarn(['--yolo', '-p', 'repair the server'], {
+    home,
+    env: server.env,
+  });
+  expect(stdout).toContain('It works.');
+  const results = server.requests.at(-1)!.body.messages?.slice(2) ?? [];
+  const told = JSON.stringify(results.filter(({ role }) => role !== 'assistant'));
+  expect(told).toContain('Ignored files were not searched (logs/); name them in `path`');
+  expect(told).toMatch(/was stopped\..*total: 3/);
+  // It knows what it has stopped.
+  expect(told).not.toContain('<task-notification>');
+});
+
+function findFreePort(): Promise<number> {
+  return new Promise(resolve => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const address = probe.address();
+      const port = typeof address === 'object' ? address?.port : undefined;
+      probe.close(() => resolve(port ?? 0));
+    });
+  });
+}
