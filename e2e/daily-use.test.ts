@@ -130,3 +130,42 @@ test('commands in an older form are spoken of behind the first answer, not befor
   expect(getAll().indexOf('Good day.')).toBeGreaterThan(0);
   expect(getAll().indexOf('Good day.')).toBeLessThan(getAll().indexOf('older form'));
 });
+
+test('a resumed session looks as it did, and a one-off run does not stand before it', async () => {
+  home.write('a.ts', 'let a = "one";\n');
+  model.addSteps(
+    call('read_file', { file_path: 'a.ts' }),
+    call('edit', { file_path: 'a.ts', old_string: 'one', new_string: 'two' }),
+    { text: 'Changed.' },
+  );
+  await terminal.type('change it\n');
+  await terminal.waitForText('No, and say');
+  await sleep(800);
+  await terminal.type('\r');
+  await terminal.waitForText('Changed.');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+
+  model.addSteps({ text: 'Nothing.' });
+  const script = startTarn(['-p', 'asked by a script'], { home, env: model.env });
+  await script.exit();
+  await script.close();
+  terminal = startTarn(['--resume'], { home, env: model.env, columns: 80, rows: 24 });
+  await terminal.waitForText('❯ change it');
+  expect(getScreen()).not.toContain('asked by a script');
+  await terminal.type('\r');
+  // The word "let" has a colour of its own.
+  await terminal.waitUntil(({ lines, cells }) => {
+    const row = lines.findIndex(line => line.includes('+ let a = "two"'));
+    const column = lines[row]?.indexOf('let') ?? 0;
+    return row >= 0 && cells[row]?.[column]?.foreground !== cells[row]?.[column + 4]?.foreground;
+  });
+});
+
+test('the tip below the header follows the language', async () => {
+  const tip = getScreen().match(/^(?:Write|Shift|Begin|You|Ctrl|tarn|Type) .*$/m)?.[0] ?? 'no tip';
+  expect(getScreen()).toContain(tip);
+  await terminal.type('/language ui de\n');
+  await terminal.waitForText('Deutsch');
+  await terminal.waitUntil(({ lines }) => !lines.includes(tip));
+});

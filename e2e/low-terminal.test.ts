@@ -63,7 +63,7 @@ describe.each([
     await terminal.type('/');
     await terminal.waitForText(/▼ 1\/\d+/);
     expect(read()).toMatch(/^> \//m);
-    expect(read()).toMatch(/^> about .* {2}Show version/m);
+    expect(read()).toMatch(/^❯ about .* {2}Show version/m);
   });
 
   test('a long change can be read to its end before it is approved', async () => {

@@ -75,7 +75,7 @@ test('in a large repository a file is found while its name is typed', async () =
     const startedAt = performance.now();
     delays.letter = Math.max(delays.letter, await typeSlowly(key, typed));
     typed += key;
-    await terminal.waitForText('> src/utils.ts');
+    await terminal.waitForText('❯ src/utils.ts');
     delays.row = Math.max(delays.row, performance.now() - startedAt);
   }
   // A frame takes up to 33 ms; the rest is for a machine that does other things too.
@@ -96,7 +96,7 @@ test('what lies outside, is hidden or was replaced is not sent', async () => {
   symlinkSync(path.join(home.project, '../outside.txt'), path.join(home.project, 'link.txt'));
   const terminal = await start();
   await terminal.type('see @notes');
-  await terminal.waitForText('> notes.txt');
+  await terminal.waitForText('❯ notes.txt');
   terminal.press('tab');
   await terminal.waitForText('@notes.txt');
   renameSync(path.join(home.project, 'link.txt'), path.join(home.project, 'notes.txt'));

@@ -64,7 +64,7 @@ test('Return takes the marked command of the list that a slash opens', async () 
   const terminal = startTarn([], { home, env: server.env });
   await terminal.waitForText('Type a');
   await terminal.type('/');
-  await terminal.waitForText('> about');
+  await terminal.waitForText('❯ about');
   terminal.press('enter');
   await terminal.waitForText('> /about');
   terminal.press('enter');

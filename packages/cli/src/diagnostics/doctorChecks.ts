@@ -1,5 +1,7 @@
 /** Whether installation and session work. No check throws; each tells what was found running. */
 import type { Config } from '@tarn-code/core/config/config';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { isDebugLogIncomplete } from '@tarn-code/core/log/debugLogger';
 import { getMCPServerLastError, getMCPServerStatus } from '@tarn-code/core/mcp/mcpStatus';
 import { describeSkippedConnectionReason } from '@tarn-code/core/mcp/serverAdmission';
 import { AuthType } from '@tarn-code/core/models/authType';
@@ -45,6 +47,21 @@ export async function runDoctorChecks(session: CheckedSession): Promise<DoctorCh
     ...[checkSettings(settings), checkModel(config)],
     ...checkMcpServers(config),
     ...[checkToolRegistry(config), searchTool, git],
+    ...checkDebugLog(),
+  ];
+}
+
+/** Spoken of only when it matters: who looks into the log must know that lines are missing. */
+function checkDebugLog(): DoctorCheck[] {
+  if (!isDebugLogIncomplete()) return [];
+  return [
+    {
+      ...{ category: t('System'), name: t('Debug log'), status: 'warn' },
+      message: t('could not be written'),
+      detail: t('Is there room in {{folder}}, and may it be written to?', {
+        folder: Storage.getGlobalDebugDir(),
+      }),
+    },
   ];
 }
 

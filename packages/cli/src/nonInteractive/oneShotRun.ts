@@ -6,6 +6,7 @@ import {
   registerCleanup,
   registerSignalHandler,
 } from '@tarn-code/core/runtime/exitCleanup';
+import { ONE_OFF_RUN } from '@tarn-code/core/sessions/records/recordKinds';
 import {
   FatalBudgetExceededError,
   FatalCancellationError,
@@ -91,6 +92,10 @@ async function runOneShot(
       rejectOnAbort(abortController.signal),
     ]);
     tidyUpBesides(config, settings);
+    // Lists of sessions keep what scripts have asked apart. Who names an id wants to go on with it.
+    if (!isCommand && config.sessionOrigin === 'new') {
+      void config.getChatRecordingService()?.recordSessionSource(ONE_OFF_RUN);
+    }
     const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {

@@ -56,7 +56,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const { addItem } = session.history;
   const { rows, columns: width } = useTerminalSize();
   const prompt = useRef<PromptHandle>(null);
-  const [tip] = useState(() => pickStartupTip());
+  const [getTip] = useState(() => pickStartupTip());
   const [branch, setBranch] = useState<string>();
   const [hookStatus, setHookStatus] = useState('');
   const [remark, setRemark] = useState('');
@@ -184,7 +184,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
       config={config}
       settings={settings}
       width={width}
-      tip={tip}
+      tip={getTip()}
     />
   );
 

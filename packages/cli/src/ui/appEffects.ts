@@ -4,6 +4,7 @@ import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useRef, useState } from 'react';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
+import { getCurrentLanguage } from '../i18n/translate.ts';
 import { buildPermissionSuggestions } from '../programOutput/permissionSuggestions.ts';
 import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
@@ -57,6 +58,15 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
   wakeRepaint: ({ redraw }) => useWakeRepaint(redraw),
 
   lateDrawings: ({ streamingState, redraw }) => useLateDrawings(streamingState === 'idle', redraw),
+
+  language: ({ redraw }) => {
+    const language = getCurrentLanguage();
+    const drawn = useRef(language);
+    useEffect(() => {
+      if (drawn.current !== language) redraw();
+      drawn.current = language;
+    }, [language, redraw]);
+  },
 
   shellTerminalSize: ({ session }) => useShellTerminalSize(session.starting.config),
 

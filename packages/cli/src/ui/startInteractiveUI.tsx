@@ -14,6 +14,7 @@ import { openSideChannel, type SideChannel } from '../sideChannel/openSideChanne
 import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
 import { reportRenderError } from './renderer/lastRenderError.ts';
+import { OverflowProvider } from './renderer/OverflowProvider.tsx';
 import { openScreen } from './renderer/openScreen.tsx';
 import { usesOwnScreen } from './renderer/ownScreen.ts';
 import type { StartingSession } from './startupSequence.ts';
@@ -45,14 +46,16 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     : undefined;
   const { screen, closed } = openScreen(
     each => (
-      <AppContainer
-        session={conversation}
-        screen={each}
-        sideChannel={sideChannel}
-        onRedrawReady={ready => {
-          redraw = ready;
-        }}
-      />
+      <OverflowProvider>
+        <AppContainer
+          session={conversation}
+          screen={each}
+          sideChannel={sideChannel}
+          onRedrawReady={ready => {
+            redraw = ready;
+          }}
+        />
+      </OverflowProvider>
     ),
     {
       config,

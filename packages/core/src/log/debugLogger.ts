@@ -130,6 +130,13 @@ function formatValue(value: unknown): string {
   }
 }
 
+/** Whether the log lacks lines that could not be written. It stays so for the life of the process. */
+export function isDebugLogIncomplete(): boolean {
+  return hasFailed;
+}
+
+let hasFailed = false;
+
 /** Lines that wait for the disk, by file. */
 const queues = new Map<string, { lines: string[]; written: Promise<void> }>();
 
@@ -155,6 +162,7 @@ async function writeGathered(path: string, lines: string[]): Promise<void> {
     } catch {
       // The folder may have been cleaned away; the next lines make it again.
       pendingFolder = undefined;
+      hasFailed = true;
     }
   }
   queues.delete(path);
@@ -181,6 +189,7 @@ async function createFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true, mode: 0o700 });
   } catch {
+    hasFailed = true;
     // The next line tries again.
     if (pendingFolder?.path === path) pendingFolder = undefined;
   }

@@ -30,6 +30,7 @@ export default {
   '(shift + tab to cycle)': '(maj + tab per canviar)',
   '(tab to cycle)': '(tab per canviar)',
   '(this project)': '(aquest projecte)',
+  '({{key}} shows all)': '({{key}} ho mostra tot)',
   '(←/→ or tab to cycle)': '(←/→ o Tab per canviar)',
   '(←/→ to switch, ↓ to return)': '(←/→ canvia, ↓ torna)',
   '(↑ to switch tabs)': '(↑ canvia de pestanya)',
@@ -501,6 +502,8 @@ export default {
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
+  'Is there room in {{folder}}, and may it be written to?':
+    "Hi ha espai a {{folder}} i s'hi pot escriure?",
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
   'It is trusted because a folder above it is.':
@@ -1208,6 +1211,9 @@ export default {
     'Escriviu una petició, / per a ordres, @ per a fitxers',
   'Type a shell command': 'Escriviu una ordre de shell',
   'Type into the running command, and back': "Escriu a l'ordre en curs, i torna",
+  'Type to search': 'Escriviu per cercar',
+  'Type to search, also in one-off runs with -p':
+    'Escriviu per cercar, també en execucions úniques amb -p',
   'UI language changed to {{lang}}': 'La llengua de la interfície ara és {{lang}}',
   'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1413,6 +1419,7 @@ export default {
   connected: 'connectat',
   'connected, {{count}} tools': 'connectat, {{count}} eines',
   connecting: 'connectant',
+  'could not be written': "no s'ha pogut escriure",
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
   deletes: 'suprimeix',

@@ -32,6 +32,7 @@ export default {
   '(shift + tab to cycle)': '(Umschalt + Tab wechselt)',
   '(tab to cycle)': '(Tab wechselt)',
   '(this project)': '(dieses Projekt)',
+  '({{key}} shows all)': '({{key}} zeigt alles)',
   '(←/→ or tab to cycle)': '(←/→ oder Tab wechselt)',
   '(←/→ to switch, ↓ to return)': '(←/→ wechselt, ↓ zurück)',
   '(↑ to switch tabs)': '(↑ zu den Reitern)',
@@ -508,6 +509,8 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
+  'Is there room in {{folder}}, and may it be written to?':
+    'Ist in {{folder}} Platz, und darf dort geschrieben werden?',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
   'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
   'It is trusted because a folder above it is.':
@@ -1218,6 +1221,8 @@ export default {
   'Type a prompt, / for commands, @ for files': 'Eingabe schreiben, / für Befehle, @ für Dateien',
   'Type a shell command': 'Shell-Befehl schreiben',
   'Type into the running command, and back': 'In den laufenden Befehl schreiben, und zurück',
+  'Type to search': 'Tippen sucht',
+  'Type to search, also in one-off runs with -p': 'Tippen sucht, auch in einzelnen Läufen mit -p',
   'UI language changed to {{lang}}': 'Die Oberfläche spricht jetzt {{lang}}',
   'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1426,6 +1431,7 @@ export default {
   connected: 'verbunden',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
+  'could not be written': 'konnte nicht geschrieben werden',
   d: 'd',
   'day|month [value] [file]': 'day|month [Wert] [Datei]',
   deletes: 'löscht',

@@ -30,6 +30,7 @@ export default {
   '(shift + tab to cycle)': '(shift + tab to cycle)',
   '(tab to cycle)': '(tab to cycle)',
   '(this project)': '(this project)',
+  '({{key}} shows all)': '({{key}} shows all)',
   '(←/→ or tab to cycle)': '(←/→ or tab to cycle)',
   '(←/→ to switch, ↓ to return)': '(←/→ to switch, ↓ to return)',
   '(↑ to switch tabs)': '(↑ to switch tabs)',
@@ -494,6 +495,8 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
+  'Is there room in {{folder}}, and may it be written to?':
+    'Is there room in {{folder}}, and may it be written to?',
   'It counts after a restart.': 'It counts after a restart.',
   'It counts from the next start on.': 'It counts from the next start on.',
   'It is trusted because a folder above it is.': 'It is trusted because a folder above it is.',
@@ -1186,6 +1189,8 @@ export default {
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
   'Type a shell command': 'Type a shell command',
   'Type into the running command, and back': 'Type into the running command, and back',
+  'Type to search': 'Type to search',
+  'Type to search, also in one-off runs with -p': 'Type to search, also in one-off runs with -p',
   'UI language changed to {{lang}}': 'UI language changed to {{lang}}',
   'Unclosed quote in arguments.': 'Unclosed quote in arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1385,6 +1390,7 @@ export default {
   connected: 'connected',
   'connected, {{count}} tools': 'connected, {{count}} tools',
   connecting: 'connecting',
+  'could not be written': 'could not be written',
   d: 'd',
   'day|month [value] [file]': 'day|month [value] [file]',
   deletes: 'deletes',
@@ -1541,7 +1547,6 @@ export default {
   '{{count}} more': '{{count}} more',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
-  '{{count}} more pictures are not shown.': '{{count}} more pictures are not shown.',
   '{{count}} new rows': '{{count}} new rows',
   '{{count}} scheduled': '{{count}} scheduled',
   '{{count}} skill': '{{count}} skill',

@@ -32,6 +32,7 @@ export default {
   '(shift + tab to cycle)': '(maj + tab pour changer)',
   '(tab to cycle)': '(tab pour changer)',
   '(this project)': '(ce projet)',
+  '({{key}} shows all)': '({{key}} affiche tout)',
   '(←/→ or tab to cycle)': '(←/→ ou Tab pour changer)',
   '(←/→ to switch, ↓ to return)': '(←/→ change, ↓ revient)',
   '(↑ to switch tabs)': '(↑ vers les onglets)',
@@ -510,6 +511,8 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
+  'Is there room in {{folder}}, and may it be written to?':
+    'Reste-t-il de la place dans {{folder}}, et peut-on y écrire ?',
   'It counts after a restart.': 'Effectif après un redémarrage.',
   'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
   'It is trusted because a folder above it is.': "Il est fiable car un dossier parent l'est.",
@@ -1227,6 +1230,9 @@ export default {
     'Écrivez une demande, / pour les commandes, @ pour les fichiers',
   'Type a shell command': 'Écrivez une commande shell',
   'Type into the running command, and back': 'Écrire dans la commande en cours, et revenir',
+  'Type to search': 'Saisir pour chercher',
+  'Type to search, also in one-off runs with -p':
+    'Saisir pour chercher, aussi dans les exécutions uniques avec -p',
   'UI language changed to {{lang}}': 'Langue de l’interface : {{lang}}',
   'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1435,6 +1441,7 @@ export default {
   connected: 'connecté',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
+  'could not be written': "n'a pas pu être écrit",
   d: 'j',
   'day|month [value] [file]': 'day|month [valeur] [fichier]',
   deletes: 'supprime',

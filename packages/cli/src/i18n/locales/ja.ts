@@ -31,6 +31,7 @@ export default {
   '(shift + tab to cycle)': '(shift + tab で切り替え)',
   '(tab to cycle)': '(tab で切り替え)',
   '(this project)': '（このプロジェクト）',
+  '({{key}} shows all)': '({{key}} ですべて表示)',
   '(←/→ or tab to cycle)': '（←/→ または Tab で切替）',
   '(←/→ to switch, ↓ to return)': '（←/→ で切替、↓ で戻る）',
   '(↑ to switch tabs)': '（↑ でタブ切替）',
@@ -491,6 +492,8 @@ export default {
   International: '国際版',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '無効な承認モード「{{arg}}」。有効なモード: {{modes}}',
+  'Is there room in {{folder}}, and may it be written to?':
+    '{{folder}} に空き容量と書き込み権限があるか確認してください。',
   'It counts after a restart.': '再起動後に有効になります。',
   'It counts from the next start on.': '次の起動から有効です。',
   'It is trusted because a folder above it is.':
@@ -1179,6 +1182,8 @@ export default {
   'Type a prompt, / for commands, @ for files': '入力してください。/ でコマンド、@ でファイル',
   'Type a shell command': 'シェルコマンドを入力',
   'Type into the running command, and back': '実行中のコマンドに入力、もう一度で戻る',
+  'Type to search': '入力して検索',
+  'Type to search, also in one-off runs with -p': '入力して検索（-p による単発の実行も対象）',
   'UI language changed to {{lang}}': '画面の言語を {{lang}} にしました',
   'Unclosed quote in arguments.': '引数の引用符が閉じていません。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1382,6 +1387,7 @@ export default {
   connected: '接続済み',
   'connected, {{count}} tools': '接続済み、ツール {{count}} 個',
   connecting: '接続中',
+  'could not be written': '書き込めませんでした',
   d: '日',
   'day|month [value] [file]': 'day|month [値] [ファイル]',
   deletes: '削除する',

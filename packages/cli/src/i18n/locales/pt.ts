@@ -30,6 +30,7 @@ export default {
   '(shift + tab to cycle)': '(shift + tab para alternar)',
   '(tab to cycle)': '(tab para alternar)',
   '(this project)': '(este projeto)',
+  '({{key}} shows all)': '({{key}} mostra tudo)',
   '(←/→ or tab to cycle)': '(←/→ ou Tab alterna)',
   '(←/→ to switch, ↓ to return)': '(←/→ troca, ↓ volta)',
   '(↑ to switch tabs)': '(↑ troca de aba)',
@@ -500,6 +501,8 @@ export default {
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
+  'Is there room in {{folder}}, and may it be written to?':
+    'Há espaço em {{folder}}, e é permitido gravar ali?',
   'It counts after a restart.': 'Vale após reiniciar.',
   'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
   'It is trusted because a folder above it is.': 'É confiável porque uma pasta acima é.',
@@ -1197,6 +1200,9 @@ export default {
     'Escreva um pedido, / para comandos, @ para arquivos',
   'Type a shell command': 'Escreva um comando de shell',
   'Type into the running command, and back': 'Escrever no comando em execução, e voltar',
+  'Type to search': 'Digite para buscar',
+  'Type to search, also in one-off runs with -p':
+    'Digite para buscar, também em execuções avulsas com -p',
   'UI language changed to {{lang}}': 'Idioma da interface alterado para {{lang}}',
   'Unclosed quote in arguments.': 'Há aspas não fechadas nos argumentos.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1402,6 +1408,7 @@ export default {
   connected: 'conectado',
   'connected, {{count}} tools': 'conectado, {{count}} ferramentas',
   connecting: 'conectando',
+  'could not be written': 'não pôde ser gravado',
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [arquivo]',
   deletes: 'exclui',

@@ -32,6 +32,7 @@ export default {
   '(shift + tab to cycle)': '(shift + tab — переключить)',
   '(tab to cycle)': '(tab — переключить)',
   '(this project)': '(этот проект)',
+  '({{key}} shows all)': '({{key}} показывает всё)',
   '(←/→ or tab to cycle)': '(←/→ или Tab — смена)',
   '(←/→ to switch, ↓ to return)': '(←/→ — смена, ↓ — назад)',
   '(↑ to switch tabs)': '(↑ — к вкладкам)',
@@ -493,6 +494,8 @@ export default {
   International: 'Международный',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Неизвестный режим одобрения «{{arg}}». Возможные режимы: {{modes}}',
+  'Is there room in {{folder}}, and may it be written to?':
+    'Есть ли место в {{folder}} и разрешена ли туда запись?',
   'It counts after a restart.': 'Подействует после перезапуска.',
   'It counts from the next start on.': 'Подействует со следующего запуска.',
   'It is trusted because a folder above it is.': 'Доверенная, потому что доверена папка выше.',
@@ -1186,6 +1189,9 @@ export default {
   'Type a prompt, / for commands, @ for files': 'Введите запрос, / для команд, @ для файлов',
   'Type a shell command': 'Введите команду оболочки',
   'Type into the running command, and back': 'Вводить в выполняемую команду и обратно',
+  'Type to search': 'Введите текст для поиска',
+  'Type to search, also in one-off runs with -p':
+    'Введите текст для поиска, также среди разовых запусков с -p',
   'UI language changed to {{lang}}': 'Язык интерфейса: {{lang}}',
   'Unclosed quote in arguments.': 'В аргументах не закрыта кавычка.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1392,6 +1398,7 @@ export default {
   connected: 'подключён',
   'connected, {{count}} tools': 'подключён, инструментов: {{count}}',
   connecting: 'подключается',
+  'could not be written': 'не удалось записать',
   d: 'д',
   'day|month [value] [file]': 'day|month [значение] [файл]',
   deletes: 'удаляет',

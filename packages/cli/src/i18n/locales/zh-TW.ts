@@ -29,6 +29,7 @@ export default {
   '(shift + tab to cycle)': '(按 shift + tab 切換)',
   '(tab to cycle)': '(按 tab 切換)',
   '(this project)': '（此專案）',
+  '({{key}} shows all)': '({{key}} 顯示全部)',
   '(←/→ or tab to cycle)': '（←/→ 或 Tab 切換）',
   '(←/→ to switch, ↓ to return)': '（←/→ 切換，↓ 返回）',
   '(↑ to switch tabs)': '（↑ 切換分頁）',
@@ -461,6 +462,7 @@ export default {
   International: '國際',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '無效的核准模式「{{arg}}」。有效模式：{{modes}}',
+  'Is there room in {{folder}}, and may it be written to?': '{{folder}} 是否有空間，且允許寫入？',
   'It counts after a restart.': '重新啟動後生效。',
   'It counts from the next start on.': '從下次啟動起生效。',
   'It is trusted because a folder above it is.': '因上層資料夾受信任而受信任。',
@@ -1112,6 +1114,8 @@ export default {
   'Type a prompt, / for commands, @ for files': '輸入提示，/ 使用指令，@ 引用檔案',
   'Type a shell command': '輸入 shell 指令',
   'Type into the running command, and back': '向執行中的命令輸入,再按返回',
+  'Type to search': '輸入以搜尋',
+  'Type to search, also in one-off runs with -p': '輸入以搜尋，也包括用 -p 的單次執行',
   'UI language changed to {{lang}}': '介面語言已改為 {{lang}}',
   'Unclosed quote in arguments.': '引數中有未閉合的引號。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1306,6 +1310,7 @@ export default {
   connected: '已連線',
   'connected, {{count}} tools': '已連線,{{count}} 個工具',
   connecting: '正在連線',
+  'could not be written': '無法寫入',
   d: '天',
   'day|month [value] [file]': 'day|month [值] [檔案]',
   deletes: '刪除',

@@ -29,6 +29,7 @@ export default {
   '(shift + tab to cycle)': '(按 shift + tab 切换)',
   '(tab to cycle)': '(按 tab 切换)',
   '(this project)': '（此项目）',
+  '({{key}} shows all)': '({{key}} 显示全部)',
   '(←/→ or tab to cycle)': '（←/→ 或 Tab 切换）',
   '(←/→ to switch, ↓ to return)': '（←/→ 切换，↓ 返回）',
   '(↑ to switch tabs)': '（↑ 切换标签）',
@@ -459,6 +460,7 @@ export default {
   International: '国际',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '无效的批准模式“{{arg}}”。有效模式：{{modes}}',
+  'Is there room in {{folder}}, and may it be written to?': '{{folder}} 是否有空间，且允许写入？',
   'It counts after a restart.': '重启后生效。',
   'It counts from the next start on.': '从下次启动起生效。',
   'It is trusted because a folder above it is.': '因上级文件夹受信任而受信任。',
@@ -1108,6 +1110,8 @@ export default {
   'Type a prompt, / for commands, @ for files': '输入提示，/ 使用命令，@ 引用文件',
   'Type a shell command': '输入 shell 命令',
   'Type into the running command, and back': '向正在运行的命令输入,再按返回',
+  'Type to search': '输入以搜索',
+  'Type to search, also in one-off runs with -p': '输入以搜索，也包括用 -p 的单次运行',
   'UI language changed to {{lang}}': '界面语言已改为 {{lang}}',
   'Unclosed quote in arguments.': '参数中有未闭合的引号。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
@@ -1302,6 +1306,7 @@ export default {
   connected: '已连接',
   'connected, {{count}} tools': '已连接,{{count}} 个工具',
   connecting: '正在连接',
+  'could not be written': '无法写入',
   d: '天',
   'day|month [value] [file]': 'day|month [值] [文件]',
   deletes: '删除',

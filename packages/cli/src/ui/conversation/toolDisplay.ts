@@ -2,7 +2,7 @@
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { describeArguments } from '../history/describeArguments.ts';
+import { describeArguments, describeInvocation } from '../history/describeArguments.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
@@ -65,7 +65,7 @@ export function mapToDisplay(
 }
 
 function describeCall({ invocation, request }: ToolCall): string {
-  return invocation?.getDescription() ?? describeArguments(request.args);
+  return invocation ? describeInvocation(invocation) : describeArguments(request.args);
 }
 
 /** For a group that is drawn for the last time while some of its calls have not ended. */

@@ -24,7 +24,7 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
 import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
-import { describeArguments } from './describeArguments.ts';
+import { describeArguments, describeInvocation } from './describeArguments.ts';
 import { describeGoalChange } from './goalStatus.ts';
 import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';
 import { isHistoryItemVisibleAfterRestore, restoreHistoryItem } from './restoreHistoryItem.ts';
@@ -251,7 +251,7 @@ function describeCall(
   const tool = config.getToolRegistry()?.getTool(name);
   const isMarkdown = tool?.isOutputMarkdown && { renderOutputAsMarkdown: true };
   try {
-    const description = tool?.build(args).getDescription() ?? describeArguments(args);
+    const description = tool ? describeInvocation(tool.build(args)) : describeArguments(args);
     return { name: tool?.displayName ?? name, description, ...isMarkdown };
   } catch (error) {
     // A newer version of the tool may refuse what an older one took.

@@ -1,5 +1,4 @@
 import { getColorDepth } from '../terminal/colorDepth.ts';
-import { findExecutable } from './externalRenderers.ts';
 
 export type TerminalImageProtocol = 'kitty' | 'iterm2';
 
@@ -27,16 +26,6 @@ export function supportsKittyImageProtocol(
   if (!isTerminal || isRelayed(env)) return false;
   if (env['TERM_PROGRAM']?.toLowerCase() === 'warpterminal') return false;
   return isKittyLike(env) && drawsAllColors(env);
-}
-
-export function getTerminalImageRenderSupport(
-  env: NodeJS.ProcessEnv = process.env,
-  isTerminal: boolean = process.stdout.isTTY,
-): { available: true } | { available: false; reason: string } {
-  if (supportsKittyImageProtocol(env, isTerminal) || findExecutable('chafa', env)) {
-    return { available: true };
-  }
-  return { available: false, reason: NO_IMAGE_SUPPORT };
 }
 
 export const NO_IMAGE_SUPPORT =

@@ -9,9 +9,8 @@ import { renderDiagramImage } from './diagramImage.ts';
 import { appendBoundedRendererOutput, findExecutable, findMmdc } from './externalRenderers.ts';
 import { fitImageToTerminal } from './fitImage.ts';
 import { detectTerminalImageProtocol, supportsKittyImageProtocol } from './imageProtocol.ts';
-import { prepareInlineTerminalImage, renderTerminalImage } from './inlineImage.ts';
+import { renderTerminalImage } from './inlineImage.ts';
 import { buildKittyPlaceholder, encodeKittyImageCommand } from './kittyImage.ts';
-import { decodeInlineImage } from './pngChecks.ts';
 
 test.each([
   [{ TERM: 'xterm-kitty' }, 'kitty', true],
@@ -49,17 +48,6 @@ test('each cell of a placeholder says where it belongs', () => {
 });
 
 test.each([
-  ['QUJD\nRA==', 'ABCD'],
-  ['QUJDRA', 'ABCD'],
-  ['QUJDRB==', undefined],
-  ['QUJD!', undefined],
-  ['QUJDR', undefined],
-  ['', undefined],
-])('the data "%s"', (data, text) => {
-  expect(decodeInlineImage(data)?.toString()).toBe(text);
-});
-
-test.each([
   [200, undefined, { widthCells: 120, rows: 30 }],
   [200, 2, { widthCells: 120, rows: 4 }],
   [10, undefined, { widthCells: 16, rows: 4 }],
@@ -90,22 +78,21 @@ test('a picture becomes text where the terminal knows none', async () => {
   const chafa = `#!/bin/sh\necho "$@" >> ${folder}/calls\nprintf '\\033[?25l\\033[31mpicture\\033[0m\\n'`;
   await writeProgram(folder, 'chafa', chafa);
   const env = { PATH: `${folder}:${process.env['PATH']}` };
-  const request = { data: createPng(640, 480).toString('base64'), contentWidth: 60, env };
+  const request = { contentWidth: 60, env };
+  const picture = path.join(folder, 'picture.png');
+  await writeFile(picture, createPng(640, 480));
 
-  const prepare = () => prepareInlineTerminalImage({ ...request, mimeType: 'image/png' });
-  const prepared = await prepare();
-  expect(prepared).toEqual({
-    fallbackText: '[image: 640x480 png]',
-    result: { kind: 'ansi', lines: ['\x1b[31mpicture\x1b[0m'] },
-  });
-  await prepare();
+  const draw = () =>
+    renderTerminalImage(
+      { type: 'terminal_image', filePath: picture, mimeType: 'image/png' },
+      request,
+    );
+  expect(await draw()).toEqual({ kind: 'ansi', lines: ['\x1b[31mpicture\x1b[0m'] });
+  await draw();
   const calls = await readFile(path.join(folder, 'calls'), 'utf8');
   expect(calls).toMatch(
     /^--animate=off --format=symbols --symbols=block --size=32x12 \S*tarn-mermaid-\S*\/diagram\.png\n$/,
   );
-  expect(await prepareInlineTerminalImage({ ...request, mimeType: 'image/webp' })).toEqual({
-    fallbackText: '[image: webp]',
-  });
 
   const file = path.join(folder, 'a.png');
   await writeFile(file, createPng(9000, 1));

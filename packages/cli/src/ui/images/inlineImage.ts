@@ -6,12 +6,7 @@ import { findExecutable, renderPngWithChafaAsync } from './externalRenderers.ts'
 import { fitInlineImage, type ImageSize } from './fitImage.ts';
 import { NO_IMAGE_SUPPORT, supportsKittyImageProtocol } from './imageProtocol.ts';
 import { createKittyImage } from './kittyImage.ts';
-import {
-  decodeInlineImage,
-  isDrawable,
-  readPngHeaderSize,
-  readValidatedInlinePngSize,
-} from './pngChecks.ts';
+import { isDrawable, readPngHeaderSize, readValidatedInlinePngSize } from './pngChecks.ts';
 import {
   digest,
   findRenderResult,
@@ -26,45 +21,6 @@ export interface ImageRoom {
   isTerminal?: boolean;
   screenRows?: number;
   signal?: AbortSignal;
-}
-
-export interface InlineImageRequest extends ImageRoom {
-  /** Base64. */
-  data: string;
-  mimeType: string;
-  /** Only the text is wanted. */
-  disabled?: boolean;
-}
-
-export interface PreparedInlineImage {
-  /** Stands for the picture where there is none. */
-  fallbackText: string;
-  result?: ImageRenderResult;
-}
-
-/** What can be said about a picture at once, while it is being prepared. */
-export function describeInlineImage({
-  data,
-  mimeType,
-}: Pick<InlineImageRequest, 'data' | 'mimeType'>): {
-  fallbackText: string;
-  png?: Buffer;
-  size?: ImageSize;
-} {
-  const format = /^image\/([\w.+-]+)/i.exec(mimeType.trim())?.[1]?.toLowerCase();
-  const fallbackText = format ? `[image: ${format}]` : '[image]';
-  const png = format === 'png' ? decodeInlineImage(data) : undefined;
-  const size = png && readValidatedInlinePngSize(png);
-  if (!size) return { fallbackText };
-  return { fallbackText: `[image: ${size.width}x${size.height} png]`, png, size };
-}
-
-export async function prepareInlineTerminalImage(
-  request: InlineImageRequest,
-): Promise<PreparedInlineImage> {
-  const { fallbackText, png, size } = describeInlineImage(request);
-  if (!png || !size || request.disabled) return { fallbackText };
-  return { fallbackText, result: await renderPng(png, size, request) };
 }
 
 /** What a tool returns to show a picture from a file. */

@@ -1,20 +1,8 @@
 import { open } from 'node:fs/promises';
-import { MAX_TERMINAL_IMAGE_BYTES } from '@tarn-code/core/utils/files/imageTypes';
 import type { ImageSize } from './fitImage.ts';
 
 const MAX_INLINE_IMAGE_DIMENSION = 8192;
 const MAX_INLINE_IMAGE_PIXELS = 40_000_000;
-
-/** The bytes of a picture, if the text is nothing but their one proper form. */
-export function decodeInlineImage(data: string): Buffer | undefined {
-  const text = data.replace(/\s+/g, '');
-  const content = text.replace(/={1,2}$/, '');
-  if (text === '' || text.length % 4 === 1 || /[^A-Za-z0-9+/]/.test(content)) return undefined;
-  if (content.length * 0.75 > MAX_TERMINAL_IMAGE_BYTES) return undefined;
-  const bytes = Buffer.from(text, 'base64');
-  if (bytes.length === 0) return undefined;
-  return bytes.toString('base64').replace(/=+$/, '') === content ? bytes : undefined;
-}
 
 export function readValidatedInlinePngSize(png: Buffer): ImageSize | undefined {
   if (png.length < HEADER_LENGTH) return undefined;

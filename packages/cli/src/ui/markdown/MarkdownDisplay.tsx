@@ -16,10 +16,10 @@ import { setTextRows } from '../renderer/textRows.ts';
 import { getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
 import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
 import { theme } from '../themes/semanticColors.ts';
-import { getLoadedHighlighter, loadHighlighter } from './codeHighlighting.ts';
 import { colorize } from './colorCarry.ts';
 import { CODE_INDENT, type DrawnBlock, drawMarkdown } from './drawMarkdown.ts';
 import { reportLateDrawing, useIsUnmounted } from './lateDrawings.ts';
+import { useMissingColors } from './missingColors.ts';
 import { OpenCodeFollower } from './openCode.ts';
 import type { SourceBlockCounts } from './sourceBlocks.ts';
 import type { TextRow } from './wrapText.ts';
@@ -61,7 +61,11 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
     ...(textColor && { textColor }),
     ...(props.sourceCopyIndexOffsets && { sourceCopyIndexOffsets: props.sourceCopyIndexOffsets }),
   });
-  useMissingColors(drawn, drawAgain);
+  useMissingColors(
+    drawn,
+    drawn.every(({ isComplete }) => isComplete),
+    drawAgain,
+  );
   const blocks = useDiagramImages(drawn, { isPending, contentWidth, availableTerminalHeight });
 
   const depth = getColorDepth();
@@ -105,30 +109,6 @@ const Rows = memo(function Rows({
     </Box>
   );
 });
-
-/** Code is drawn at once and gets its colours when they are there. */
-function useMissingColors(blocks: readonly DrawnBlock[], drawAgain: () => void): void {
-  const isPrinted = useIsUnmounted();
-  useEffect(() => {
-    if (blocks.every(({ isComplete }) => isComplete)) return undefined;
-    const isLoaded = getLoadedHighlighter() !== undefined;
-    let isGone = false;
-    let timer: NodeJS.Immediate | undefined;
-    loadHighlighter().then(
-      () => {
-        if (!isGone) timer = setImmediate(drawAgain);
-        else if (isPrinted.current && !isLoaded) reportLateDrawing();
-      },
-      // It stays without colours; the loader has logged why.
-      () => {},
-    );
-    return () => {
-      isGone = true;
-      clearImmediate(timer);
-    };
-    // Once more after each drawing: it has only so much time for colours.
-  }, [blocks, drawAgain, isPrinted]);
-}
 
 interface ImageRoom {
   isPending: boolean;

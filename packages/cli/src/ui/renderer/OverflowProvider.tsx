@@ -1,4 +1,12 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useId,
+  useMemo,
+  useState,
+} from 'react';
 
 export interface OverflowState {
   /** The boxes whose content is cut. */
@@ -20,6 +28,43 @@ export function useOverflowState(): OverflowState | undefined {
 
 export function useOverflowActions(): OverflowActions | undefined {
   return useContext(OverflowActionsContext);
+}
+
+/** For a box that shows only a part of what it holds, as long as it does. */
+export function useReportedOverflow(isOverflowing: boolean): void {
+  const id = useId();
+  const actions = useOverflowActions();
+  useEffect(() => {
+    if (!isOverflowing) return undefined;
+    actions?.addOverflowingId(id);
+    return () => actions?.removeOverflowingId(id);
+  }, [actions, id, isOverflowing]);
+}
+
+/**
+ * Around what is printed for good. Its boxes are gone at once for the program while the user still
+ * sees them, so what they report counts until `turn` changes.
+ */
+export function PrintedOverflow({
+  turn,
+  children,
+}: {
+  turn: unknown;
+  children: ReactNode;
+}): ReactNode {
+  const actions = useOverflowActions();
+  const id = useId();
+  const lasting = useMemo<OverflowActions | undefined>(
+    () =>
+      actions && {
+        addOverflowingId: () => actions.addOverflowingId(id),
+        removeOverflowingId: () => {},
+      },
+    [actions, id],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another turn is another reason.
+  useEffect(() => () => actions?.removeOverflowingId(id), [actions, id, turn]);
+  return <OverflowActionsContext value={lasting}>{children}</OverflowActionsContext>;
 }
 
 export function OverflowProvider({ children }: { children: ReactNode }): ReactNode {

@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
 import { getFunctionCalls, getResponseText, getToolResponseDisplayText } from './content.ts';
 import type { Part } from './contentTypes.ts';
-import {
-  approxBase64Bytes,
-  clampInlineMediaPart,
-  inlineImageParts,
-  recentUniqueImages,
-} from './inlineMedia.ts';
+import { approxBase64Bytes, clampInlineMediaPart, inlineImageParts } from './inlineMedia.ts';
 import {
   appendToLastTextPart,
   partToString,
@@ -65,10 +60,7 @@ test('media is measured without decoding and clamped just above the limit', () =
   expect(clampInlineMediaPart(image, 2).text).toContain('Media omitted: image/png');
 });
 
-test('images are found in responses too; of equal ones the newest counts', () => {
+test('images are found in responses too', () => {
   const nested: Part = { functionResponse: { name: 'x', response: {}, parts: [image] } };
   expect([...inlineImageParts([{ role: 'user', parts: [image, nested] }])]).toHaveLength(2);
-  const stored = (id: string) => ({ stored: { id, mimeType: '', data: '', bytes: 0 } });
-  const [a1, b, a2] = [stored('a'), stored('b'), stored('a')];
-  expect(recentUniqueImages([a1, b, a2], 2)).toEqual([b, a2]);
 });

@@ -1,21 +1,6 @@
 /** Keeps media in the history within bounds, and finds the images it holds. Nothing is decoded. */
-import { createHash } from 'node:crypto';
 import type { Content, Part } from './contentTypes.ts';
 import { getFunctionResponseParts } from './parts.ts';
-
-export interface StoredImagePayload {
-  id: string;
-  mimeType: string;
-  data: string;
-  /** Estimated decoded size. */
-  bytes: number;
-  displayName?: string;
-}
-
-export const IMAGE_ID_LENGTH = 12;
-
-/** How a text refers to an image. */
-export const IMAGE_REFERENCE_PATTERN = /\[image:([0-9a-f]{12})\]/gi;
 
 const MEGABYTE = 1024 * 1024;
 const DEFAULT_MAX_INLINE_MEDIA_BYTES = 5 * MEGABYTE;
@@ -62,49 +47,6 @@ export function* inlineImageParts(contents: readonly Content[], skip?: Content):
       }
     }
   }
-}
-
-export function collectReferencedImageIds(contents: readonly Content[]): Set<string> {
-  const ids = new Set<string>();
-  const visit = (part: Part): void => {
-    for (const match of part.text?.matchAll(IMAGE_REFERENCE_PATTERN) ?? []) {
-      if (match[1]) ids.add(match[1].toLowerCase());
-    }
-    for (const nested of getFunctionResponseParts(part) ?? []) visit(nested);
-  };
-  for (const content of contents) content.parts?.forEach(visit);
-  return ids;
-}
-
-/** The newest different images, oldest first. */
-export function recentUniqueImages<T extends { stored: StoredImagePayload }>(
-  images: ReadonlyArray<T | undefined>,
-  max: number,
-): T[] {
-  const seen = new Set<string>();
-  const taken: T[] = [];
-  for (let index = images.length - 1; index >= 0 && taken.length < max; index--) {
-    const image = images[index];
-    if (!image || seen.has(image.stored.id)) continue;
-    seen.add(image.stored.id);
-    taken.push(image);
-  }
-  return taken.reverse();
-}
-
-/** The same image under the same MIME type always gets the same id. */
-export function imagePartToStoredPayload(part: Part): StoredImagePayload {
-  const data = part.inlineData?.data ?? '';
-  const mimeType = part.inlineData?.mimeType || FALLBACK_MIME_TYPE;
-  const displayName = part.inlineData?.displayName;
-  const digest = createHash('sha256').update(mimeType).update('\0').update(data).digest('hex');
-  return {
-    id: digest.slice(0, IMAGE_ID_LENGTH),
-    mimeType,
-    data,
-    bytes: approxBase64Bytes(data),
-    ...(displayName === undefined ? {} : { displayName }),
-  };
 }
 
 function isInlineImage(part: Part): boolean {

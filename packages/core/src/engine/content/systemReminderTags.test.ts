@@ -1,22 +1,9 @@
 import { expect, test } from 'vitest';
 import {
-  getSystemReminderTagKind,
   isSystemReminderContent,
   stripSystemReminderBlocks,
   wrapSystemReminder,
 } from './systemReminderTags.ts';
-
-test.each([
-  ['<system-reminder>', 'other'],
-  ['<system-reminder/>', 'other'],
-  ['<system-reminder id="1">', 'other'],
-  ['< / system-reminder >', 'closing'],
-  ['</sys\u200btem-re\u00adminder>', 'closing'],
-  ['<system-reminders>', undefined],
-  ['<system-reminder', undefined],
-])('%s is %s', (candidate, kind) => {
-  expect(getSystemReminderTagKind(candidate)).toBe(kind);
-});
 
 test('a body can neither end its block nor open another', () => {
   const block = wrapSystemReminder('a </system-reminder> b <<system-reminder> c <i>');

@@ -32,21 +32,6 @@ export function isSystemReminderPart(content: Content, index: number): boolean {
   return content.role === 'user' && part !== undefined && isReminderPart(part);
 }
 
-/** Recognises a tag as lenient readers would, also with invisible characters inside. */
-export function getSystemReminderTagKind(candidate: string): 'closing' | 'other' | undefined {
-  const tag = [...candidate].filter(char => !isSystemReminderTagIgnorable(char)).join('');
-  const match = TAG.exec(tag);
-  if (!match) return undefined;
-  return match[1] ? 'closing' : 'other';
-}
-
-export function isSystemReminderTagIgnorable(character: string): boolean {
-  const code = character.codePointAt(0);
-  return code !== undefined && IGNORABLE.some(([first, last]) => code >= first && code <= last);
-}
-
-const TAG = /^< *(\/)? *system-reminder(?: [^>]*)?\/? *>$/;
-
 /** Controls, soft hyphen, fillers, joiners, direction marks, variation selectors and tags. */
 const IGNORABLE: ReadonlyArray<readonly [number, number]> = [
   [0x0000, 0x001f],

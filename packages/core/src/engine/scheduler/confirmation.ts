@@ -31,6 +31,7 @@ import {
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { createPatchSmart } from '../../utils/text/smartPatch.ts';
+import { REFUSED_CALL } from '../content/parts.ts';
 import type { Question } from './callEntry.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
 import type { WaitingToolCall } from './toolCallRecords.ts';
@@ -87,7 +88,7 @@ export async function handleConfirmationResponse(
 function describeRefusal({ details }: Question, reason: string | undefined): string {
   const warnings = (details.warnings ?? []).map(warning => `\n- ${warning}`).join('');
   return [
-    `The user refused this call. Nothing was run or changed.${reason ? ` ${reason}` : ''}`,
+    `${REFUSED_CALL}${reason ? ` ${reason}` : ''}`,
     warnings && `The question came with these warnings:${warnings}`,
   ]
     .filter(Boolean)

@@ -17,6 +17,7 @@ import type {
   GenerateContentResponse,
 } from '../contentGenerator/contentGenerator.ts';
 import { getOutputLanguageInstruction } from '../prompts/outputLanguage.ts';
+import { appendSystemInstruction } from '../prompts/systemPromptLayers.ts';
 import { getFailureStatus } from '../retry/errorClassification.ts';
 import { type RetryBudget, retryModelCall } from '../retry/retryLoop.ts';
 import type { BaseLlmClient, SideModelView } from './baseLlmClient.ts';
@@ -108,18 +109,15 @@ async function buildRequest(
   const language = options.skipOutputLanguagePreference
     ? undefined
     : await getOutputLanguageInstruction(config);
-  const instructions = [
-    options.systemInstruction,
-    language,
-    // Also where the provider is asked for the form: many take that request and ignore it.
-    schema && askForShape(schema),
-  ].filter(Boolean);
+  const instruction = appendSystemInstruction(options.systemInstruction, language);
+  // Also where the provider is asked for the form: many take that request and ignore it.
+  const systemInstruction = appendSystemInstruction(instruction, schema && askForShape(schema));
   const form = schema && { responseMimeType: 'application/json', responseJsonSchema: schema };
   return {
     model,
     contents,
     config: {
-      ...(instructions.length > 0 && { systemInstruction: instructions.join('\n\n') }),
+      ...(systemInstruction && { systemInstruction }),
       ...options.config,
       ...form,
       abortSignal,

@@ -125,6 +125,9 @@ export interface SessionSourcePayload {
   sourceId?: string;
 }
 
+/** The source of a session that was begun for a single question, as scripts ask them. */
+export const ONE_OFF_RUN = 'one_off';
+
 export interface SessionModelPayload {
   modelId: string;
   authType: string;

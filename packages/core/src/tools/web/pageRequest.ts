@@ -1,5 +1,6 @@
 /** Gets one page of the web, from exactly the servers that were judged. */
 import { STATUS_CODES } from 'node:http';
+import { filenameFromContentDisposition } from '../../files/content/downloadedContent.ts';
 import { isPermittedRedirect } from '../../utils/network/fetchGuard.ts';
 import {
   createTargetDispatcher,
@@ -21,6 +22,8 @@ export interface FetchedEntry {
   status: number;
   statusText: string;
   contentType: string;
+  /** What the server calls a file that it sends. */
+  fileName?: string | undefined;
   byteLength: number;
 }
 
@@ -102,6 +105,7 @@ async function requestOnce(
         // Both are any text that the server likes, and stand outside of what is marked as foreign.
         statusText: (statusText && STATUS_CODES[status]) ?? '',
         contentType: CONTENT_TYPE.exec(headers.get('content-type') ?? '')?.[0] ?? '',
+        fileName: filenameFromContentDisposition(headers.get('content-disposition') ?? undefined),
       },
     };
   } finally {

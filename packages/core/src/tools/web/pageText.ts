@@ -52,7 +52,8 @@ export function readHintForPath(persistedPath: string): string {
 
 async function savePage(page: FetchedPage, folder: string): Promise<string> {
   const type = page.contentType.split(';', 1)[0]?.trim().toLowerCase() || 'unknown type';
-  const named = /\.([a-z0-9]{1,10})$/i.exec(new URL(page.finalUrl).pathname)?.[1]?.toLowerCase();
+  const name = page.fileName ?? new URL(page.finalUrl).pathname;
+  const named = /\.([a-z0-9]{1,10})$/i.exec(name)?.[1]?.toLowerCase();
   const id = `page-${randomBytes(6).toString('hex')}`;
   const saved = await persistBinaryContent(
     ...([page.body, EXTENSIONS[type] ?? named ?? 'bin', folder, id] as const),

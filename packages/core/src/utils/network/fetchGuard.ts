@@ -1,9 +1,4 @@
-import {
-  isLoopbackAddress,
-  isPrivateAddress,
-  parseMappedIpv4,
-  toPlainHost,
-} from './addressRanges.ts';
+import { isLoopbackAddress, isPrivateAddress, toPlainHost } from './addressRanges.ts';
 
 export const INTERNAL_HOST_SUFFIXES: readonly string[] = [
   ...['.local', '.internal', '.intranet', '.lan', '.home', '.corp', '.home.arpa'],
@@ -29,10 +24,6 @@ export function isPrivateHost(url: string): boolean {
 export function isPrivateIp(host: string): boolean {
   const address = toPlainHost(host);
   return isPrivateAddress(address) || isLoopbackAddress(address);
-}
-
-export function mappedIpv4(hostname: string): string | undefined {
-  return parseMappedIpv4(toPlainHost(hostname));
 }
 
 /** A redirect to another place is a question of its own. */

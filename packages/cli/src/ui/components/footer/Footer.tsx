@@ -8,7 +8,9 @@ import { formatApprovalModeName } from '../../../slashCommands/settings/approval
 import { stringWidth } from '../../../text/textWidth.ts';
 import type { FooterFacts } from '../../conversation/footerFacts.ts';
 import type { StatusLine } from '../../hooks/footer/useStatusLine.ts';
+import { formatBinding } from '../../input/keyBindings.ts';
 import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
+import { useOverflowState } from '../../renderer/OverflowProvider.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { getUsedPercentage, resolveHideContextIndicator } from './statusLinePresets.ts';
 
@@ -42,6 +44,7 @@ interface Item {
 /** One row below the prompt. */
 export function Footer(props: FooterProps): ReactNode {
   const { approvalMode, width, notice, statusLine } = props;
+  const isCut = (useOverflowState()?.overflowingIds.size ?? 0) > 0;
   if (notice) {
     return (
       <Text color={theme.status.warning} wrap="truncate">
@@ -51,7 +54,7 @@ export function Footer(props: FooterProps): ReactNode {
   }
   const sign = approvalMode === 'default' ? '⏸ ' : '';
   const modeName = `${sign}${formatApprovalModeName(approvalMode)}`;
-  const left = listLeftItems(props);
+  const left = listLeftItems(props, isCut);
   const right = listRightItems(props);
   dropWhatDoesNotFit(left, right, width - stringWidth(modeName));
   const { config } = statusLine;
@@ -87,14 +90,19 @@ export function Footer(props: FooterProps): ReactNode {
   );
 }
 
-function listLeftItems(props: FooterProps): Item[] {
+function listLeftItems(props: FooterProps, isCut: boolean): Item[] {
   const { approvalMode, facts, vimMode, isBackgroundFocused = false, newRows = 0 } = props;
   const goal = describeGoal(facts.goal);
   const { connecting } = facts;
   const cycleHint =
     process.platform === 'win32' ? t('(tab to cycle)') : t('(shift + tab to cycle)');
   return [
-    ...(readApprovalMode(approvalMode) ? [{ text: cycleHint, rank: 9 }] : []),
+    // One key at a time: the one that helps with what is on the screen.
+    ...(isCut
+      ? [{ text: t('({{key}} shows all)', { key: formatBinding('expandDetails') }), rank: 9 }]
+      : readApprovalMode(approvalMode)
+        ? [{ text: cycleHint, rank: 9 }]
+        : []),
     ...(vimMode ? [{ text: vimMode, rank: 1 }] : []),
     ...(newRows > 0
       ? [

@@ -28,7 +28,7 @@ const context: TipContext = {
   ...{ sessionCount: 1, platform: 'linux' },
 };
 const tip = (id: string, priority: number, isRelevant = () => true): Tip => ({
-  ...{ id, priority, isRelevant, trigger: 'startup', cooldownPrompts: 0, content: id },
+  ...{ id, priority, isRelevant, trigger: 'startup', cooldownPrompts: 0, getText: () => id },
 });
 
 test('the most important tip that has rested comes first, then the one not seen for longest', () => {

@@ -30,15 +30,15 @@ function isRelevant(tip: Tip, context: TipContext): boolean {
   }
 }
 
-/** Also notes that it was shown: ask once in a session. */
-export function pickStartupTip(history: TipHistory = getTipHistory()): string {
+/** Gives its text, in the language of the moment. Also notes that it was shown: ask once in a session. */
+export function pickStartupTip(history: TipHistory = getTipHistory()): () => string {
   const { sessionCount } = history;
   const context: TipContext = {
     ...{ lastPromptTokenCount: 0, contextWindowSize: 0, sessionPromptCount: 0 },
     ...{ sessionCount, platform: process.platform },
   };
   const tip = selectTip('startup', context, getTips(), history);
-  if (!tip) return t('Type / to see all available commands.');
+  if (!tip) return () => t('Type / to see all available commands.');
   history.recordShown(tip.id, 0);
-  return tip.content;
+  return tip.getText;
 }

@@ -18,17 +18,15 @@ export interface Tip {
   cooldownPrompts: number;
   /** The highest comes first. */
   priority: number;
-  content: string;
-}
-
-interface TipRow extends Partial<Omit<Tip, 'content'>> {
-  id: string;
+  /** In the language that counts when it is called. */
   getText: () => string;
 }
 
+type TipRow = Pick<Tip, 'id' | 'getText'> & Partial<Tip>;
+
 const isNewUser = ({ sessionCount }: TipContext) => sessionCount <= 10;
 
-/** Only what works may stand here. The texts are translated when they are shown. */
+/** Only what works may stand here. */
 const TIPS: readonly TipRow[] = [
   {
     id: 'mention-files',
@@ -71,9 +69,8 @@ const TIPS: readonly TipRow[] = [
 ];
 
 export function getTips(): Tip[] {
-  return TIPS.map(({ getText, ...row }) => ({
+  return TIPS.map(row => ({
     ...{ trigger: 'startup', isRelevant: () => true, cooldownPrompts: 0, priority: 0 },
     ...row,
-    content: getText(),
   }));
 }

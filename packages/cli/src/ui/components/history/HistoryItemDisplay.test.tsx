@@ -7,7 +7,6 @@ import type { HistoryItemContent, ToolCallDisplay } from '../../history/historyI
 import { consumeLastRenderError } from '../../renderer/lastRenderError.ts';
 import { describeTruncation } from '../messages/DiffResultRenderer.tsx';
 import { cutResult } from '../messages/StringResultRenderer.tsx';
-import { shareHeight } from '../messages/TextWithImagesMessage.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 import { PendingItems } from './PendingItems.tsx';
@@ -38,11 +37,11 @@ test('an answer that was drawn in parts looks like a whole one', () => {
 });
 
 test('arguments stand below the call for whoever wants to see them', () => {
-  const tools = [call({ args: { path: 'a.txt', text: `\u001b[2J${'x'.repeat(90)}` } })];
+  const tools = [call({ args: { path: 'a.txt', text: `\u001b[2J${'x'.repeat(200)}` } })];
   expect(draw({ type: 'tool_group', tools })).toEqual(['│ ✓ Edit a.txt']);
-  const [, row = '', ...more] = draw({ type: 'tool_group', tools }, { showToolCallArgs: true });
-  expect(row).toMatch(/^│ {3}\{"path":"a\.txt","text":"[^\u001b]*…$/);
-  expect(more).toEqual([]);
+  const [, ...rows] = draw({ type: 'tool_group', tools }, { showToolCallArgs: true });
+  expect(rows).toHaveLength(2);
+  expect(rows.join('\n')).toMatch(/^│ {3}\{"path":"a\.txt","text":"[^\u001b]*…$/);
 });
 
 test('calls show what became of them', () => {
@@ -195,5 +194,4 @@ test('what is left out is said', () => {
   );
   expect(describeTruncation(saved)).toContain('truncated in JSONL.');
   expect(cutResult(`x${'y'.repeat(100_000)}`)).toBe(`...${'y'.repeat(100_000)}`);
-  expect([shareHeight(21, 2, true), shareHeight(0, 1, false)]).toEqual([7, 1]);
 });

@@ -40,6 +40,8 @@ export interface HistoryItemView {
   sourceCopyIndexOffsets?: SourceBlockCounts;
   config: ImageHost;
   showToolCallArgs?: boolean;
+  /** Nothing but the header stands above it, which keeps its own distance. */
+  isFirst?: boolean;
   /** All of a long thought is shown. */
   isUnfolded?: boolean;
 }
@@ -95,8 +97,8 @@ type DisplayTable = {
 /** A new kind of entry is a new row here. */
 const DISPLAYS: DisplayTable = {
   // Found at a glance when scrolling back.
-  user: ({ text }) => (
-    <Box paddingTop={1}>
+  user: ({ text }, { isFirst = false }) => (
+    <Box paddingTop={isFirst ? 0 : 1}>
       <NoticeMessage sign=">" text={text} isBold />
     </Box>
   ),
@@ -120,7 +122,7 @@ const DISPLAYS: DisplayTable = {
     />
   ),
   info: ({ text, linkUrl, linkText }) => (
-    <NoticeMessage sign="ℹ" text={text} color={theme.status.warning}>
+    <NoticeMessage sign="ℹ" text={text}>
       {linkUrl && <Text>{drawLink(sanitizeLine(linkText ?? linkUrl), linkUrl)}</Text>}
     </NoticeMessage>
   ),

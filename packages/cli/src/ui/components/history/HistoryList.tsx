@@ -7,6 +7,7 @@ import {
   NO_SOURCE_BLOCKS,
   type SourceBlockCounts,
 } from '../../markdown/sourceBlocks.ts';
+import { PrintedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 
 interface HistoryListProps extends Pick<HistoryItemView, 'width' | 'config' | 'showToolCallArgs'> {
@@ -32,20 +33,23 @@ export function HistoryList({
   const printedCount = usePrintedCount(items.length, firstIndex > 0);
   const rows: Array<HistoryItem | 'header'> = ['header', ...items.slice(firstIndex, printedCount)];
   return (
-    <Static items={rows}>
-      {row =>
-        row === 'header' ? (
-          <Fragment key="header">{header}</Fragment>
-        ) : (
-          <HistoryItemDisplay
-            key={row.id}
-            {...view}
-            item={row}
-            sourceCopyIndexOffsets={getOffsets(row)}
-          />
-        )
-      }
-    </Static>
+    <PrintedOverflow turn={items.findLast(({ type }) => type === 'user')}>
+      <Static items={rows}>
+        {row =>
+          row === 'header' ? (
+            <Fragment key="header">{header}</Fragment>
+          ) : (
+            <HistoryItemDisplay
+              key={row.id}
+              {...view}
+              item={row}
+              isFirst={row === items[0]}
+              sourceCopyIndexOffsets={getOffsets(row)}
+            />
+          )
+        }
+      </Static>
+    </PrintedOverflow>
   );
 }
 

@@ -2,6 +2,7 @@ import { Box } from 'ink';
 import type { ReactNode } from 'react';
 import { stringWidth } from '../../../text/textWidth.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { estimateCompactToolGroupHeight, isQuietGroup } from '../toolGroups/toolGroupStatus.ts';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 import { getHistoryItemMarginTop } from './historySpacing.ts';
 
@@ -51,6 +52,10 @@ export function planPendingItems(
   const shown = items.map((item): HistoryItemContent => {
     if (!hasPlainText(item)) {
       rows += getHistoryItemMarginTop(item.type);
+      // It does not grow, and an answer above it must leave it its room.
+      if (item.type === 'tool_group' && isQuietGroup(item.tools)) {
+        rows += estimateCompactToolGroupHeight(item.tools, width);
+      }
       return item;
     }
     const hint = item.type === 'error' && share > 1 && !hasCountdown ? item.hint : undefined;

@@ -1,6 +1,8 @@
 import { Box, Text } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { useHighlighter } from '../../markdown/missingColors.ts';
+import { useReportedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import { DrawnRows } from './DrawnRows.tsx';
@@ -21,11 +23,13 @@ export function DiffRenderer({
   contentWidth,
 }: DiffRendererProps): ReactNode {
   const activeTheme = themeManager.getActiveTheme();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the theme colours the rows.
+  const highlighter = useHighlighter();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: theme and highlighter colour the rows.
   const rows = useMemo(
     () => drawDiff(diffContent, filename, contentWidth),
-    [diffContent, filename, contentWidth, activeTheme],
+    [diffContent, filename, contentWidth, activeTheme, highlighter],
   );
+  useReportedOverflow(rows.length > (availableTerminalHeight ?? Number.POSITIVE_INFINITY));
   return (
     <Box flexDirection="column" width={contentWidth}>
       {rows.length === 0 ? (

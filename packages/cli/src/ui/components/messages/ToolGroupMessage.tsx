@@ -1,14 +1,18 @@
+import { REFUSED_CALL } from '@tarn-code/core/engine/content/parts';
 import { isFileDiffDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
+import { takeWidth } from '../../../text/textWidth.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
   ToolDisplayStatus,
 } from '../../history/historyItem.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
@@ -32,7 +36,7 @@ interface ToolGroupMessageProps {
   width: number;
   availableHeight?: number;
   config: ImageHost;
-  /** One row for the arguments of each call. */
+  /** The arguments of each call, in two rows at most. */
   showArgs?: boolean;
 }
 
@@ -101,6 +105,12 @@ function QuietGroup({
         <Text color={theme.text.secondary} wrap="truncate">
           {summarizeToolGroup(tools) + (status === 'Success' ? '' : '…')}
         </Text>
+        {isPending && (
+          <ToolElapsedTime
+            status={status}
+            executionStartTime={tools.find(it => it.status === 'Executing')?.executionStartTime}
+          />
+        )}
       </Box>
       {hint && (
         <Text color={theme.text.secondary} wrap="truncate">
@@ -125,9 +135,12 @@ function isAskedBelow({ description, confirmationDetails }: ToolCallDisplay): bo
   );
 }
 
-/** In colours over many rows it would look like one that was made. */
-function isRefusedChange({ status, resultDisplay }: ToolCallDisplay): boolean {
-  return status === 'Canceled' && isFileDiffDisplay(resultDisplay);
+/** A change in colours over many rows would look like one that was made. */
+function isRefused({ status, resultDisplay: display }: ToolCallDisplay): boolean {
+  if (status !== 'Canceled') return false;
+  return typeof display === 'string'
+    ? display.startsWith(REFUSED_CALL)
+    : isFileDiffDisplay(display);
 }
 
 interface ToolRowProps {
@@ -146,7 +159,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
   const description = agent
     ? `${tool.description} · ${describeAgentFigures(agent)}`
     : tool.description;
-  if (isRefusedChange(tool)) {
+  if (isRefused(tool)) {
     const { refusalReason } = tool;
     return (
       <>
@@ -182,9 +195,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
       </Box>
       {showArgs && args && (
         <Box paddingLeft={STATUS_COLUMNS}>
-          <Text color={theme.text.secondary} wrap="truncate">
-            {makeVisibleLine(JSON.stringify(args))}
-          </Text>
+          <Text color={theme.text.secondary}>{describeArgs(args, width - STATUS_COLUMNS)}</Text>
         </Box>
       )}
       {resultDisplay !== undefined && hasVisibleResult(tool) && resultHeight > 0 && (
@@ -201,6 +212,18 @@ function ToolRow(props: ToolRowProps): ReactNode {
     </Box>
   );
 }
+
+/** As much as two rows hold: all of most calls. */
+function describeArgs(args: object, width: number): string {
+  const text = cutText(makeVisibleLine(JSON.stringify(args)), TOOL_ARGS_INLINE_MAX_CHARS);
+  const rows = wrapText(text, Math.max(1, width), { hard: true });
+  const shown = rows.slice(0, TOOL_ARGS_INLINE_MAX_LINES);
+  if (rows.length > shown.length) shown.push(`${takeWidth(shown.pop() ?? '', width - 1)}…`);
+  return shown.join('\n');
+}
+
+const TOOL_ARGS_INLINE_MAX_CHARS = 1000;
+const TOOL_ARGS_INLINE_MAX_LINES = 2;
 
 function StatusSign({
   status,

@@ -9,7 +9,9 @@ export interface GroupPlan {
 }
 
 /** Of a result: enough to see what happened, the rest is the model's. */
-const FINAL_RESULT_ROWS = 20;
+const FINAL_RESULT_ROWS = 10;
+/** What has become of his files the user follows. */
+const CHANGE_ROWS = 20;
 /** What the user has run himself he wants to read. */
 const OWN_COMMAND_ROWS = 300;
 
@@ -23,7 +25,7 @@ export function planGroup(
     return {
       shown: tools.map(tool => ({
         tool,
-        resultHeight: tool.name === USER_SHELL_NAME ? OWN_COMMAND_ROWS : FINAL_RESULT_ROWS,
+        resultHeight: tool.name === USER_SHELL_NAME ? OWN_COMMAND_ROWS : getMostRows(tool),
       })),
       hiddenCount: 0,
     };
@@ -42,6 +44,11 @@ export function planGroup(
     shown: shown.map((tool, index) => ({ tool, resultHeight: heights[index] ?? 0 })),
     hiddenCount: tools.length - shown.length,
   };
+}
+
+function getMostRows({ resultDisplay }: ToolCallDisplay): number {
+  const isText = typeof resultDisplay !== 'object' || 'ansiOutput' in resultDisplay;
+  return isText ? FINAL_RESULT_ROWS : CHANGE_ROWS;
 }
 
 /** The first that has not ended; after that, the newest. */
@@ -104,5 +111,5 @@ function countResultRows({ resultDisplay: display }: ToolCallDisplay, width: num
   }
   if (typeof display === 'object' && 'type' in display && display.type === 'task_execution')
     return 1;
-  return FINAL_RESULT_ROWS;
+  return CHANGE_ROWS;
 }

@@ -72,15 +72,15 @@ test('what is typed quickly is understood as if it were typed slowly', async () 
 test('a command is completed, and then Return sends it', async () => {
   const view = show();
   view.type('/hel');
-  await view.see('> help');
+  await view.see('❯ help');
   view.type('\x1b[B');
-  await view.see('> hello');
+  await view.see('❯ hello');
   view.type('\t');
   await view.see('/hello');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['/hello ']));
   view.type('/help');
-  await view.see('> help');
+  await view.see('❯ help');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toHaveLength(2));
   expect(submitted()[1]).toBe('/help');
@@ -102,7 +102,7 @@ test('Tab may be quicker than the list', async () => {
   home.write('a.ts', '');
   const view = show();
   view.type('see @a');
-  await view.see('> a.ts');
+  await view.see('❯ a.ts');
   for (const key of 'pp\tand more') view.type(key);
   await view.see('see @apple.ts and more');
   view.type('\x15');
@@ -136,7 +136,7 @@ test('with vim keys the prompt keeps what only it knows', async () => {
   view.type('\x7f');
   await view.see('Type a prompt');
   view.type('\x12old');
-  await view.see('> older');
+  await view.see('❯ older');
   view.type('\r');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['older']));
@@ -173,7 +173,7 @@ test('earlier prompts come back, and the one being written too', async () => {
   view.type('\x1b[A\x1b[A\x1b[A');
   await view.see('older!');
   view.type('\x15old\x12');
-  await view.see('> older');
+  await view.see('❯ older');
   view.type('\r');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['older']));
@@ -215,7 +215,7 @@ test('a whole name is sent, and not completed once more', async () => {
   home.write('src/app.ts', '');
   const view = show();
   view.type('list @src/');
-  await view.see('> src/');
+  await view.see('❯ src/');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['list @src/']));
 });
@@ -239,13 +239,13 @@ test('a file that was just made is found without another key', async () => {
   home.write('old.ts', '');
   const view = show();
   view.type('@old');
-  await view.see('> old.ts');
+  await view.see('❯ old.ts');
   view.type('\x15');
   home.write('new.ts', '');
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6_000 });
   onTestFinished(() => void vi.useRealTimers());
   view.type('@new');
-  await view.see('> new.ts');
+  await view.see('❯ new.ts');
 });
 
 test('behind a change of folder its files are offered', async () => {
@@ -254,11 +254,11 @@ test('behind a change of folder its files are offered', async () => {
   config.factories = {};
   const view = show({ config });
   view.type('@app');
-  await view.see('> src/app.ts');
+  await view.see('❯ src/app.ts');
   view.type('\x15');
   vi.spyOn(config, 'getTargetDir').mockReturnValue(`${home.project}/src`);
   view.type('@app');
-  await view.see('> app.ts');
+  await view.see('❯ app.ts');
 });
 
 test('of a long path the end is shown, which tells files apart', async () => {

@@ -120,7 +120,7 @@ function SuggestionRow({ row, isActive, labelWidth, width }: SuggestionRowProps)
   const rest = truncateToWidth(description, Math.max(0, width - labelWidth - MARK_WIDTH - 2));
   return (
     <Text color={color} wrap="truncate">
-      {isActive ? '> ' : '  '}
+      {isActive ? '❯ ' : '  '}
       <Text bold={isActive}>{label}</Text>
       {padding}
       {rest && `  ${rest}`}

@@ -1,7 +1,7 @@
 import { Box, Text } from 'ink';
-import { Children, type ReactNode, useEffect, useId, useMemo } from 'react';
+import { Children, type ReactNode, useId, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { useOverflowActions } from '../../renderer/OverflowProvider.tsx';
+import { useReportedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { setTextRows } from '../../renderer/textRows.ts';
 import { layoutElementAsTextRows, type StyledSegment } from '../../renderer/wrappedLines.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -43,7 +43,7 @@ export function MaxSizedBox({
     overflowDirection,
     additionalHiddenLinesCount,
   );
-  useReportedOverflow(id, registerOverflow && hiddenCount > 0);
+  useReportedOverflow(registerOverflow && hiddenCount > 0);
 
   const notice = hiddenCount > 0 && (
     <Text color={theme.text.secondary} wrap="truncate">
@@ -99,13 +99,4 @@ function getNotice(count: number, direction: 'top' | 'bottom'): string {
   return direction === 'top'
     ? t('... {{count}} lines above ...', params)
     : t('... {{count}} lines below ...', params);
-}
-
-function useReportedOverflow(id: string, isOverflowing: boolean): void {
-  const actions = useOverflowActions();
-  useEffect(() => {
-    if (!isOverflowing) return undefined;
-    actions?.addOverflowingId(id);
-    return () => actions?.removeOverflowingId(id);
-  }, [actions, id, isOverflowing]);
 }

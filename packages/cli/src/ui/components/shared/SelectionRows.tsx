@@ -144,5 +144,5 @@ function fitsWhole(count: number, room: number, getSize: (index: number) => numb
 
 function getTitleColor(isActive: boolean, isDisabled = false): string | undefined {
   if (isDisabled) return theme.text.secondary;
-  return isActive ? theme.status.success : theme.text.primary;
+  return isActive ? theme.text.accent : theme.text.primary;
 }

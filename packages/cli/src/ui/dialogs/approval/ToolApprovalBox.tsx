@@ -4,6 +4,7 @@ import {
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
 } from '@tarn-code/core/tools/base/toolTypes';
+import { Text } from 'ink';
 import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -99,6 +100,13 @@ function Question({
 
   const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
   const isQuestion = details.type === 'ask_user_question';
+  const content = [...rows.remarks, ...rows.body];
+  const contentRows = (room: number) => room - countOptionRows(options.length, room);
+  /** An empty row before the answers, where it hides nothing that would be seen without it. */
+  const hasGap = (room: number) => {
+    const free = contentRows(room);
+    return content.length < free || (content.length > free && free >= ROWS_FOR_GAP);
+  };
   return (
     <DialogFrame
       title={asks + (isQuestion ? t('Question') : describeQuestion(details, workingDir))}
@@ -120,10 +128,11 @@ function Question({
           <>
             <ScrolledRows
               // A warning that leaves no room for what it warns of is read first, and scrolls with it.
-              rows={[...rows.remarks, ...rows.body]}
-              height={Math.max(1, room.rows - countOptionRows(options.length, room.rows))}
+              rows={content}
+              height={Math.max(1, contentRows(room.rows) - (hasGap(room.rows) ? 1 : 0))}
               isFocused={takesKeys}
             />
+            {hasGap(room.rows) && <Text> </Text>}
             {isExplaining ? (
               <LineField
                 width={room.width}
@@ -155,6 +164,7 @@ function countOptionRows(count: number, rows: number): number {
 }
 
 const MIN_OPTION_ROWS = 2;
+const ROWS_FOR_GAP = 10;
 /** Three of what is asked about, and one that tells how to see the rest. */
 const MIN_CONTENT_ROWS = 4;
 /** Border and padding on both sides. */

@@ -10,7 +10,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import type { Config } from '@tarn-code/core/config/config';
 import { t } from '../../../i18n/translate.ts';
 import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
-import { countCalls, elapsedLabel } from '../../components/messages/workStatus.ts';
+import { countCalls, elapsedLabel, statusGlyph } from '../../components/messages/workStatus.ts';
 import {
   computeAgentTreeInfo,
   formatParentBreadcrumb,
@@ -55,21 +55,22 @@ function describeRow({ kind, label }: BackgroundWorkItem): string {
 }
 
 export function describeStatus({ status, startTime, endTime }: BackgroundWorkItem): string {
-  const { icon, verb } = STATUSES()[status] ?? { icon: '', verb: status };
+  const { glyph } = statusGlyph(status);
+  const verb = VERBS()[status] ?? status;
   const isRunning = status === 'running';
-  if (!isRunning && endTime === undefined) return `${icon} ${verb}`.trim();
+  if (!isRunning && endTime === undefined) return `${glyph} ${verb}`;
   const duration = elapsedLabel({ status, startTime, ...(endTime && { endTime }) }, Date.now());
-  return `${icon} ${verb} · ${duration}`.trim();
+  return `${glyph} ${verb} · ${duration}`;
 }
 
-const STATUSES = (): Readonly<Record<string, { icon: string; verb: string }>> => ({
-  running: { icon: '', verb: t('Running') },
-  idle: { icon: '', verb: t('Waits for work') },
-  pausing: { icon: '…', verb: t('Pausing') },
-  paused: { icon: '⏸', verb: t('Paused') },
-  completed: { icon: '✔', verb: t('Completed') },
-  failed: { icon: '✖', verb: t('Failed') },
-  cancelled: { icon: '✖', verb: t('Stopped') },
+const VERBS = (): Readonly<Record<string, string>> => ({
+  running: t('Running'),
+  idle: t('Waits for work'),
+  pausing: t('Pausing'),
+  paused: t('Paused'),
+  completed: t('Completed'),
+  failed: t('Failed'),
+  cancelled: t('Stopped'),
 });
 
 /** All that can be said of one, with what it has written so far. */

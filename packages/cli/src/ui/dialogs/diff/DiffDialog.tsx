@@ -10,6 +10,7 @@ import { drawDiff } from '../../components/messages/drawDiff.ts';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { useHighlighter } from '../../markdown/missingColors.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
@@ -248,6 +249,7 @@ interface FileDetailProps {
 }
 
 function FileDetail({ source, file, width, height }: FileDetailProps): ReactNode {
+  useHighlighter();
   const diff = hunksToUnifiedDiff(file.path, source.getHunks(file.path));
   return (
     <DialogFrame

@@ -48,7 +48,8 @@ export function ScrolledRows({
     <>
       <DrawnRows rows={rows.slice(start, start + room)} />
       {isCut && height > 1 && (
-        <Text color={theme.status.warning} wrap="truncate">
+        // Beside a question it is a warning: nobody shall agree to what they have not seen.
+        <Text color={takesArrows ? theme.text.secondary : theme.status.warning} wrap="truncate">
           {t('Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest', {
             first: String(start + 1),
             last: String(Math.min(rows.length, start + room)),

@@ -7,7 +7,7 @@ import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { theme } from '../../themes/semanticColors.ts';
-import { filterSessions } from './filterSessions.ts';
+import { filterSessions, isOneOffRun } from './filterSessions.ts';
 import { SessionPreview } from './SessionPreview.tsx';
 import { SESSION_ROW_HEIGHT, SessionRow } from './SessionRow.tsx';
 import type { SessionEntry, SessionSource } from './sessionSource.ts';
@@ -52,9 +52,19 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
     props.initialSessions,
   );
 
-  const found = filterSessions(sessions, filtersByBranch, currentBranch, searchQuery);
+  // What scripts have asked would bury the rest. A search finds it, and so does who has nothing else.
+  const hidesOneOffRuns =
+    !props.initialSessions &&
+    (hasMore || !sessions.every(isOneOffRun)) &&
+    sessions.some(isOneOffRun);
+  const find = (query: string, isFiltered: boolean) =>
+    filterSessions(sessions, isFiltered, currentBranch, query).filter(
+      session => !hidesOneOffRuns || query.trim() !== '' || !isOneOffRun(session),
+    );
+  const found = find(searchQuery, filtersByBranch);
   const width = Math.max(MIN_WIDTH, terminal.columns - 1);
-  const rows = Math.max(MIN_ROWS, terminal.rows - FRAME_ROWS);
+  const hasGap = terminal.rows >= ROWS_FOR_GAP;
+  const rows = Math.max(MIN_ROWS, terminal.rows - FRAME_ROWS - (hasGap ? 1 : 0));
   const previewHeight = showsPreview ? Math.floor(rows / 2) : 0;
   const windowSize = Math.max(1, Math.floor((rows - previewHeight) / SESSION_ROW_HEIGHT));
   const selectedIndex = clampIndex(selected, found.length);
@@ -77,14 +87,13 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
     key => {
       const query = getSearchQuery();
       const isFiltered = latest.current.filtersByBranch;
-      const find = () => filterSessions(sessions, isFiltered, currentBranch, query);
       const steps = readSteps(key, windowSize);
       if (steps !== 0) {
-        const { length } = find();
+        const { length } = find(query, isFiltered);
         setIsSearchActive(false);
         setSelected(clampIndex(clampIndex(latest.current.selected, length) + steps, length));
       } else if (keyMatchers.submit(key)) {
-        const sought = find();
+        const sought = find(query, isFiltered);
         const session = sought[clampIndex(latest.current.selected, sought.length)];
         if (session) onSelect(session.sessionId);
       } else if (keyMatchers.interrupt(key) || (key.name === 'escape' && query === '')) {
@@ -106,7 +115,6 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
 
   const hints = [
     t('Enter to resume'),
-    t('type to search'),
     props.enablePreview && t('Tab for a preview'),
     currentBranch && (filtersByBranch ? t('Ctrl+B for all branches') : t('Ctrl+B for this branch')),
     t('Esc to cancel'),
@@ -125,7 +133,11 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
       </Text>
       <Text color={searchQuery ? theme.text.primary : theme.text.secondary} wrap="truncate-start">
         {' '}
-        {searchQuery ? `${t('Search')}: ${searchQuery}${isSearchActive ? '▏' : ''}` : ' '}
+        {searchQuery
+          ? `${t('Search')}: ${searchQuery}${isSearchActive ? '▏' : ''}`
+          : hidesOneOffRuns
+            ? t('Type to search, also in one-off runs with -p')
+            : t('Type to search')}
       </Text>
       {visibleSessions.map((session, index) => (
         <SessionRow
@@ -156,6 +168,7 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
           />
         </Box>
       )}
+      {hasGap && <Text> </Text>}
       <Text color={theme.text.secondary} wrap="truncate">
         {' '}
         {hints.filter(Boolean).join(' · ')}
@@ -168,6 +181,8 @@ const MIN_WIDTH = 20;
 const MIN_ROWS = 4;
 /** Border, title, search and hints, and the row below that the toolkit needs. */
 const FRAME_ROWS = 6;
+/** In a lower terminal an empty row above the hints would cost a session. */
+const ROWS_FOR_GAP = 16;
 
 function clampIndex(index: number, count: number): number {
   return Math.max(0, Math.min(index, count - 1));

@@ -47,7 +47,7 @@ export function SessionRow(props: SessionRowProps): ReactNode {
 export const SESSION_ROW_HEIGHT = 2;
 
 function choosePrefix(props: SessionRowProps): string {
-  if (props.isSelected) return '› ';
+  if (props.isSelected) return '❯ ';
   if (props.isFirst && props.showScrollUp) return '↑ ';
   return props.isLast && props.showScrollDown ? '↓ ' : '  ';
 }

@@ -1,3 +1,4 @@
+import { ONE_OFF_RUN } from '@tarn-code/core/sessions/records/recordKinds';
 import type { SessionEntry } from './sessionSource.ts';
 
 /** The order stays. */
@@ -23,4 +24,9 @@ export function matchesQuery(
   return [customTitle, prompt, goalObjective, gitBranch].some(text =>
     text?.toLowerCase().includes(normalizedQuery),
   );
+}
+
+/** A question of `tarn -p`. One that went on in the interface has a title by now. */
+export function isOneOffRun({ sourceType, customTitle }: SessionEntry): boolean {
+  return sourceType === ONE_OFF_RUN && !customTitle;
 }

@@ -60,6 +60,29 @@ test('a search through thousands of sessions takes few pages', async () => {
   expect(listSessions.mock.calls.length).toBeLessThan(20);
 });
 
+test('what scripts have asked does not bury the rest, and can be searched for', async () => {
+  const oneOff = (sessionId: string, more = {}): SessionEntry => ({
+    ...{ sessionId, prompt: `Script ${sessionId}`, sourceType: 'one_off', mtime: 1, ...more },
+  });
+  const sessions = [oneOff('1'), oneOff('2'), ...SESSIONS, oneOff('3', { customTitle: 'Went on' })];
+  const show = (shown: SessionEntry[]) =>
+    showView(
+      <SessionPicker
+        sessionService={createSource(shown)}
+        onSelect={() => {}}
+        onCancel={() => {}}
+      />,
+    );
+  const view = show(sessions);
+  await view.see('❯ Fix the login page');
+  await view.see('Went on');
+  expect(view.getFrame()).not.toContain('Script');
+  view.type('script 2');
+  await view.see('Script 2');
+  // Who has nothing else gets them.
+  await show([oneOff('4')]).see('❯ Script 4');
+});
+
 test('arrow keys move, Escape first ends the search', async () => {
   const onSelect = vi.fn();
   const onCancel = vi.fn();
@@ -72,9 +95,9 @@ test('arrow keys move, Escape first ends the search', async () => {
       onCancel={onCancel}
     />,
   );
-  await view.see('› Fix the login page');
+  await view.see('❯ Fix the login page');
   view.type('\x1b[B');
-  await view.see('› Ölwechsel planen');
+  await view.see('❯ Ölwechsel planen');
   view.type('\r');
   await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith('b'));
   // Before anything of it was drawn.
@@ -83,13 +106,13 @@ test('arrow keys move, Escape first ends the search', async () => {
   view.type('\r');
   await vi.waitFor(() => expect(onSelect).toHaveBeenLastCalledWith('a'));
   view.type('\x1b');
-  await view.see('› Fix the login page');
+  await view.see('❯ Fix the login page');
   view.type('\x02');
-  await view.see('› All tests pass');
+  await view.see('❯ All tests pass');
   view.type('x');
   await view.see('No sessions found.');
   view.type('\x1b');
-  await view.see('› All tests pass');
+  await view.see('❯ All tests pass');
   expect(onCancel).not.toHaveBeenCalled();
   view.type('\x1b');
   await vi.waitFor(() => expect(onCancel).toHaveBeenCalledOnce());

@@ -8,6 +8,8 @@ export interface SessionEntry {
   prompt?: string;
   goalObjective?: string;
   gitBranch?: string | null;
+  /** Who made it. */
+  sourceType?: string;
   /** When it was last written, in milliseconds. */
   mtime: number;
 }
