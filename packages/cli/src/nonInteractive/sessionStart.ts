@@ -16,6 +16,7 @@ import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { makeVisibleLine } from '../text/visibleText.ts';
 
 /** Tells the user of anything that went wrong without being an end. */
 export async function startHeadlessSession(
@@ -57,7 +58,7 @@ async function waitForToolServers(
   // A run that is ended ends its servers, too.
   if (failed.length === 0 || isExitCleanupRunning()) return;
   writeStderrLine(
-    `Warning: MCP server(s) failed to start: ${failed.join(', ')}. Continuing with built-in tools and any servers that did connect.`,
+    `Warning: MCP server(s) failed to start: ${failed.map(makeVisibleLine).join(', ')}. Continuing with built-in tools and any servers that did connect.`,
   );
 }
 
