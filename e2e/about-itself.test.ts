@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -90,6 +99,45 @@ test('a summary keeps what it was told to, on the screen and without one', async
   expect(server.requests.at(-1)!.bodyText).toContain('All blue.');
 });
 
+test('usage belongs to the days of the user, also when the clocks change', async () => {
+  const clock = join(home.home, 'clock.mjs');
+  home.write(
+    clock,
+    `const RealDate = Date;
+    const shift = RealDate.parse(process.env.TEST_NOW) - RealDate.now();
+    globalThis.Date = class Date extends RealDate {
+      constructor(...given) {
+        super(...(given.length > 0 ? given : [RealDate.now() + shift]));
+      }
+      static now() {
+        return RealDate.now() + shift;
+      }
+    };`,
+  );
+  // The night to 2026-10-25 has an hour more.
+  const at = (now: string) => ({
+    ...{ TZ: 'Europe/Berlin', TEST_NOW: now, NODE_OPTIONS: `--import file://${clock}` },
+  });
+  server.addSteps({ text: 'One.', times: 'always' });
+  for (const [index, now] of ['23T22:30', '24T22:15', '25T23:15'].entries()) {
+    const sessionId = `3f0d4f4e-6f0a-4a3f-9f57-0c1f6f0e7a2${index}`;
+    await run('hello', at(`2026-10-${now}:00Z`), '--session-id', sessionId);
+  }
+  const file = `${home.tarnHome}/usage/tokens-2026-10.jsonl`;
+  home.write(file, `{"damaged\n${home.read(file)}{"half`);
+  const now = at('2026-10-26T10:00:00Z');
+  const month = await run('/stats month 2026-10', now);
+  const [, total = ''] = /Total: ([\d,]+) tokens\nRequests: 3\n/.exec(month.stdout) ?? [];
+
+  const screen = await open(now);
+  await screen.waitForText('Type a prompt');
+  await screen.type('/stats\n');
+  await screen.waitForText(`Tokens: ${total}`);
+  await screen.waitForText('Days in a row: 3, longest: 3');
+  screen.press('right');
+  await screen.waitForText(/2026-10-26 .*\s+│\s+2026-10-25 .*\s+│\s+2026-10-24 /);
+});
+
 test('a healthy installation passes, and a broken one says what to do', async () => {
   const healthy = await run('/doctor');
   expect(healthy).toMatchObject({ code: 0, stderr: '' });
@@ -103,6 +151,21 @@ test('a healthy installation passes, and a broken one says what to do', async ()
   expect(broken.code).toBe(1);
   expect(broken.stderr).toMatch(/MCP servers\n ✗ broken: .+\n {5}-> Run \/mcp/);
   expect(broken.stderr).toContain('0 warnings, 1 failures');
+
+  const tools = join(home.home, 'bin');
+  home.write(join(tools, 'x'), '');
+  symlinkSync(process.execPath, join(tools, 'node'));
+  const withoutGit = await run('/doctor', { PATH: tools });
+  expect(withoutGit.code).toBe(1);
+  expect(withoutGit.stderr).toMatch(/ ⚠ Git: not available\n {5}-> Git features will be limited\./);
+});
+
+test('a name from a project neither reaches the terminal as it is nor passes for a check', async () => {
+  const name = '\x1b[2Jevil\n ✓ all: fine';
+  home.write('.mcp.json', { mcpServers: { [name]: { command: 'x' } } });
+  const { stdout, stderr } = await run('/doctor');
+  expect(stdout).toContain('evil\\n ✓ all: fine: waits for your approval');
+  expect(stdout + stderr).not.toContain('\x1b');
 });
 
 test('a snapshot of the heap is written for its user alone', async () => {
@@ -167,6 +230,18 @@ test('the next start goes on from a summary, and asks once', async () => {
   screen = await open();
   await screen.waitForText('Welcome back!');
   await wait(400);
+  await screen.type('/docs');
+  await screen.waitForText('> /docs');
+  expect(screen.screen().lines.join('\n')).not.toContain('Welcome back!');
+  // An unsent prompt would come back with the next start.
+  screen.press('enter');
+  await screen.waitForText('to view the documentation');
+  await screen.waitForText('Type a prompt');
+  await screen.close();
+
+  screen = await open();
+  await screen.waitForText('Welcome back!');
+  await wait(1_000);
   screen.press('down');
   screen.press('enter');
   await screen.waitForText('Type a prompt');
@@ -199,6 +274,13 @@ test('a summary never takes the place of what somebody has written', async () =>
   expect(await run('/summary docs/state.md', {}, ...resume)).toMatchObject({ code: 0 });
   expect(await run('/summary docs/state.md', {}, ...resume)).toMatchObject({ code: 0 });
   expect(home.read('docs/state.md')).toMatch(/^Summary\.\n<!-- tarn summary \S+ -->\n$/);
+  // Writing into a pipe would wait for ever.
+  rmSync(join(home.project, '.tarn', 'PROJECT_SUMMARY.md'));
+  execFileSync('mkfifo', [join(home.project, '.tarn', 'PROJECT_SUMMARY.md')]);
+  expect(await run('/summary', {}, ...resume)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('not a generated summary'),
+  });
 });
 
 test('a video reaches a model that can see it', async () => {

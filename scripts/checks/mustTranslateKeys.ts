@@ -5,6 +5,7 @@ import {
   BUILTIN_COMMANDS,
   type BuiltinCommandRow,
 } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
+import { findSettableKeys } from '@tarn-code/cli/slashCommands/settings/settingsListing';
 import { SOURCE_NAMES } from '@tarn-code/cli/ui/dialogs/mcp/mcpServerList';
 import { HOOK_EVENT_NAMES } from '@tarn-code/core/hooks/hookTypes';
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
@@ -14,6 +15,7 @@ export const mustTranslateKeys: readonly string[] = [
   ...BUILTIN_COMMANDS.flatMap(textsOfCommand),
   ...labelsOfSettings(),
   ...textsOfSettingsDialogs(),
+  ...findSettableKeys().map(({ definition: { description, label } }) => description || label),
   ...Object.values(SOURCE_NAMES),
   ...ALL_PROVIDERS.map(({ description }) => description),
   ...ALL_PROVIDERS.flatMap(({ baseUrl }) =>

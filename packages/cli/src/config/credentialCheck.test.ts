@@ -4,8 +4,8 @@ import {
   findModelConfig,
   getApiKeyError,
   hasApiKeyForAuth,
-  hasVertexProject,
   isVertexAdcEligible,
+  requireAuthType,
 } from './credentialCheck.ts';
 import type { Settings } from './settingsSchema/settingsSchema.ts';
 
@@ -45,8 +45,16 @@ test('an endpoint picks its entry, an unknown one the first', () => {
 test('a Vertex model with its own key needs no project, any other does', () => {
   expect(isVertexAdcEligible({ modelProviders, model: { name: 'v' } })).toBe(false);
   expect(isVertexAdcEligible({ modelProviders, model: { name: 'w' } })).toBe(true);
-  const settings = { env: { GOOGLE_CLOUD_PROJECT: 'p' } };
-  expect(hasVertexProject(settings)).toBe(true);
+  vi.stubEnv('GOOGLE_API_KEY', undefined);
+  vi.stubEnv('GOOGLE_CLOUD_PROJECT', undefined);
+  const merged = { model: { name: 'w' }, env: { GOOGLE_CLOUD_PROJECT: 'p' } };
+  const models = new ModelsConfig({
+    getModelSettings: () => merged,
+  });
+  const session = { getAuthType: () => 'vertex-ai' as const, getModelsConfig: () => models };
+  expect(requireAuthType(session)).toBe('vertex-ai');
   vi.stubEnv('GOOGLE_CLOUD_PROJECT', '');
-  expect(hasVertexProject(settings)).toBe(false);
+  expect(() => requireAuthType(session)).toThrow('GOOGLE_CLOUD_PROJECT');
+  vi.stubEnv('GOOGLE_API_KEY', 'k');
+  expect(requireAuthType(session)).toBe('vertex-ai');
 });

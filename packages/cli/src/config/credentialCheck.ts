@@ -40,12 +40,22 @@ export function requireAuthType(config: {
     );
   }
   const settings = config.getModelsConfig().getModelSettings();
-  const needsNoKey =
-    authType === AuthType.TARN_OAUTH ||
-    (authType === AuthType.VERTEX_AI && isVertexAdcEligible(settings, config));
-  const problem = needsNoKey ? undefined : getApiKeyError(authType, settings, config);
+  if (authType === AuthType.TARN_OAUTH) return authType;
+  const problem =
+    authType === AuthType.VERTEX_AI && isVertexAdcEligible(settings, config)
+      ? getVertexError(settings, config)
+      : getApiKeyError(authType, settings, config);
   if (problem) throw new FatalConfigError(problem);
   return authType;
+}
+
+/** With a project the machine's credentials will do. */
+function getVertexError(settings: Settings, config: Session): string | undefined {
+  if (hasVertexProject(settings)) return undefined;
+  if (hasApiKeyForAuth(AuthType.VERTEX_AI, settings, config).hasKey) return undefined;
+  return t(
+    'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.',
+  );
 }
 
 /** Whether a key is there for the selected model, before anything is sent. */
@@ -83,7 +93,7 @@ export function isVertexAdcEligible(settings: Settings, config?: Session): boole
   return !findSelectedEntry(AuthType.VERTEX_AI, settings, config)?.envKey;
 }
 
-export function hasVertexProject(settings: Settings): boolean {
+function hasVertexProject(settings: Settings): boolean {
   return Boolean(process.env[VERTEX_PROJECT] ?? settings.env?.[VERTEX_PROJECT]);
 }
 

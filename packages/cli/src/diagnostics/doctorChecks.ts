@@ -17,6 +17,7 @@ import { requireAuthType } from '../config/credentialCheck.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { t } from '../i18n/translate.ts';
 import { formatOs } from '../text/systemInfoFields.ts';
+import { makeVisibleLine } from '../text/visibleText.ts';
 import { collectSystemInfo } from './systemInfo.ts';
 
 export interface DoctorCheck {
@@ -162,7 +163,8 @@ export function checkModel(config: Config | undefined): DoctorCheck {
 export function checkMcpServers(config: Config | undefined): DoctorCheck[] {
   if (!config) return [];
   return Object.keys(config.getMergedMcpServers()).map(name => ({
-    ...{ category: t('MCP servers'), name },
+    // A line feed in a name could pass for a check of its own.
+    ...{ category: t('MCP servers'), name: makeVisibleLine(name) },
     ...judgeServer(config, name),
   }));
 }
@@ -184,7 +186,7 @@ function judgeServer(
   const [reason = ''] = getMCPServerLastError(name)?.split('\n', 1) ?? [];
   return {
     status: 'fail',
-    message: redactUrlCredentials(reason) || t('not connected'),
+    message: makeVisibleLine(redactUrlCredentials(reason)) || t('not connected'),
     detail: t('Run /mcp to see the server and to connect it again.'),
   };
 }

@@ -27,10 +27,12 @@ export async function takeHeapSnapshot(
   const target = openPrivateFolder(folder);
   const time = new Date(now).toISOString().replace(/[:.]/g, '-');
   const umask = process.umask(0o077);
+  const start = performance.now();
   try {
     const path = write(join(target, `${PREFIX}${time}${SUFFIX}`));
     chmodSync(path, 0o600);
-    lastWrites.set(resolve(folder), now);
+    // Writing can take a minute itself.
+    lastWrites.set(resolve(folder), now + performance.now() - start);
     await cleanupOldHeapSnapshots(target, MAX_HEAP_SNAPSHOTS);
     return path;
   } finally {

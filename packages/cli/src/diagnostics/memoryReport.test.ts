@@ -67,7 +67,7 @@ test('snapshots are private, and do not follow each other at once', async () => 
   expect([statSync(folder).mode & 0o777, statSync(path).mode & 0o777]).toEqual([0o700, 0o600]);
   expect(path.startsWith(`${folder}/tarn-code-heap-1970-01-01T00-00-01`)).toBe(true);
   await expect(takeHeapSnapshot(folder, 2_500, write)).rejects.toThrow('wait 59s');
-  expect(() => enforceHeapSnapshotRateLimit(`${folder}/../own`, 61_000, 60_000)).not.toThrow();
+  expect(() => enforceHeapSnapshotRateLimit(`${folder}/../own`, 70_000, 60_000)).not.toThrow();
   rmSync(join(folder, '..'), { recursive: true });
 });
 

@@ -54,7 +54,7 @@ export interface WebSearchSettings {
   model?: string;
   webExtractor?: boolean;
   baseUrl?: string;
-  /** The variable that holds the key, never the key itself. */
+  /** The variable that holds the key, never the key itself. Known providers have one of their own. */
   apiKeyEnv?: string;
 }
 

@@ -68,6 +68,8 @@ export default {
     'Un projecte no pot establir "{{key}}". Fes servir --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projecte de confiança pot portar configuració, hooks i servidors d’eines que executen programes al vostre ordinador. Sense confiança no s’executa res d’això.',
+  'A waiting prompt goes before unfinished todo items.':
+    'Un prompt en espera passa davant de les tasques pendents.',
   'API Key': 'Clau d’API',
   'API Key - {{authType}}': 'Clau API - {{authType}}',
   'API client': 'API client',
@@ -86,6 +88,13 @@ export default {
   'Added for this session.': 'Afegida per a aquesta sessió.',
   'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
   Address: 'Adreça',
+  'Address for log records.': 'Adreça per als registres.',
+  'Address for metrics.': 'Adreça per a les mètriques.',
+  'Address for traces.': 'Adreça per a les traces.',
+  'Address of the collector.': 'Adreça del recol·lector.',
+  'Address of the proxy.': 'Adreça del proxy.',
+  'Address of the usage service. Without it nothing is sent.':
+    "Adreça del servei d'ús. Sense ella no s'envia res.",
   'Advanced Config': 'Configuració avançada',
   'Advisor returned invalid structured output.':
     'L’assessor ha tornat una sortida estructurada no vàlida.',
@@ -99,7 +108,9 @@ export default {
   'All folders': 'Totes les carpetes',
   'All tools': 'Totes les eines',
   Allow: 'Permet',
+  'Allow dictation.': 'Permet dictar.',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
+  'Allow spoken conversations.': 'Permet converses parlades.',
   'Allowed by a skill': 'Permès per una habilitat',
   'Already covered by existing directory: {{dir}}': 'Ja inclosa en la carpeta: {{dir}}',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
@@ -136,6 +147,7 @@ export default {
   Ask: 'Pregunta',
   'Ask again tomorrow.': 'Torna-ho a preguntar demà.',
   'Ask again when there is a newer one.': "Torna-ho a preguntar quan n'hi hagi una de més nova.",
+  'Ask before an automatic skill is kept.': 'Pregunta abans de guardar un skill automàtic.',
   'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
   'Ask something on the side, without a trace in the conversation':
@@ -211,6 +223,9 @@ export default {
   Changes: 'Canvis',
   'Changes of extensions could not be taken over: {{message}}':
     "No s'han pogut aplicar els canvis de les extensions: {{message}}",
+  'Characters kept of each content.': 'Caràcters que es guarden de cada contingut.',
+  'Characters of encoded images at which that happens, too.':
+    "Caràcters d'imatges codificades a partir dels quals també passa.",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     "S'ha comprimit l'historial de {{original}} a {{new}} tokens.",
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -247,6 +262,7 @@ export default {
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
   Commands: 'Ordres',
   'Commands written anew: {{count}}': 'Ordres reescrites: {{count}}',
+  'Compact when screenshots pile up.': "Compacta quan s'acumulen captures de pantalla.",
   'Compare the results': 'Compara els resultats',
   'Compare the results and take one over': "Compara els resultats i adopta'n un",
   'Comparing the results…': "S'estan comparant els resultats…",
@@ -300,8 +316,10 @@ export default {
   'Cycle approval modes': "Canvia el mode d'aprovació",
   'Cycle prompt history': "Recorre l'historial de peticions",
   'Daily token usage for {{value}}': 'Tokens del dia {{value}}',
+  'Days after which a repeated task ends.': 'Dies després dels quals acaba una tasca repetida.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Dies seguits: {{current}}, màxim: {{longest}}',
+  'Days that captured requests are kept.': 'Dies que es guarden les peticions enregistrades.',
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
@@ -336,6 +354,7 @@ export default {
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
   'Does not ask again for this summary': 'No torna a preguntar per aquest resum',
+  'Draws images.': 'Dibuixa imatges.',
   'Drop a message that waits': 'Descarta un missatge en espera',
   'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
   Duration: 'Durada',
@@ -403,6 +422,9 @@ export default {
   File: 'Fitxer',
   Files: 'Fitxers',
   'Files that can not be used': 'Fitxers que no es poden fer servir',
+  'Files to put back after compacting; 0 for none.':
+    'Fitxers que es restitueixen després de compactar; 0 per a cap.',
+  'Fill placeholders in headers.': 'Omple els marcadors de les capçaleres.',
   'Fixed by your administrator': "Fixat per l'administrador",
   Flat: 'Pla',
   'Fold the old history of a resumed session.': "Plega l'historial antic d'una sessió represa.",
@@ -429,6 +451,7 @@ export default {
     "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
   'Give the conversation a name.': 'Doneu un nom a la conversa.',
   'Give this session a name': 'Dona un nom a aquesta sessió',
+  'Gives the main model a second opinion.': 'Dona una segona opinió al model principal.',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
   'Go on': 'Continua',
   'Go on from the summary': 'Continuar des del resum',
@@ -451,6 +474,7 @@ export default {
   'Goal stopped at its budget': 'Objectiu aturat pel pressupost',
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Passa la traça a les ordres del shell.',
   'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -473,17 +497,36 @@ export default {
   'Hooks (all switched off)': 'Hooks (tots desactivats)',
   'Hooks (those of this folder need your trust)':
     "Hooks (els d'aquesta carpeta necessiten confiança)",
+  'How a dictation starts and ends.': 'Com comença i acaba un dictat.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'Com s\'han de reescriure les respostes, com ara "Per a un nen de deu anys".',
+  'How commands of the reviewed code are contained.': "Com s'aïllen les ordres del codi revisat.",
+  'How deep subagents may start further ones.':
+    "Fins a quina profunditat els subagents en poden iniciar d'altres.",
+  'How imported files are put into the context.': 'Com es posen al context els fitxers importats.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'Quant espera un missatge retingut: "15m", "1h", "24h" o "never".',
+  'How much the model thinks before it answers.': 'Quant pensa el model abans de respondre.',
+  'How often the agents of the memory may ask the model.':
+    'Quantes vegades els agents de la memòria poden consultar el model.',
+  'How the collector is spoken to.': 'Com es parla amb el recol·lector.',
   'How the model phrases its answers.': 'Com redacta el model les respostes.',
+  'How thorough a review is; "auto" decides by size.':
+    'Com de minuciosa és una revisió; "auto" ho decideix per la mida.',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': 'Primer IPv4',
   'Ignore this version': 'Ignora aquesta versió',
+  'Images to put back after compacting; 0 for none.':
+    'Imatges que es restitueixen després de compactar; 0 per a cap.',
   'Import failed: {{error}}': 'La importació ha fallat: {{error}}',
   'Imported: {{names}}': 'Importats: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automàtic, un model jutja cada crida que t'hauria esperat, segons el que has escrit. Cada judici costa una petició.",
   'In use: {{model}}': 'En ús: {{model}}',
   'In/Out': 'Entr./Sort.',
+  'Include contents in traces.': 'Inclou els continguts a les traces.',
+  'Include the text of prompts.': 'Inclou el text dels prompts.',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Insereix un salt de línia',
   'Install "{{name}}" from {{source}}?': 'Voleu instal·lar "{{name}}" des de {{source}}?',
@@ -502,6 +545,10 @@ export default {
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'aprovació no vàlid «{{arg}}». Modes vàlids: {{modes}}",
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    '"{{value}}" no és cap dia. Escriu-lo com a YYYY-MM-DD.',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    '"{{value}}" no és cap mes. Escriu-lo com a YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     "Hi ha espai a {{folder}} i s'hi pot escriure?",
   'It counts after a restart.': 'Comptarà després de reiniciar.',
@@ -514,6 +561,7 @@ export default {
   'Keep it': 'Conserva-la',
   'Keep it and leave': "Conserva'l i surt",
   'Keep the state of the work in a file': 'Desa l’estat de la feina en un fitxer',
+  'Keep the worktrees afterwards.': 'Conserva els worktrees després.',
   Kelvo: 'Kelvo',
   Key: 'Clau',
   'Key bindings for new lines were added to {{file}}':
@@ -532,15 +580,25 @@ export default {
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Less {{levels}} more': 'Menys {{levels}} més',
+  'Let HTTP hooks call the private network.': 'Deixa que els hooks HTTP cridin la xarxa privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let running sessions write messages.': "Deixa que les sessions obertes s'escriguin missatges.",
   'Let several models solve the same task, and take one result over':
     'Fes que diversos models resolguin la mateixa tasca i adopta un resultat',
   'Let the agent read a message that waits': 'Deixa que l’agent llegeixi un missatge en espera',
+  'Let the model list the files that it made for you.':
+    "Deixa que el model llisti els fitxers que t'ha fet.",
   'Let the model repeat itself.': 'Deixa que el model es repeteixi.',
+  'Let the model run many agents by a script that it writes.':
+    'Deixa que el model dirigeixi molts agents amb un script que escriu.',
+  'Let the model search the web.': 'Deixa que el model cerqui al web.',
   'Let the running command go on in the background':
     "Deixa que l'ordre en curs continuï en segon pla",
+  'Let the search read the pages that it finds.':
+    'Deixa que la cerca llegeixi les pàgines que troba.',
+  'Let the second stage think.': 'Deixa pensar la segona fase.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
@@ -580,8 +638,13 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
+  'Milliseconds that a command may take.': 'Mil·lisegons que pot durar una ordre.',
+  'Milliseconds, at least 1000.': 'Mil·lisegons, 1000 com a mínim.',
   'MiniMax models': 'Models MiniMax',
   Minutes: 'Minuts',
+  'Minutes after which such an agent is ended.': "Minuts després dels quals s'atura un agent així.",
+  'Minutes without a request after which old tool results are dropped.':
+    "Minuts sense peticions després dels quals es descarten els resultats antics d'eines.",
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   'Mistral and Devstral models': 'Models Mistral i Devstral',
   Model: 'Model',
@@ -673,6 +736,8 @@ export default {
   OS: 'Sistema operatiu',
   'Of this session': "D'aquesta sessió",
   Off: 'Desactivat',
+  "Off: leave the terminal window's title alone.":
+    'Desactivat: no toca el títol de la finestra del terminal.',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
@@ -715,10 +780,12 @@ export default {
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
   'Pinned skills:': 'Habilitats fixades:',
   Plan: 'Planifica',
+  'Plan a session as a workflow.': 'Planifica una sessió com a flux de treball.',
   Platform: 'Plataforma',
   'Please enter a value.': 'Escriu un valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
+  'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press {{key}} again to leave.': 'Premeu {{key}} una altra vegada per sortir.',
@@ -744,6 +811,7 @@ export default {
     'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
   Proxy: 'Servidor intermediari',
+  'Push and pull the team memory by itself.': "Envia i rep la memòria de l'equip automàticament.",
   'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
   'Put these lines into the list of its key bindings (keybindings.json):':
     'Posa aquestes línies a la llista de dreceres (keybindings.json):',
@@ -767,6 +835,7 @@ export default {
     'Esforç de raonament: {{tier}} (demanat; el nivell real depèn del proveïdor i del model).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Esforç de raonament: {{tier}} demanat, però {{source}}.{{field}} té prioritat per al model Lumeri Tarn actiu; aquest valor continuarà vigent.',
+  'Recent tool results that always stay.': "Resultats recents d'eines que sempre es queden.",
   Reconnect: 'Torna a connectar',
   Refuse: 'Refusa',
   'Refusing to display an image outside the current workspace.':
@@ -799,6 +868,9 @@ export default {
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
   Review: 'Revisió',
   Rewind: 'Torna enrere',
+  'Rewrite answers.': 'Reescriu les respostes.',
+  'Rounds that look for missed findings.': 'Rondes que busquen troballes que han passat per alt.',
+  'Rounds that question the approach.': "Rondes que qüestionen l'enfocament.",
   'Run /auth to sign in.': 'Executa /auth per iniciar la sessió.',
   'Run /mcp to approve it.': 'Executa /mcp per aprovar-lo.',
   'Run /mcp to see the server and to connect it again.':
@@ -806,6 +878,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     "Executeu /model --vision sense argument i trieu el punt d'accés exacte.",
   'Run /model to select a model.': 'Executa /model per triar un model.',
+  'Run no hook at all.': 'No executa cap hook.',
   'Run shell commands': "Executa ordres de l'intèrpret",
   'Run this command in the background?': 'Voleu executar aquesta ordre en segon pla?',
   'Run this command in {{folder}}, in the background?':
@@ -834,6 +907,7 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     'Desat. Es torna a executar amb /{{name}}: {{path}}',
   'Saving project summary...': 'S’està desant el resum del projecte...',
+  'Say in posted reviews who wrote them.': 'Diu en les revisions publicades qui les ha escrit.',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
     'Digues si es pot executar el que porta aquesta carpeta',
@@ -841,9 +915,14 @@ export default {
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
   'Screen of its own': 'Pantalla pròpia',
+  'Screenshots at which that happens.': 'Nombre de captures a partir del qual passa.',
   Search: 'Cerca',
   'Search earlier prompts': 'Cerca en entrades anteriors',
+  'Search with the program that comes along.': 'Cerca amb el programa inclòs.',
   'Searched {{count}} times': '{{count}} cerques',
+  'Seconds that a run may take; -1 for no limit.':
+    'Segons que pot durar una execució; -1 sense límit.',
+  'Seconds that checking a goal may take.': "Segons que pot durar la comprovació d'un objectiu.",
   Security: 'Seguretat',
   'Select Compaction Model': 'Tria el model de compactació',
   'Select Fast Model': 'Tria el model ràpid',
@@ -853,6 +932,8 @@ export default {
   'Select Voice Model': 'Tria el model de veu',
   'Select a plugin to install from marketplace "{{name}}":':
     'Trieu un connector del mercat "{{name}}":',
+  'Send telemetry.': 'Envia telemetria.',
+  'Send usage figures to the usage service.': "Envia xifres d'ús al servei d'ús.",
   'Send your key to a server that this project names?':
     'Voleu enviar la vostra clau a un servidor que indica aquest projecte?',
   Session: 'Sessió',
@@ -878,6 +959,9 @@ export default {
   'Settings of the administrator': 'Configuració de l’administrador',
   'Several waiting messages have an id that begins with {{id}}.':
     'Diversos missatges en espera tenen un identificador que comença per {{id}}.',
+  'Share a memory through the repository.': 'Comparteix una memòria a través del repositori.',
+  'Share of the context window at which the conversation is compacted.':
+    'Part de la finestra de context a partir de la qual es compacta la conversa.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
@@ -951,8 +1035,10 @@ export default {
   Space: 'Espai',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
+  'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
   'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
+  'Start workflows without a warning.': 'Inicia fluxos de treball sense avís.',
   Status: 'Estat',
   'Status line': "Línia d'estat",
   Stay: "Queda't",
@@ -1005,14 +1091,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'Tells models of the same name apart.': 'Distingeix models amb el mateix nom.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Textos de les teves sessions van al model {{model}} en {{count}} peticions. Esc ho atura.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Ara això no és possible amb {{id}}, o aquest flux de treball no existeix.',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
+  'The GitHub workflows could not be set up: {{error}}':
+    "No s'han pogut configurar els fluxos de GitHub: {{error}}",
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
+  'The address of an uploaded page.': "L'adreça d'una pàgina pujada.",
+  'The address of the service.': "L'adreça del servei.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
@@ -1057,16 +1148,28 @@ export default {
     'El JSON següent es desarà a settings.json:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'El heap és massa gran per a una instantània: escriure-la necessita la mateixa memòria un altre cop.',
+  'The image of the container.': 'La imatge del contenidor.',
   'The key bindings for new lines are there already.': 'Les dreceres per a línies noves ja hi són.',
+  'The key for the chosen provider.': 'La clau del proveïdor triat.',
+  'The key of the service.': 'La clau del servei.',
+  'The key that starts a conversation.': 'La tecla que inicia una conversa.',
+  'The kind of sign-in.': "El tipus d'inici de sessió.",
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La llengua de les respostes, com ara alemany; "auto" segueix les vostres peticions.',
   'The language of the interface.': 'La llengua de la interfície.',
+  'The language that is spoken.': 'La llengua que es parla.',
+  'The least severe finding that is reported.': "La troballa menys greu que s'informa.",
+  "The line below the banner's title.": 'La línia sota el títol de la capçalera.',
   'The model answers in: {{language}}': 'El model respon en: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "El model no accepta imatges d'aquest tipus i s'ometen: {{types}}",
   'The model does not think before it answers.': 'El model no pensa abans de respondre.',
   'The model is in use, but it was not saved: {{message}}':
     "El model està en ús, però no s'ha desat: {{message}}",
+  'The model of the agent that looks around.': "El model de l'agent que explora.",
+  'The model that answers.': 'El model que respon.',
+  'The model that listens and speaks.': 'El model que escolta i parla.',
+  'The model that searches.': 'El model que cerca.',
   'The model thinks as much as it does by itself.': 'El model pensa tant com ho fa per si mateix.',
   'The model writes it': "L'escriu el model",
   'The model writes the agent...': "El model escriu l'agent...",
@@ -1075,6 +1178,7 @@ export default {
     "Els models encara treballen. Espera'ls o atura'ls amb Esc.",
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
+  'The name of the bucket.': 'El nom del bucket.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
@@ -1107,9 +1211,12 @@ export default {
   'The summary can only be written inside of the project.':
     'El resum només es pot escriure dins del projecte.',
   'The task for {{models}}': 'La tasca per a {{models}}',
+  'The title in the banner.': 'El títol de la capçalera.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
+  'The user that telemetry names.': "L'usuari que consta a la telemetria.",
   'The video could not be read: {{path}}': 'No s’ha pogut llegir el vídeo: {{path}}',
+  'The voice of the model.': 'La veu del model.',
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   'The worktrees are removed.': "Els arbres de treball s'eliminen.",
   'The worktrees stay.': 'Els arbres de treball es queden.',
@@ -1186,12 +1293,15 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
   Tokens: 'Tokens',
+  'Tokens a goal may use; -1 for no limit.': 'Tokens que pot gastar un objectiu; -1 sense límit.',
   'Tokens by model': 'Tokens per model',
   'Tokens per day': 'Tokens per dia',
   'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool calls': 'Crides a eines',
+  'Tool calls in one run; -1 for no limit.': "Crides d'eines en una execució; -1 sense límit.",
+  'Tool calls in one turn; 0 for no limit.': "Crides d'eines en un torn; 0 sense límit.",
   'Tool registry': 'Registre d’eines',
   'Tool result retention': 'Resultats d’eines conservats',
   'Tool results in history': 'Resultats a l’historial',
@@ -1204,7 +1314,9 @@ export default {
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
   'Try the last prompt again': "Torna a provar l'última entrada",
+  'Turn repeated work into skills.': 'Converteix la feina repetida en skills.',
   Turns: 'Torns',
+  'Turns speech into text.': 'Converteix la veu en text.',
   Type: 'Tipus',
   'Type / to see all available commands.': 'Escriviu / per veure totes les ordres.',
   'Type a prompt, / for commands, @ for files':
@@ -1227,6 +1339,7 @@ export default {
   'Until the end of this session': "Fins al final d'aquesta sessió",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
+  'Uploads one page.': 'Puja una pàgina.',
   Usage: 'Ús',
   'Usage: /doctor memory [samples]': 'Ús: /doctor memory [mostres]',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",
@@ -1253,6 +1366,8 @@ export default {
   Variables: 'Variables',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    "Vertex AI necessita una clau o un projecte. Defineix GOOGLE_API_KEY, o GOOGLE_CLOUD_PROJECT per fer servir les credencials predeterminades d'aplicació.",
   Videos: 'Vídeos',
   'View it': "Mostra'l",
   'View resources': 'Mostra els recursos',
@@ -1279,6 +1394,7 @@ export default {
   'Waits for work': 'Espera feina',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
+  'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1298,8 +1414,18 @@ export default {
   'When the model adds a todo item.': 'Quan el model afegeix una tasca.',
   'When the model completes a todo item.': 'Quan el model completa una tasca.',
   'When the model has finished its answer.': 'Quan el model ha acabat la resposta.',
+  'Where pages are published.': 'On es publiquen les pàgines.',
+  'Where plans are saved, inside the project.': 'On es desen els plans, dins del projecte.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'On es desen peticions i respostes quan "enableOpenAILogging" és actiu a "model.generationConfig".',
+  'Where sessions and logs are kept.': 'On es guarden sessions i registres.',
+  'Where the worktrees lie.': 'On són els worktrees.',
+  'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
+  'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
+  "Who rewrites them. The session's own model if not given.":
+    "Qui les reescriu. Si no s'indica, el model de la sessió.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gestiona aquell servidor pot fer servir la vostra clau i llegeix tot el que es diu al model. La resposta es desa per a aquest projecte.',
   'Whose result do you take over?': 'De qui adoptes el resultat?',
@@ -1324,6 +1450,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Escriviu @ i un nom de fitxer per mostrar un fitxer al model.',
   'Write it by hand': 'Escriu-lo a mà',
+  'Write telemetry to this file instead.': 'Escriu la telemetria en aquest fitxer.',
   'Write the heap to a file for developers': 'Escriu el heap en un fitxer per a desenvolupadors',
   'Write the prompt in your editor': "Escriu l'entrada al teu editor",
   'Write the tokens of a day or month to a table': 'Escriu els tokens d’un dia o mes en una taula',
@@ -1333,6 +1460,7 @@ export default {
   'Write to {{name}}': 'Escriu a {{name}}',
   'Write your question behind the command: /btw <question>':
     'Escriu la pregunta darrere de l’ordre: /btw <pregunta>',
+  'Writes the summary of a long conversation.': "Escriu el resum d'una conversa llarga.",
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',

@@ -71,6 +71,8 @@ export default {
     'Ein Projekt kann „{{key}}“ nicht setzen. Nimm --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Ein vertrautes Projekt kann Einstellungen, Hooks und Werkzeugserver mitbringen, die Programme auf deinem Rechner starten. Ohne Vertrauen läuft nichts davon.',
+  'A waiting prompt goes before unfinished todo items.':
+    'Ein wartender Prompt geht vor unerledigten Aufgaben.',
   'API Key': 'API-Schlüssel',
   'API Key - {{authType}}': 'API-Schlüssel - {{authType}}',
   'API client': 'API client',
@@ -89,6 +91,13 @@ export default {
   'Added for this session.': 'Für diese Sitzung hinzugefügt.',
   'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
   Address: 'Adresse',
+  'Address for log records.': 'Adresse für Protokolleinträge.',
+  'Address for metrics.': 'Adresse für Messwerte.',
+  'Address for traces.': 'Adresse für Traces.',
+  'Address of the collector.': 'Adresse des Sammlers.',
+  'Address of the proxy.': 'Adresse des Proxys.',
+  'Address of the usage service. Without it nothing is sent.':
+    'Adresse des Nutzungsdienstes. Ohne sie wird nichts gesendet.',
   'Advanced Config': 'Erweiterte Einstellungen',
   'Advisor returned invalid structured output.':
     'Der Berater gab eine ungültige strukturierte Ausgabe zurück.',
@@ -102,7 +111,9 @@ export default {
   'All folders': 'Alle Ordner',
   'All tools': 'Alle Werkzeuge',
   Allow: 'Erlauben',
+  'Allow dictation.': 'Diktieren erlauben.',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
+  'Allow spoken conversations.': 'Gesprochene Unterhaltungen erlauben.',
   'Allowed by a skill': 'Von einem Skill erlaubt',
   'Already covered by existing directory: {{dir}}': 'Schon enthalten in: {{dir}}',
   'Always allow for this user': 'Für diesen Benutzer immer erlauben',
@@ -138,6 +149,7 @@ export default {
   Ask: 'Fragen',
   'Ask again tomorrow.': 'Morgen wieder fragen.',
   'Ask again when there is a newer one.': 'Erst wieder fragen, wenn es eine neuere gibt.',
+  'Ask before an automatic skill is kept.': 'Fragen, bevor ein automatischer Skill bleibt.',
   'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Ask something on the side, without a trace in the conversation':
@@ -213,6 +225,9 @@ export default {
   Changes: 'Änderungen',
   'Changes of extensions could not be taken over: {{message}}':
     'Änderungen an Erweiterungen konnten nicht übernommen werden: {{message}}',
+  'Characters kept of each content.': 'Zeichen, die von jedem Inhalt bleiben.',
+  'Characters of encoded images at which that happens, too.':
+    'Zeichen kodierter Bilder, ab denen das auch geschieht.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -251,6 +266,7 @@ export default {
   'Command cancelled.': 'Befehl abgebrochen.',
   Commands: 'Befehle',
   'Commands written anew: {{count}}': 'Neu geschriebene Befehle: {{count}}',
+  'Compact when screenshots pile up.': 'Verdichten, wenn sich Bildschirmfotos häufen.',
   'Compare the results': 'Die Ergebnisse vergleichen',
   'Compare the results and take one over': 'Die Ergebnisse vergleichen und eines übernehmen',
   'Comparing the results…': 'Die Ergebnisse werden verglichen…',
@@ -304,8 +320,10 @@ export default {
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
   'Daily token usage for {{value}}': 'Tokens am {{value}}',
+  'Days after which a repeated task ends.': 'Tage, nach denen eine wiederholte Aufgabe endet.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Tage in Folge: {{current}}, längste Reihe: {{longest}}',
+  'Days that captured requests are kept.': 'Tage, die mitgeschriebene Anfragen bleiben.',
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
@@ -340,6 +358,7 @@ export default {
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
   'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
+  'Draws images.': 'Zeichnet Bilder.',
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
   Duration: 'Dauer',
@@ -409,6 +428,9 @@ export default {
   File: 'Datei',
   Files: 'Dateien',
   'Files that can not be used': 'Dateien, die nicht verwendet werden können',
+  'Files to put back after compacting; 0 for none.':
+    'Dateien, die nach dem Verdichten zurückkommen; 0 für keine.',
+  'Fill placeholders in headers.': 'Platzhalter in Kopfzeilen ausfüllen.',
   'Fixed by your administrator': 'Von der Verwaltung festgelegt',
   Flat: 'Flach',
   'Fold the old history of a resumed session.':
@@ -435,6 +457,7 @@ export default {
     'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
   'Give the conversation a name.': 'Geben Sie dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
+  'Gives the main model a second opinion.': 'Gibt dem Hauptmodell eine zweite Meinung.',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
   'Go on': 'Weiter',
   'Go on from the summary': 'Mit der Zusammenfassung weitermachen',
@@ -457,6 +480,7 @@ export default {
   'Goal stopped at its budget': 'Ziel am Budget angehalten',
   'Goes on in the background. /tasks shows it.': 'Läuft im Hintergrund weiter. /tasks zeigt es.',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Den Trace an Shell-Befehle weitergeben.',
   'Have the model learn from a video': 'Lässt das Modell aus einem Video lernen',
   Headers: 'Header',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -480,17 +504,36 @@ export default {
   'Hooks (all switched off)': 'Hooks (alle ausgeschaltet)',
   'Hooks (those of this folder need your trust)':
     'Hooks (die dieses Ordners brauchen dein Vertrauen)',
+  'How a dictation starts and ends.': 'Wie ein Diktat beginnt und endet.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'Wie Antworten umgeschrieben werden, etwa „Für ein zehnjähriges Kind“.',
+  'How commands of the reviewed code are contained.':
+    'Wie Befehle des geprüften Codes eingeschlossen werden.',
+  'How deep subagents may start further ones.': 'Wie tief Subagenten weitere starten dürfen.',
+  'How imported files are put into the context.': 'Wie importierte Dateien in den Kontext kommen.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'Wie lange eine zurückgehaltene Nachricht wartet: „15m“, „1h“, „24h“ oder „never“.',
+  'How much the model thinks before it answers.': 'Wie viel das Modell vor der Antwort nachdenkt.',
+  'How often the agents of the memory may ask the model.':
+    'Wie oft die Agenten des Gedächtnisses das Modell fragen dürfen.',
+  'How the collector is spoken to.': 'Wie mit dem Sammler gesprochen wird.',
   'How the model phrases its answers.': 'Wie das Modell seine Antworten formuliert.',
+  'How thorough a review is; "auto" decides by size.':
+    'Wie gründlich ein Review ist; „auto“ entscheidet nach Größe.',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
   'IPv4 first': 'IPv4 zuerst',
   'Ignore this version': 'Diese Version übergehen',
+  'Images to put back after compacting; 0 for none.':
+    'Bilder, die nach dem Verdichten zurückkommen; 0 für keine.',
   'Import failed: {{error}}': 'Import fehlgeschlagen: {{error}}',
   'Imported: {{names}}': 'Übernommen: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'Im Automatikmodus beurteilt ein Modell jeden Aufruf, der auf dich gewartet hätte, nach dem, was du geschrieben hast. Jedes Urteil kostet eine Anfrage.',
   'In use: {{model}}': 'In Gebrauch: {{model}}',
   'In/Out': 'Ein/Aus',
+  'Include contents in traces.': 'Inhalte in Traces mitsenden.',
+  'Include the text of prompts.': 'Den Text von Prompts mitsenden.',
   'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
   'Install "{{name}}" from {{source}}?': '„{{name}}“ von {{source}} installieren?',
@@ -509,6 +552,10 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Unbekannter Genehmigungsmodus „{{arg}}“. Möglich sind: {{modes}}',
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    '„{{value}}“ ist kein Tag. Erwartet wird JJJJ-MM-TT.',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    '„{{value}}“ ist kein Monat. Erwartet wird JJJJ-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Ist in {{folder}} Platz, und darf dort geschrieben werden?',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
@@ -521,6 +568,7 @@ export default {
   'Keep it': 'Behalten',
   'Keep it and leave': 'Behalten und gehen',
   'Keep the state of the work in a file': 'Hält den Stand der Arbeit in einer Datei fest',
+  'Keep the worktrees afterwards.': 'Die Worktrees danach behalten.',
   Kelvo: 'Kelvo',
   Key: 'Schlüssel',
   'Key bindings for new lines were added to {{file}}':
@@ -539,16 +587,25 @@ export default {
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Less {{levels}} more': 'Weniger {{levels}} mehr',
+  'Let HTTP hooks call the private network.': 'HTTP-Hooks das private Netz aufrufen lassen.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let running sessions write messages.': 'Laufende Sitzungen einander schreiben lassen.',
   'Let several models solve the same task, and take one result over':
     'Mehrere Modelle dieselbe Aufgabe lösen lassen und ein Ergebnis übernehmen',
   'Let the agent read a message that waits': 'Den Agenten eine wartende Nachricht lesen lassen',
+  'Let the model list the files that it made for you.':
+    'Das Modell die Dateien auflisten lassen, die es für dich gemacht hat.',
   'Let the model repeat itself.': 'Das Modell sich wiederholen lassen.',
+  'Let the model run many agents by a script that it writes.':
+    'Das Modell viele Agenten mit einem eigenen Skript steuern lassen.',
+  'Let the model search the web.': 'Das Modell im Web suchen lassen.',
   'Let the running command go on in the background':
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
+  'Let the search read the pages that it finds.': 'Die Suche gefundene Seiten lesen lassen.',
+  'Let the second stage think.': 'Die zweite Stufe nachdenken lassen.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
@@ -587,8 +644,14 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'MiMo models': 'MiMo-Modelle',
+  'Milliseconds that a command may take.': 'Millisekunden, die ein Befehl dauern darf.',
+  'Milliseconds, at least 1000.': 'Millisekunden, mindestens 1000.',
   'MiniMax models': 'MiniMax-Modelle',
   Minutes: 'Minuten',
+  'Minutes after which such an agent is ended.':
+    'Minuten, nach denen ein solcher Agent beendet wird.',
+  'Minutes without a request after which old tool results are dropped.':
+    'Minuten ohne Anfrage, nach denen alte Werkzeugergebnisse wegfallen.',
   'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   'Mistral and Devstral models': 'Mistral- und Devstral-Modelle',
   Model: 'Modell',
@@ -677,6 +740,8 @@ export default {
   OS: 'Betriebssystem',
   'Of this session': 'Dieser Sitzung',
   Off: 'Aus',
+  "Off: leave the terminal window's title alone.":
+    'Aus: den Titel des Terminalfensters nicht ändern.',
   'Only for this session, since it could not be saved: {{message}}':
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
   'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
@@ -720,10 +785,12 @@ export default {
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
   'Pinned skills:': 'Angeheftete Skills:',
   Plan: 'Planen',
+  'Plan a session as a workflow.': 'Eine Sitzung als Workflow planen.',
   Platform: 'Plattform',
   'Please enter a value.': 'Bitte etwas eingeben.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
+  'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
@@ -749,6 +816,7 @@ export default {
     'Den wahrscheinlich nächsten Prompt in der leeren Eingabe vorschlagen; Tab übernimmt ihn. Dafür werden Anfragen gesendet, die du nicht getippt hast, und sie kosten Geld.',
   Protocol: 'Protokoll',
   Proxy: 'Proxy',
+  'Push and pull the team memory by itself.': 'Das Gedächtnis des Teams von selbst abgleichen.',
   'Put a summary in the place of the conversation':
     'Ersetzt das Gespräch durch eine Zusammenfassung',
   'Put these lines into the list of its key bindings (keybindings.json):':
@@ -773,6 +841,7 @@ export default {
     'Denkaufwand: {{tier}} (gewünscht; die wirkliche Stufe hängt von Anbieter und Modell ab).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Denkaufwand: {{tier}} gewünscht, aber für das aktive Lumeri-Tarn-Modell hat {{source}}.{{field}} Vorrang; dieser Wert gilt weiter.',
+  'Recent tool results that always stay.': 'Neueste Werkzeugergebnisse, die immer bleiben.',
   Reconnect: 'Neu verbinden',
   Refuse: 'Ablehnen',
   'Refusing to display an image outside the current workspace.':
@@ -805,6 +874,9 @@ export default {
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
   Review: 'Überprüfen',
   Rewind: 'Zurückgehen',
+  'Rewrite answers.': 'Antworten umschreiben.',
+  'Rounds that look for missed findings.': 'Runden, die nach übersehenen Befunden suchen.',
+  'Rounds that question the approach.': 'Runden, die den Ansatz hinterfragen.',
   'Run /auth to sign in.': 'Mit /auth meldest du dich an.',
   'Run /mcp to approve it.': 'Mit /mcp kannst du ihn zulassen.',
   'Run /mcp to see the server and to connect it again.':
@@ -812,6 +884,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Starte /model --vision ohne Angabe und wähle den genauen Endpunkt.',
   'Run /model to select a model.': 'Mit /model wählst du ein Modell.',
+  'Run no hook at all.': 'Gar keinen Hook ausführen.',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -840,6 +913,8 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     'Gespeichert. Er läuft wieder mit /{{name}}: {{path}}',
   'Saving project summary...': 'Die Zusammenfassung wird gespeichert ...',
+  'Say in posted reviews who wrote them.':
+    'In veröffentlichten Reviews sagen, wer sie geschrieben hat.',
   'Say what the model can read': 'Angeben, was das Modell lesen kann',
   'Say whether what this folder brings may run':
     'Sagen, ob laufen darf, was dieser Ordner mitbringt',
@@ -847,9 +922,14 @@ export default {
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sagen Sie, welches.',
   'Screen of its own': 'Eigener Bildschirm',
+  'Screenshots at which that happens.': 'Zahl der Bildschirmfotos, ab der das geschieht.',
   Search: 'Suche',
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
+  'Search with the program that comes along.': 'Mit dem mitgelieferten Programm suchen.',
   'Searched {{count}} times': '{{count}}-mal gesucht',
+  'Seconds that a run may take; -1 for no limit.':
+    'Sekunden, die ein Lauf dauern darf; -1 für keine Grenze.',
+  'Seconds that checking a goal may take.': 'Sekunden, die das Prüfen eines Ziels dauern darf.',
   Security: 'Sicherheit',
   'Select Compaction Model': 'Modell zum Verdichten wählen',
   'Select Fast Model': 'Schnelles Modell wählen',
@@ -859,6 +939,8 @@ export default {
   'Select Voice Model': 'Sprachmodell wählen',
   'Select a plugin to install from marketplace "{{name}}":':
     'Wählen Sie ein Plug-in aus dem Marktplatz „{{name}}“:',
+  'Send telemetry.': 'Telemetrie senden.',
+  'Send usage figures to the usage service.': 'Nutzungszahlen an den Nutzungsdienst senden.',
   'Send your key to a server that this project names?':
     'Deinen Schlüssel an einen Server senden, den dieses Projekt nennt?',
   Session: 'Sitzung',
@@ -884,6 +966,9 @@ export default {
   'Settings of the administrator': 'Einstellungen des Administrators',
   'Several waiting messages have an id that begins with {{id}}.':
     'Mehrere wartende Nachrichten haben eine ID, die mit {{id}} beginnt.',
+  'Share a memory through the repository.': 'Ein Gedächtnis über das Repository teilen.',
+  'Share of the context window at which the conversation is compacted.':
+    'Anteil des Kontextfensters, ab dem das Gespräch verdichtet wird.',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
@@ -955,8 +1040,10 @@ export default {
   Space: 'Leertaste',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
+  'Stands before the name of each page.': 'Steht vor dem Namen jeder Seite.',
   'Start the models': 'Die Modelle starten',
   'Start without the banner.': 'Ohne Kopf starten.',
+  'Start workflows without a warning.': 'Workflows ohne Warnung starten.',
   Status: 'Status',
   'Status line': 'Statuszeile',
   Stay: 'Bleiben',
@@ -1010,14 +1097,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'Tells models of the same name apart.': 'Unterscheidet Modelle mit gleichem Namen.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}. Escape hält an.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Das geht mit {{id}} gerade nicht, oder es gibt diesen Ablauf nicht.',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
+  'The GitHub workflows could not be set up: {{error}}':
+    'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
+  'The address of an uploaded page.': 'Die Adresse einer hochgeladenen Seite.',
+  'The address of the service.': 'Die Adresse des Dienstes.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
   'The agent has to ask again before it works in {{folder}}.':
@@ -1064,16 +1156,28 @@ export default {
     'Das folgende JSON wird in settings.json gespeichert:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Der Heap ist zu groß für ein Abbild: Es zu schreiben braucht noch einmal so viel Speicher.',
+  'The image of the container.': 'Das Image des Containers.',
   'The key bindings for new lines are there already.': 'Die Tasten für neue Zeilen sind schon da.',
+  'The key for the chosen provider.': 'Der Schlüssel für den gewählten Anbieter.',
+  'The key of the service.': 'Der Schlüssel des Dienstes.',
+  'The key that starts a conversation.': 'Die Taste, die ein Gespräch beginnt.',
+  'The kind of sign-in.': 'Die Art der Anmeldung.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'Die Sprache der Antworten, etwa Deutsch; "auto" richtet sich nach deinen Eingaben.',
   'The language of the interface.': 'Die Sprache der Oberfläche.',
+  'The language that is spoken.': 'Die gesprochene Sprache.',
+  'The least severe finding that is reported.': 'Der leichteste Befund, der gemeldet wird.',
+  "The line below the banner's title.": 'Die Zeile unter dem Titel im Kopf.',
   'The model answers in: {{language}}': 'Sprache der Antworten: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
   'The model does not think before it answers.': 'Das Modell denkt vor der Antwort nicht nach.',
   'The model is in use, but it was not saved: {{message}}':
     'Das Modell ist in Gebrauch, wurde aber nicht gespeichert: {{message}}',
+  'The model of the agent that looks around.': 'Das Modell des Agenten, der sich umsieht.',
+  'The model that answers.': 'Das Modell, das antwortet.',
+  'The model that listens and speaks.': 'Das Modell, das zuhört und spricht.',
+  'The model that searches.': 'Das Modell, das sucht.',
   'The model thinks as much as it does by itself.':
     'Das Modell denkt so viel nach, wie es von selbst tut.',
   'The model writes it': 'Das Modell schreibt ihn',
@@ -1083,6 +1187,7 @@ export default {
     'Die Modelle arbeiten noch. Warte auf sie, oder halte sie mit Escape an.',
   'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
+  'The name of the bucket.': 'Der Name des Buckets.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
@@ -1115,9 +1220,12 @@ export default {
   'The summary can only be written inside of the project.':
     'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
   'The task for {{models}}': 'Die Aufgabe für {{models}}',
+  'The title in the banner.': 'Der Titel im Kopf.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
+  'The user that telemetry names.': 'Der Benutzer, den die Telemetrie nennt.',
   'The video could not be read: {{path}}': 'Das Video konnte nicht gelesen werden: {{path}}',
+  'The voice of the model.': 'Die Stimme des Modells.',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   'The worktrees are removed.': 'Die Arbeitsbäume werden entfernt.',
   'The worktrees stay.': 'Die Arbeitsbäume bleiben.',
@@ -1197,12 +1305,16 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'Um den Fehlerbericht abzuschicken, öffne diese Adresse im Browser:',
   Tokens: 'Tokens',
+  'Tokens a goal may use; -1 for no limit.':
+    'Tokens, die ein Ziel verbrauchen darf; -1 für keine Grenze.',
   'Tokens by model': 'Tokens nach Modell',
   'Tokens per day': 'Tokens pro Tag',
   'Too long to copy: {{size}} bytes': 'Zu lang zum Kopieren: {{size}} Bytes',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   'Tool calls': 'Werkzeugaufrufe',
+  'Tool calls in one run; -1 for no limit.': 'Werkzeugaufrufe in einem Lauf; -1 für keine Grenze.',
+  'Tool calls in one turn; 0 for no limit.': 'Werkzeugaufrufe in einem Zug; 0 für keine Grenze.',
   'Tool registry': 'Werkzeugliste',
   'Tool result retention': 'Behaltene Ergebnisse von Werkzeugen',
   'Tool results in history': 'Ergebnisse im Verlauf',
@@ -1215,7 +1327,9 @@ export default {
   Tree: 'Baum',
   'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
   'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
+  'Turn repeated work into skills.': 'Aus wiederholter Arbeit Skills machen.',
   Turns: 'Runden',
+  'Turns speech into text.': 'Macht aus Sprache Text.',
   Type: 'Art',
   'Type / to see all available commands.': 'Mit / siehst du alle Befehle.',
   'Type a prompt, / for commands, @ for files': 'Eingabe schreiben, / für Befehle, @ für Dateien',
@@ -1236,6 +1350,7 @@ export default {
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
   Update: 'Aktualisieren',
   'Update now': 'Jetzt aktualisieren',
+  'Uploads one page.': 'Lädt eine Seite hoch.',
   Usage: 'Aufruf',
   'Usage: /doctor memory [samples]': 'Verwendung: /doctor memory [Messungen]',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',
@@ -1263,6 +1378,8 @@ export default {
   Variables: 'Variablen',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    'Vertex AI braucht einen Schlüssel oder ein Projekt. Setze GOOGLE_API_KEY, oder GOOGLE_CLOUD_PROJECT für die Standardanmeldedaten dieser Maschine.',
   Videos: 'Videos',
   'View it': 'Ansehen',
   'View resources': 'Ressourcen zeigen',
@@ -1288,6 +1405,8 @@ export default {
   'Waits for work': 'Wartet auf Arbeit',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
+  'What happens to a message of another session.':
+    'Was mit der Nachricht einer anderen Sitzung geschieht.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1307,8 +1426,19 @@ export default {
   'When the model adds a todo item.': 'Wenn das Modell eine Aufgabe hinzufügt.',
   'When the model completes a todo item.': 'Wenn das Modell eine Aufgabe abschließt.',
   'When the model has finished its answer.': 'Wenn das Modell seine Antwort beendet hat.',
+  'Where pages are published.': 'Wo Seiten veröffentlicht werden.',
+  'Where plans are saved, inside the project.':
+    'Wo Pläne gespeichert werden, innerhalb des Projekts.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'Wo Anfragen und Antworten mitgeschrieben werden, sobald „enableOpenAILogging“ in „model.generationConfig“ an ist.',
+  'Where sessions and logs are kept.': 'Wo Sitzungen und Protokolle liegen.',
+  'Where the worktrees lie.': 'Wo die Worktrees liegen.',
+  'Which address of a name is tried first.': 'Welche Adresse eines Namens zuerst versucht wird.',
   'Which models compete?': 'Welche Modelle treten an?',
+  'Which terminal interface starts.': 'Welche Terminaloberfläche startet.',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
+  "Who rewrites them. The session's own model if not given.":
+    'Wer sie umschreibt. Ohne Angabe das Modell der Sitzung.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Wer diesen Server betreibt, kann deinen Schlüssel benutzen und liest alles, was dem Modell gesagt wird. Die Antwort gilt für dieses Projekt.',
   'Whose result do you take over?': 'Wessen Ergebnis übernimmst du?',
@@ -1333,6 +1463,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Schreibe @ und einen Dateinamen, um dem Modell eine Datei zu zeigen.',
   'Write it by hand': 'Selbst schreiben',
+  'Write telemetry to this file instead.': 'Telemetrie stattdessen in diese Datei schreiben.',
   'Write the heap to a file for developers': 'Schreibt den Heap für Entwickler in eine Datei',
   'Write the prompt in your editor': 'Die Eingabe im eigenen Editor schreiben',
   'Write the tokens of a day or month to a table':
@@ -1343,6 +1474,8 @@ export default {
   'Write to {{name}}': 'An {{name}} schreiben',
   'Write your question behind the command: /btw <question>':
     'Schreib die Frage hinter den Befehl: /btw <Frage>',
+  'Writes the summary of a long conversation.':
+    'Schreibt die Zusammenfassung eines langen Gesprächs.',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',

@@ -67,6 +67,8 @@ export default {
     'A project can not set "{{key}}". Use --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
+  'A waiting prompt goes before unfinished todo items.':
+    'A waiting prompt goes before unfinished todo items.',
   'API Key': 'API Key',
   'API Key - {{authType}}': 'API Key - {{authType}}',
   'API client': 'API client',
@@ -85,6 +87,13 @@ export default {
   'Added for this session.': 'Added for this session.',
   'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
   Address: 'Address',
+  'Address for log records.': 'Address for log records.',
+  'Address for metrics.': 'Address for metrics.',
+  'Address for traces.': 'Address for traces.',
+  'Address of the collector.': 'Address of the collector.',
+  'Address of the proxy.': 'Address of the proxy.',
+  'Address of the usage service. Without it nothing is sent.':
+    'Address of the usage service. Without it nothing is sent.',
   'Advanced Config': 'Advanced Config',
   'Advisor returned invalid structured output.': 'Advisor returned invalid structured output.',
   'After a conversation was compacted.': 'After a conversation was compacted.',
@@ -97,7 +106,9 @@ export default {
   'All folders': 'All folders',
   'All tools': 'All tools',
   Allow: 'Allow',
+  'Allow dictation.': 'Allow dictation.',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
+  'Allow spoken conversations.': 'Allow spoken conversations.',
   'Allowed by a skill': 'Allowed by a skill',
   'Already covered by existing directory: {{dir}}':
     'Already covered by existing directory: {{dir}}',
@@ -133,6 +144,7 @@ export default {
   Ask: 'Ask',
   'Ask again tomorrow.': 'Ask again tomorrow.',
   'Ask again when there is a newer one.': 'Ask again when there is a newer one.',
+  'Ask before an automatic skill is kept.': 'Ask before an automatic skill is kept.',
   'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
   'Ask something on the side, without a trace in the conversation':
@@ -206,6 +218,9 @@ export default {
   Changes: 'Changes',
   'Changes of extensions could not be taken over: {{message}}':
     'Changes of extensions could not be taken over: {{message}}',
+  'Characters kept of each content.': 'Characters kept of each content.',
+  'Characters of encoded images at which that happens, too.':
+    'Characters of encoded images at which that happens, too.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -244,6 +259,7 @@ export default {
   'Command cancelled.': 'Command cancelled.',
   Commands: 'Commands',
   'Commands written anew: {{count}}': 'Commands written anew: {{count}}',
+  'Compact when screenshots pile up.': 'Compact when screenshots pile up.',
   'Compare the results': 'Compare the results',
   'Compare the results and take one over': 'Compare the results and take one over',
   'Comparing the results…': 'Comparing the results…',
@@ -296,8 +312,10 @@ export default {
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
   'Daily token usage for {{value}}': 'Daily token usage for {{value}}',
+  'Days after which a repeated task ends.': 'Days after which a repeated task ends.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Days in a row: {{current}}, longest: {{longest}}',
+  'Days that captured requests are kept.': 'Days that captured requests are kept.',
   'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
@@ -332,6 +350,7 @@ export default {
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
   'Does not ask again for this summary': 'Does not ask again for this summary',
+  'Draws images.': 'Draws images.',
   'Drop a message that waits': 'Drop a message that waits',
   'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
   Duration: 'Duration',
@@ -398,6 +417,9 @@ export default {
   File: 'File',
   Files: 'Files',
   'Files that can not be used': 'Files that can not be used',
+  'Files to put back after compacting; 0 for none.':
+    'Files to put back after compacting; 0 for none.',
+  'Fill placeholders in headers.': 'Fill placeholders in headers.',
   'Fixed by your administrator': 'Fixed by your administrator',
   Flat: 'Flat',
   'Fold the old history of a resumed session.': 'Fold the old history of a resumed session.',
@@ -423,6 +445,7 @@ export default {
     'Give a name, or let one be found, but not both.',
   'Give the conversation a name.': 'Give the conversation a name.',
   'Give this session a name': 'Give this session a name',
+  'Gives the main model a second opinion.': 'Gives the main model a second opinion.',
   'Go ahead with this plan?': 'Go ahead with this plan?',
   'Go on': 'Go on',
   'Go on from the summary': 'Go on from the summary',
@@ -445,6 +468,7 @@ export default {
   'Goal stopped at its budget': 'Goal stopped at its budget',
   'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Hand the trace on to shell commands.',
   'Have the model learn from a video': 'Have the model learn from a video',
   Headers: 'Headers',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -466,17 +490,36 @@ export default {
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (all switched off)',
   'Hooks (those of this folder need your trust)': 'Hooks (those of this folder need your trust)',
+  'How a dictation starts and ends.': 'How a dictation starts and ends.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'How answers shall be rewritten, like "For a child of ten".',
+  'How commands of the reviewed code are contained.':
+    'How commands of the reviewed code are contained.',
+  'How deep subagents may start further ones.': 'How deep subagents may start further ones.',
+  'How imported files are put into the context.': 'How imported files are put into the context.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'How long a held message waits: "15m", "1h", "24h" or "never".',
+  'How much the model thinks before it answers.': 'How much the model thinks before it answers.',
+  'How often the agents of the memory may ask the model.':
+    'How often the agents of the memory may ask the model.',
+  'How the collector is spoken to.': 'How the collector is spoken to.',
   'How the model phrases its answers.': 'How the model phrases its answers.',
+  'How thorough a review is; "auto" decides by size.':
+    'How thorough a review is; "auto" decides by size.',
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',
   'Ignore this version': 'Ignore this version',
+  'Images to put back after compacting; 0 for none.':
+    'Images to put back after compacting; 0 for none.',
   'Import failed: {{error}}': 'Import failed: {{error}}',
   'Imported: {{names}}': 'Imported: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.',
   'In use: {{model}}': 'In use: {{model}}',
   'In/Out': 'In/Out',
+  'Include contents in traces.': 'Include contents in traces.',
+  'Include the text of prompts.': 'Include the text of prompts.',
   'Input: {{tokens}}': 'Input: {{tokens}}',
   'Insert a newline': 'Insert a newline',
   'Install "{{name}}" from {{source}}?': 'Install "{{name}}" from {{source}}?',
@@ -495,6 +538,10 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Invalid approval mode "{{arg}}". Valid modes: {{modes}}',
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    'Invalid day value "{{value}}". Expected YYYY-MM-DD.',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    'Invalid month value "{{value}}". Expected YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Is there room in {{folder}}, and may it be written to?',
   'It counts after a restart.': 'It counts after a restart.',
@@ -505,6 +552,7 @@ export default {
   'Keep it': 'Keep it',
   'Keep it and leave': 'Keep it and leave',
   'Keep the state of the work in a file': 'Keep the state of the work in a file',
+  'Keep the worktrees afterwards.': 'Keep the worktrees afterwards.',
   Kelvo: 'Kelvo',
   Key: 'Key',
   'Key bindings for new lines were added to {{file}}':
@@ -523,15 +571,24 @@ export default {
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Less {{levels}} more': 'Less {{levels}} more',
+  'Let HTTP hooks call the private network.': 'Let HTTP hooks call the private network.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Let Shift+Enter begin a new line in the terminal of your editor',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let running sessions write messages.': 'Let running sessions write messages.',
   'Let several models solve the same task, and take one result over':
     'Let several models solve the same task, and take one result over',
   'Let the agent read a message that waits': 'Let the agent read a message that waits',
+  'Let the model list the files that it made for you.':
+    'Let the model list the files that it made for you.',
   'Let the model repeat itself.': 'Let the model repeat itself.',
+  'Let the model run many agents by a script that it writes.':
+    'Let the model run many agents by a script that it writes.',
+  'Let the model search the web.': 'Let the model search the web.',
   'Let the running command go on in the background':
     'Let the running command go on in the background',
+  'Let the search read the pages that it finds.': 'Let the search read the pages that it finds.',
+  'Let the second stage think.': 'Let the second stage think.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
@@ -571,8 +628,13 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'MiMo models': 'MiMo models',
+  'Milliseconds that a command may take.': 'Milliseconds that a command may take.',
+  'Milliseconds, at least 1000.': 'Milliseconds, at least 1000.',
   'MiniMax models': 'MiniMax models',
   Minutes: 'Minutes',
+  'Minutes after which such an agent is ended.': 'Minutes after which such an agent is ended.',
+  'Minutes without a request after which old tool results are dropped.':
+    'Minutes without a request after which old tool results are dropped.',
   'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   'Mistral and Devstral models': 'Mistral and Devstral models',
   Model: 'Model',
@@ -659,6 +721,7 @@ export default {
   OS: 'OS',
   'Of this session': 'Of this session',
   Off: 'Off',
+  "Off: leave the terminal window's title alone.": "Off: leave the terminal window's title alone.",
   'Only for this session, since it could not be saved: {{message}}':
     'Only for this session, since it could not be saved: {{message}}',
   'Open GitHub bug report form': 'Open GitHub bug report form',
@@ -702,10 +765,12 @@ export default {
     'Pictures of the clipboard can not be read on this machine.',
   'Pinned skills:': 'Pinned skills:',
   Plan: 'Plan',
+  'Plan a session as a workflow.': 'Plan a session as a workflow.',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Please open the following URL in your browser to view the documentation:\n{{url}}',
+  'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
@@ -731,6 +796,7 @@ export default {
     'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
   Protocol: 'Protocol',
   Proxy: 'Proxy',
+  'Push and pull the team memory by itself.': 'Push and pull the team memory by itself.',
   'Put a summary in the place of the conversation':
     'Put a summary in the place of the conversation',
   'Put these lines into the list of its key bindings (keybindings.json):':
@@ -755,6 +821,7 @@ export default {
     'Reasoning effort: {{tier}} (requested; the effective tier depends on the active provider/model).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.',
+  'Recent tool results that always stay.': 'Recent tool results that always stay.',
   Reconnect: 'Reconnect',
   Refuse: 'Refuse',
   'Refusing to display an image outside the current workspace.':
@@ -787,6 +854,9 @@ export default {
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
   Review: 'Review',
   Rewind: 'Rewind',
+  'Rewrite answers.': 'Rewrite answers.',
+  'Rounds that look for missed findings.': 'Rounds that look for missed findings.',
+  'Rounds that question the approach.': 'Rounds that question the approach.',
   'Run /auth to sign in.': 'Run /auth to sign in.',
   'Run /mcp to approve it.': 'Run /mcp to approve it.',
   'Run /mcp to see the server and to connect it again.':
@@ -794,6 +864,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Run /model --vision without an argument and choose the exact endpoint.',
   'Run /model to select a model.': 'Run /model to select a model.',
+  'Run no hook at all.': 'Run no hook at all.',
   'Run shell commands': 'Run shell commands',
   'Run this command in the background?': 'Run this command in the background?',
   'Run this command in {{folder}}, in the background?':
@@ -821,14 +892,19 @@ export default {
   'Saved to: {{path}}': 'Saved to: {{path}}',
   'Saved. It runs again as /{{name}}: {{path}}': 'Saved. It runs again as /{{name}}: {{path}}',
   'Saving project summary...': 'Saving project summary...',
+  'Say in posted reviews who wrote them.': 'Say in posted reviews who wrote them.',
   'Say what the model can read': 'Say what the model can read',
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   'Say which one.': 'Say which one.',
   'Screen of its own': 'Screen of its own',
+  'Screenshots at which that happens.': 'Screenshots at which that happens.',
   Search: 'Search',
   'Search earlier prompts': 'Search earlier prompts',
+  'Search with the program that comes along.': 'Search with the program that comes along.',
   'Searched {{count}} times': 'Searched {{count}} times',
+  'Seconds that a run may take; -1 for no limit.': 'Seconds that a run may take; -1 for no limit.',
+  'Seconds that checking a goal may take.': 'Seconds that checking a goal may take.',
   Security: 'Security',
   'Select Compaction Model': 'Select Compaction Model',
   'Select Fast Model': 'Select Fast Model',
@@ -838,6 +914,8 @@ export default {
   'Select Voice Model': 'Select Voice Model',
   'Select a plugin to install from marketplace "{{name}}":':
     'Select a plugin to install from marketplace "{{name}}":',
+  'Send telemetry.': 'Send telemetry.',
+  'Send usage figures to the usage service.': 'Send usage figures to the usage service.',
   'Send your key to a server that this project names?':
     'Send your key to a server that this project names?',
   Session: 'Session',
@@ -862,6 +940,9 @@ export default {
   'Settings of the administrator': 'Settings of the administrator',
   'Several waiting messages have an id that begins with {{id}}.':
     'Several waiting messages have an id that begins with {{id}}.',
+  'Share a memory through the repository.': 'Share a memory through the repository.',
+  'Share of the context window at which the conversation is compacted.':
+    'Share of the context window at which the conversation is compacted.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
@@ -932,8 +1013,10 @@ export default {
   Space: 'Space',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
+  'Stands before the name of each page.': 'Stands before the name of each page.',
   'Start the models': 'Start the models',
   'Start without the banner.': 'Start without the banner.',
+  'Start workflows without a warning.': 'Start workflows without a warning.',
   Status: 'Status',
   'Status line': 'Status line',
   Stay: 'Stay',
@@ -985,14 +1068,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'Tells models of the same name apart.': 'Tells models of the same name apart.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'That is not possible with {{id}} now, or there is no such workflow.',
   'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
+  'The GitHub workflows could not be set up: {{error}}':
+    'The GitHub workflows could not be set up: {{error}}',
   'The ID of a model': 'The ID of a model',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
+  'The address of an uploaded page.': 'The address of an uploaded page.',
+  'The address of the service.': 'The address of the service.',
   'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
   'The agent has to ask again before it works in {{folder}}.':
     'The agent has to ask again before it works in {{folder}}.',
@@ -1037,17 +1125,29 @@ export default {
     'The following JSON will be saved to settings.json:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'The heap is too large for a snapshot: writing it needs as much memory again.',
+  'The image of the container.': 'The image of the container.',
   'The key bindings for new lines are there already.':
     'The key bindings for new lines are there already.',
+  'The key for the chosen provider.': 'The key for the chosen provider.',
+  'The key of the service.': 'The key of the service.',
+  'The key that starts a conversation.': 'The key that starts a conversation.',
+  'The kind of sign-in.': 'The kind of sign-in.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'The language in which the model answers, such as German; "auto" follows your prompts.',
   'The language of the interface.': 'The language of the interface.',
+  'The language that is spoken.': 'The language that is spoken.',
+  'The least severe finding that is reported.': 'The least severe finding that is reported.',
+  "The line below the banner's title.": "The line below the banner's title.",
   'The model answers in: {{language}}': 'The model answers in: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',
   'The model does not think before it answers.': 'The model does not think before it answers.',
   'The model is in use, but it was not saved: {{message}}':
     'The model is in use, but it was not saved: {{message}}',
+  'The model of the agent that looks around.': 'The model of the agent that looks around.',
+  'The model that answers.': 'The model that answers.',
+  'The model that listens and speaks.': 'The model that listens and speaks.',
+  'The model that searches.': 'The model that searches.',
   'The model thinks as much as it does by itself.':
     'The model thinks as much as it does by itself.',
   'The model writes it': 'The model writes it',
@@ -1057,6 +1157,7 @@ export default {
     'The models are still at work. Wait for them, or stop them with Escape.',
   'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
+  'The name of the bucket.': 'The name of the bucket.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
@@ -1087,9 +1188,12 @@ export default {
   'The summary can only be written inside of the project.':
     'The summary can only be written inside of the project.',
   'The task for {{models}}': 'The task for {{models}}',
+  'The title in the banner.': 'The title in the banner.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
+  'The user that telemetry names.': 'The user that telemetry names.',
   'The video could not be read: {{path}}': 'The video could not be read: {{path}}',
+  'The voice of the model.': 'The voice of the model.',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'The worktrees are removed.': 'The worktrees are removed.',
   'The worktrees stay.': 'The worktrees stay.',
@@ -1165,12 +1269,15 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'To submit your bug report, please open the following URL in your browser:',
   Tokens: 'Tokens',
+  'Tokens a goal may use; -1 for no limit.': 'Tokens a goal may use; -1 for no limit.',
   'Tokens by model': 'Tokens by model',
   'Tokens per day': 'Tokens per day',
   'Too long to copy: {{size}} bytes': 'Too long to copy: {{size}} bytes',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   'Tool calls': 'Tool calls',
+  'Tool calls in one run; -1 for no limit.': 'Tool calls in one run; -1 for no limit.',
+  'Tool calls in one turn; 0 for no limit.': 'Tool calls in one turn; 0 for no limit.',
   'Tool registry': 'Tool registry',
   'Tool result retention': 'Tool result retention',
   'Tool results in history': 'Tool results in history',
@@ -1183,7 +1290,9 @@ export default {
   Tree: 'Tree',
   'Trust such a program no longer': 'Trust such a program no longer',
   'Try the last prompt again': 'Try the last prompt again',
+  'Turn repeated work into skills.': 'Turn repeated work into skills.',
   Turns: 'Turns',
+  'Turns speech into text.': 'Turns speech into text.',
   Type: 'Type',
   'Type / to see all available commands.': 'Type / to see all available commands.',
   'Type a prompt, / for commands, @ for files': 'Type a prompt, / for commands, @ for files',
@@ -1204,6 +1313,7 @@ export default {
   'Until the end of this session': 'Until the end of this session',
   Update: 'Update',
   'Update now': 'Update now',
+  'Uploads one page.': 'Uploads one page.',
   Usage: 'Usage',
   'Usage: /doctor memory [samples]': 'Usage: /doctor memory [samples]',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',
@@ -1230,6 +1340,8 @@ export default {
   Variables: 'Variables',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.',
   Videos: 'Videos',
   'View it': 'View it',
   'View resources': 'View resources',
@@ -1255,6 +1367,7 @@ export default {
   'Waits for work': 'Waits for work',
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
+  'What happens to a message of another session.': 'What happens to a message of another session.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1273,8 +1386,18 @@ export default {
   'When the model adds a todo item.': 'When the model adds a todo item.',
   'When the model completes a todo item.': 'When the model completes a todo item.',
   'When the model has finished its answer.': 'When the model has finished its answer.',
+  'Where pages are published.': 'Where pages are published.',
+  'Where plans are saved, inside the project.': 'Where plans are saved, inside the project.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".',
+  'Where sessions and logs are kept.': 'Where sessions and logs are kept.',
+  'Where the worktrees lie.': 'Where the worktrees lie.',
+  'Which address of a name is tried first.': 'Which address of a name is tried first.',
   'Which models compete?': 'Which models compete?',
+  'Which terminal interface starts.': 'Which terminal interface starts.',
   'While an answer is shown.': 'While an answer is shown.',
+  "Who rewrites them. The session's own model if not given.":
+    "Who rewrites them. The session's own model if not given.",
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.',
   'Whose result do you take over?': 'Whose result do you take over?',
@@ -1298,6 +1421,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Write @ and a file name to show the model a file.',
   'Write it by hand': 'Write it by hand',
+  'Write telemetry to this file instead.': 'Write telemetry to this file instead.',
   'Write the heap to a file for developers': 'Write the heap to a file for developers',
   'Write the prompt in your editor': 'Write the prompt in your editor',
   'Write the tokens of a day or month to a table': 'Write the tokens of a day or month to a table',
@@ -1307,6 +1431,7 @@ export default {
   'Write to {{name}}': 'Write to {{name}}',
   'Write your question behind the command: /btw <question>':
     'Write your question behind the command: /btw <question>',
+  'Writes the summary of a long conversation.': 'Writes the summary of a long conversation.',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Writing a heap snapshot. The program stands still until it is done.',
   YOLO: 'YOLO',

@@ -71,6 +71,8 @@ export default {
     'Un projet ne peut pas définir « {{key}} ». Utilisez --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projet approuvé peut apporter des paramètres, des hooks et des serveurs d’outils qui lancent des programmes sur votre machine. Sans approbation, rien de cela ne s’exécute.',
+  'A waiting prompt goes before unfinished todo items.':
+    'Un prompt en attente passe avant les tâches inachevées.',
   'API Key': 'Clé API',
   'API Key - {{authType}}': 'Clé API - {{authType}}',
   'API client': 'API client',
@@ -89,6 +91,13 @@ export default {
   'Added for this session.': 'Ajouté pour cette session.',
   'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
   Address: 'Adresse',
+  'Address for log records.': 'Adresse pour les journaux.',
+  'Address for metrics.': 'Adresse pour les métriques.',
+  'Address for traces.': 'Adresse pour les traces.',
+  'Address of the collector.': 'Adresse du collecteur.',
+  'Address of the proxy.': 'Adresse du proxy.',
+  'Address of the usage service. Without it nothing is sent.':
+    "Adresse du service d'usage. Sans elle, rien n'est envoyé.",
   'Advanced Config': 'Configuration avancée',
   'Advisor returned invalid structured output.':
     'Le conseiller a renvoyé une sortie structurée non valide.',
@@ -102,7 +111,9 @@ export default {
   'All folders': 'Tous les dossiers',
   'All tools': 'Tous les outils',
   Allow: 'Autoriser',
+  'Allow dictation.': 'Autoriser la dictée.',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
+  'Allow spoken conversations.': 'Autoriser les conversations parlées.',
   'Allowed by a skill': 'Autorisé par une compétence',
   'Already covered by existing directory: {{dir}}': 'Déjà couvert par le dossier : {{dir}}',
   'Always allow for this user': 'Toujours autoriser pour cet utilisateur',
@@ -140,6 +151,7 @@ export default {
   'Ask again tomorrow.': 'Demander à nouveau demain.',
   'Ask again when there is a newer one.':
     "Demander à nouveau lorsqu'il y en aura une plus récente.",
+  'Ask before an automatic skill is kept.': 'Demander avant de garder un skill automatique.',
   'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Ask something on the side, without a trace in the conversation':
@@ -215,6 +227,9 @@ export default {
   Changes: 'Modifications',
   'Changes of extensions could not be taken over: {{message}}':
     "Les changements des extensions n'ont pas pu être repris : {{message}}",
+  'Characters kept of each content.': 'Caractères gardés de chaque contenu.',
+  'Characters of encoded images at which that happens, too.':
+    "Caractères d'images encodées à partir desquels cela arrive aussi.",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -252,6 +267,7 @@ export default {
   'Command cancelled.': 'Commande annulée.',
   Commands: 'Commandes',
   'Commands written anew: {{count}}': 'Commandes réécrites : {{count}}',
+  'Compact when screenshots pile up.': "Compacter quand les captures d'écran s'accumulent.",
   'Compare the results': 'Comparer les résultats',
   'Compare the results and take one over': 'Comparer les résultats et en reprendre un',
   'Comparing the results…': 'Comparaison des résultats…',
@@ -305,8 +321,10 @@ export default {
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Daily token usage for {{value}}': 'Jetons du {{value}}',
+  'Days after which a repeated task ends.': 'Jours après lesquels une tâche répétée prend fin.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Jours de suite : {{current}}, record : {{longest}}',
+  'Days that captured requests are kept.': 'Jours de conservation des requêtes enregistrées.',
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
@@ -341,6 +359,7 @@ export default {
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
   'Does not ask again for this summary': 'Ne redemande plus pour ce résumé',
+  'Draws images.': 'Dessine des images.',
   'Drop a message that waits': 'Écarter un message en attente',
   'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
   Duration: 'Durée',
@@ -410,6 +429,9 @@ export default {
   File: 'Fichier',
   Files: 'Fichiers',
   'Files that can not be used': 'Fichiers inutilisables',
+  'Files to put back after compacting; 0 for none.':
+    'Fichiers remis après la compaction ; 0 pour aucun.',
+  'Fill placeholders in headers.': 'Remplir les espaces réservés dans les en-têtes.',
   'Fixed by your administrator': 'Fixé par votre administrateur',
   Flat: 'À plat',
   'Fold the old history of a resumed session.':
@@ -438,6 +460,7 @@ export default {
     'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
   'Give the conversation a name.': 'Donnez un nom à la conversation.',
   'Give this session a name': 'Donner un nom à cette session',
+  'Gives the main model a second opinion.': 'Donne un second avis au modèle principal.',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
   'Go on': 'Continuer',
   'Go on from the summary': 'Continuer à partir du résumé',
@@ -460,6 +483,7 @@ export default {
   'Goal stopped at its budget': 'Objectif arrêté : budget épuisé',
   'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Transmettre la trace aux commandes shell.',
   'Have the model learn from a video': 'Fait apprendre le modèle à partir d’une vidéo',
   Headers: 'En-têtes',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -482,17 +506,38 @@ export default {
   'Hooks (all switched off)': 'Hooks (tous désactivés)',
   'Hooks (those of this folder need your trust)':
     'Hooks (ceux de ce dossier exigent votre confiance)',
+  'How a dictation starts and ends.': 'Comment une dictée commence et se termine.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'Comment réécrire les réponses, par exemple « Pour un enfant de dix ans ».',
+  'How commands of the reviewed code are contained.':
+    'Comment les commandes du code revu sont isolées.',
+  'How deep subagents may start further ones.':
+    "Jusqu'à quelle profondeur les sous-agents peuvent en lancer d'autres.",
+  'How imported files are put into the context.':
+    'Comment les fichiers importés entrent dans le contexte.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'Combien de temps attend un message retenu : « 15m », « 1h », « 24h » ou « never ».',
+  'How much the model thinks before it answers.': 'Combien le modèle réfléchit avant de répondre.',
+  'How often the agents of the memory may ask the model.':
+    'Combien de fois les agents de la mémoire peuvent interroger le modèle.',
+  'How the collector is spoken to.': 'Comment parler au collecteur.',
   'How the model phrases its answers.': 'Comment le modèle formule ses réponses.',
+  'How thorough a review is; "auto" decides by size.':
+    "Niveau de détail d'une revue ; « auto » décide selon la taille.",
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': "IPv4 d'abord",
   'Ignore this version': 'Ignorer cette version',
+  'Images to put back after compacting; 0 for none.':
+    'Images remises après la compaction ; 0 pour aucune.',
   'Import failed: {{error}}': "Échec de l'importation : {{error}}",
   'Imported: {{names}}': 'Importés : {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     "En mode automatique, un modèle juge chaque appel qui vous aurait attendu, d'après ce que vous avez écrit. Chaque jugement coûte une requête.",
   'In use: {{model}}': 'Utilisé : {{model}}',
   'In/Out': 'Entr./Sort.',
+  'Include contents in traces.': 'Inclure les contenus dans les traces.',
+  'Include the text of prompts.': 'Inclure le texte des prompts.',
   'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
   'Install "{{name}}" from {{source}}?': 'Installer « {{name}} » depuis {{source}} ?',
@@ -511,6 +556,10 @@ export default {
   International: 'International',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     "Mode d'approbation non valide « {{arg}} ». Modes valides : {{modes}}",
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    "« {{value}} » n'est pas un jour. Format attendu : AAAA-MM-JJ.",
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    "« {{value}} » n'est pas un mois. Format attendu : AAAA-MM.",
   'Is there room in {{folder}}, and may it be written to?':
     'Reste-t-il de la place dans {{folder}}, et peut-on y écrire ?',
   'It counts after a restart.': 'Effectif après un redémarrage.',
@@ -522,6 +571,7 @@ export default {
   'Keep it': 'La garder',
   'Keep it and leave': 'Le garder et quitter',
   'Keep the state of the work in a file': 'Garde l’état du travail dans un fichier',
+  'Keep the worktrees afterwards.': 'Garder ensuite les worktrees.',
   Kelvo: 'Kelvo',
   Key: 'Clé',
   'Key bindings for new lines were added to {{file}}':
@@ -540,15 +590,24 @@ export default {
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Less {{levels}} more': 'Moins {{levels}} plus',
+  'Let HTTP hooks call the private network.': 'Laisser les hooks HTTP appeler le réseau privé.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let running sessions write messages.': "Laisser les sessions en cours s'écrire.",
   'Let several models solve the same task, and take one result over':
     'Faire résoudre la même tâche par plusieurs modèles et reprendre un résultat',
   'Let the agent read a message that waits': 'Laisser l’agent lire un message en attente',
+  'Let the model list the files that it made for you.':
+    "Laisser le modèle lister les fichiers qu'il a faits pour vous.",
   'Let the model repeat itself.': 'Laisser le modèle se répéter.',
+  'Let the model run many agents by a script that it writes.':
+    "Laisser le modèle diriger de nombreux agents par un script qu'il écrit.",
+  'Let the model search the web.': 'Laisser le modèle chercher sur le web.',
   'Let the running command go on in the background':
     'Laisser la commande en cours continuer en arrière-plan',
+  'Let the search read the pages that it finds.': 'Laisser la recherche lire les pages trouvées.',
+  'Let the second stage think.': 'Laisser la seconde étape réfléchir.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
@@ -588,8 +647,14 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'MiMo models': 'Modèles MiMo',
+  'Milliseconds that a command may take.': 'Millisecondes que peut durer une commande.',
+  'Milliseconds, at least 1000.': 'Millisecondes, 1000 au moins.',
   'MiniMax models': 'Modèles MiniMax',
   Minutes: 'Minutes',
+  'Minutes after which such an agent is ended.':
+    'Minutes après lesquelles un tel agent est arrêté.',
+  'Minutes without a request after which old tool results are dropped.':
+    "Minutes sans requête après lesquelles les anciens résultats d'outils sont retirés.",
   'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   'Mistral and Devstral models': 'Modèles Mistral et Devstral',
   Model: 'Modèle',
@@ -680,6 +745,8 @@ export default {
   OS: "Système d'exploitation",
   'Of this session': 'De cette session',
   Off: 'Désactivé',
+  "Off: leave the terminal window's title alone.":
+    'Désactivé : ne pas toucher au titre de la fenêtre du terminal.',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
@@ -724,10 +791,12 @@ export default {
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
   'Pinned skills:': 'Compétences épinglées :',
   Plan: 'Planifier',
+  'Plan a session as a workflow.': 'Planifier une session comme un workflow.',
   Platform: 'Plateforme',
   'Please enter a value.': 'Veuillez saisir une valeur.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
+  'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
@@ -753,6 +822,8 @@ export default {
     'Proposer le prochain message probable dans la saisie vide ; Tab le reprend. Cela envoie des requêtes que vous n’avez pas saisies, et elles coûtent de l’argent.',
   Protocol: 'Protocole',
   Proxy: 'Proxy',
+  'Push and pull the team memory by itself.':
+    "Envoyer et recevoir la mémoire de l'équipe automatiquement.",
   'Put a summary in the place of the conversation': 'Remplace la conversation par un résumé',
   'Put these lines into the list of its key bindings (keybindings.json):':
     'Ajoutez ces lignes à la liste de ses raccourcis (keybindings.json) :',
@@ -775,6 +846,7 @@ export default {
     'Effort de réflexion : {{tier}} (demandé ; le niveau effectif dépend du fournisseur et du modèle).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Effort de réflexion : {{tier}} demandé, mais {{source}}.{{field}} est prioritaire pour le modèle Lumeri Tarn actif ; cette valeur reste en vigueur.',
+  'Recent tool results that always stay.': "Résultats récents d'outils toujours conservés.",
   Reconnect: 'Reconnecter',
   Refuse: 'Refuser',
   'Refusing to display an image outside the current workspace.':
@@ -807,6 +879,9 @@ export default {
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
   Review: 'Vérification',
   Rewind: 'Revenir en arrière',
+  'Rewrite answers.': 'Réécrire les réponses.',
+  'Rounds that look for missed findings.': 'Tours qui cherchent les constats manqués.',
+  'Rounds that question the approach.': "Tours qui remettent l'approche en question.",
   'Run /auth to sign in.': 'Lancez /auth pour vous connecter.',
   'Run /mcp to approve it.': 'Lancez /mcp pour l’approuver.',
   'Run /mcp to see the server and to connect it again.':
@@ -814,6 +889,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     "Lancez /model --vision sans argument et choisissez le point d'accès exact.",
   'Run /model to select a model.': 'Lancez /model pour choisir un modèle.',
+  'Run no hook at all.': "N'exécuter aucun hook.",
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -842,15 +918,22 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     'Enregistré. Il se relance avec /{{name}} : {{path}}',
   'Saving project summary...': 'Enregistrement du résumé du projet...',
+  'Say in posted reviews who wrote them.': 'Dire dans les revues publiées qui les a écrites.',
   'Say what the model can read': 'Indiquer ce que le modèle peut lire',
   'Say whether what this folder brings may run':
     "Dire si ce que ce dossier apporte peut s'exécuter",
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
   'Screen of its own': 'Écran séparé',
+  'Screenshots at which that happens.': 'Nombre de captures à partir duquel cela arrive.',
   Search: 'Recherche',
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
+  'Search with the program that comes along.': 'Chercher avec le programme fourni.',
   'Searched {{count}} times': '{{count}} recherches',
+  'Seconds that a run may take; -1 for no limit.':
+    'Secondes que peut durer une exécution ; -1 sans limite.',
+  'Seconds that checking a goal may take.':
+    "Secondes que peut prendre la vérification d'un objectif.",
   Security: 'Sécurité',
   'Select Compaction Model': 'Choisir le modèle de compactage',
   'Select Fast Model': 'Choisir le modèle rapide',
@@ -860,6 +943,8 @@ export default {
   'Select Voice Model': 'Choisir le modèle vocal',
   'Select a plugin to install from marketplace "{{name}}":':
     'Choisissez un plug-in de la place de marché « {{name}} » :',
+  'Send telemetry.': 'Envoyer la télémétrie.',
+  'Send usage figures to the usage service.': "Envoyer les chiffres d'usage au service d'usage.",
   'Send your key to a server that this project names?':
     'Envoyer votre clé à un serveur désigné par ce projet ?',
   Session: 'Session',
@@ -885,6 +970,9 @@ export default {
   'Settings of the administrator': 'Réglages de l’administrateur',
   'Several waiting messages have an id that begins with {{id}}.':
     'Plusieurs messages en attente ont un identifiant qui commence par {{id}}.',
+  'Share a memory through the repository.': 'Partager une mémoire par le dépôt.',
+  'Share of the context window at which the conversation is compacted.':
+    'Part de la fenêtre de contexte à partir de laquelle la conversation est compactée.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
   'Show and change the connection to your editor':
@@ -961,8 +1049,10 @@ export default {
   Space: 'Espace',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
+  'Stands before the name of each page.': 'Précède le nom de chaque page.',
   'Start the models': 'Lancer les modèles',
   'Start without the banner.': 'Démarrer sans la bannière.',
+  'Start workflows without a warning.': 'Démarrer les workflows sans avertissement.',
   Status: 'État',
   'Status line': "Ligne d'état",
   Stay: 'Rester',
@@ -1016,14 +1106,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'Tells models of the same name apart.': 'Distingue les modèles de même nom.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes. Échap arrête.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     "Ce n'est pas possible avec {{id}} pour le moment, ou ce workflow n'existe pas.",
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
+  'The GitHub workflows could not be set up: {{error}}':
+    "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
+  'The address of an uploaded page.': "L'adresse d'une page téléversée.",
+  'The address of the service.': "L'adresse du service.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent devra redemander avant de travailler dans {{folder}}.",
@@ -1070,17 +1165,29 @@ export default {
     'Le JSON suivant sera enregistré dans settings.json :',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Le tas est trop gros pour un instantané : l’écrire demande encore autant de mémoire.',
+  'The image of the container.': "L'image du conteneur.",
   'The key bindings for new lines are there already.':
     'Les raccourcis pour les nouvelles lignes sont déjà là.',
+  'The key for the chosen provider.': 'La clé du fournisseur choisi.',
+  'The key of the service.': 'La clé du service.',
+  'The key that starts a conversation.': 'La touche qui démarre une conversation.',
+  'The kind of sign-in.': 'Le type de connexion.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La langue des réponses, par exemple l\'allemand ; "auto" suit vos demandes.',
   'The language of the interface.': "La langue de l'interface.",
+  'The language that is spoken.': 'La langue parlée.',
+  'The least severe finding that is reported.': 'Le constat le moins grave qui est signalé.',
+  "The line below the banner's title.": "La ligne sous le titre de l'en-tête.",
   'The model answers in: {{language}}': 'Langue des réponses : {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",
   'The model does not think before it answers.': 'Le modèle ne réfléchit pas avant de répondre.',
   'The model is in use, but it was not saved: {{message}}':
     "Le modèle est utilisé, mais n'a pas été enregistré : {{message}}",
+  'The model of the agent that looks around.': "Le modèle de l'agent qui explore.",
+  'The model that answers.': 'Le modèle qui répond.',
+  'The model that listens and speaks.': 'Le modèle qui écoute et parle.',
+  'The model that searches.': 'Le modèle qui cherche.',
   'The model thinks as much as it does by itself.':
     "Le modèle réfléchit autant qu'il le fait de lui-même.",
   'The model writes it': "Le modèle l'écrit",
@@ -1090,6 +1197,7 @@ export default {
     'Les modèles travaillent encore. Attendez-les ou arrêtez-les avec Échap.',
   'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
+  'The name of the bucket.': 'Le nom du bucket.',
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
   'The old files are kept with the ending .bak':
@@ -1124,9 +1232,12 @@ export default {
   'The summary can only be written inside of the project.':
     'Le résumé ne peut être écrit que dans le projet.',
   'The task for {{models}}': 'La tâche pour {{models}}',
+  'The title in the banner.': "Le titre dans l'en-tête.",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
+  'The user that telemetry names.': "L'utilisateur que nomme la télémétrie.",
   'The video could not be read: {{path}}': 'La vidéo n’a pas pu être lue : {{path}}',
+  'The voice of the model.': 'La voix du modèle.',
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   'The worktrees are removed.': 'Les arbres de travail sont supprimés.',
   'The worktrees stay.': 'Les arbres de travail restent.',
@@ -1205,12 +1316,16 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'Pour envoyer votre rapport de bogue, ouvrez cette adresse dans votre navigateur :',
   Tokens: 'Jetons',
+  'Tokens a goal may use; -1 for no limit.':
+    "Tokens qu'un objectif peut consommer ; -1 sans limite.",
   'Tokens by model': 'Jetons par modèle',
   'Tokens per day': 'Jetons par jour',
   'Too long to copy: {{size}} bytes': 'Trop long pour être copié : {{size}} octets',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   'Tool calls': 'Appels d’outils',
+  'Tool calls in one run; -1 for no limit.': "Appels d'outils par exécution ; -1 sans limite.",
+  'Tool calls in one turn; 0 for no limit.': "Appels d'outils par tour ; 0 sans limite.",
   'Tool registry': 'Registre des outils',
   'Tool result retention': 'Résultats d’outils conservés',
   'Tool results in history': 'Résultats dans l’historique',
@@ -1223,7 +1338,9 @@ export default {
   Tree: 'Arborescence',
   'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
   'Try the last prompt again': 'Réessayer la dernière saisie',
+  'Turn repeated work into skills.': 'Transformer le travail répété en skills.',
   Turns: 'Tours',
+  'Turns speech into text.': 'Transforme la parole en texte.',
   Type: 'Type',
   'Type / to see all available commands.': 'Tapez / pour voir toutes les commandes.',
   'Type a prompt, / for commands, @ for files':
@@ -1246,6 +1363,7 @@ export default {
   'Until the end of this session': "Jusqu'à la fin de cette session",
   Update: 'Mettre à jour',
   'Update now': 'Mettre à jour maintenant',
+  'Uploads one page.': 'Téléverse une page.',
   Usage: 'Utilisation',
   'Usage: /doctor memory [samples]': 'Utilisation : /doctor memory [mesures]',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',
@@ -1273,6 +1391,8 @@ export default {
   Variables: 'Variables',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    "Vertex AI a besoin d'une clé ou d'un projet. Définissez GOOGLE_API_KEY, ou GOOGLE_CLOUD_PROJECT pour utiliser les identifiants par défaut de l'application.",
   Videos: 'Vidéos',
   'View it': "L'afficher",
   'View resources': 'Voir les ressources',
@@ -1299,6 +1419,7 @@ export default {
   'Waits for work': 'Attend du travail',
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
+  'What happens to a message of another session.': "Ce que devient le message d'une autre session.",
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1318,8 +1439,18 @@ export default {
   'When the model adds a todo item.': 'Quand le modèle ajoute une tâche.',
   'When the model completes a todo item.': 'Quand le modèle termine une tâche.',
   'When the model has finished its answer.': 'Quand le modèle a fini sa réponse.',
+  'Where pages are published.': 'Où les pages sont publiées.',
+  'Where plans are saved, inside the project.': 'Où les plans sont enregistrés, dans le projet.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'Où les requêtes et réponses sont enregistrées quand « enableOpenAILogging » est activé dans « model.generationConfig ».',
+  'Where sessions and logs are kept.': 'Où sont gardés les sessions et les journaux.',
+  'Where the worktrees lie.': 'Où se trouvent les worktrees.',
+  'Which address of a name is tried first.': "Quelle adresse d'un nom est essayée d'abord.",
   'Which models compete?': 'Quels modèles sont en compétition ?',
+  'Which terminal interface starts.': 'Quelle interface de terminal démarre.',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
+  "Who rewrites them. The session's own model if not given.":
+    'Qui les réécrit. Sinon, le modèle de la session.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Qui gère ce serveur peut utiliser votre clé et lit tout ce qui est dit au modèle. La réponse est conservée pour ce projet.',
   'Whose result do you take over?': 'De qui reprenez-vous le résultat ?',
@@ -1344,6 +1475,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Écrivez @ et un nom de fichier pour montrer un fichier au modèle.',
   'Write it by hand': "L'écrire à la main",
+  'Write telemetry to this file instead.': 'Écrire plutôt la télémétrie dans ce fichier.',
   'Write the heap to a file for developers': 'Écrit le tas dans un fichier pour les développeurs',
   'Write the prompt in your editor': 'Écrire la saisie dans votre éditeur',
   'Write the tokens of a day or month to a table':
@@ -1354,6 +1486,7 @@ export default {
   'Write to {{name}}': 'Écrire à {{name}}',
   'Write your question behind the command: /btw <question>':
     'Écrivez votre question après la commande : /btw <question>',
+  'Writes the summary of a long conversation.': "Écrit le résumé d'une longue conversation.",
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',

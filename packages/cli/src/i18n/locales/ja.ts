@@ -69,6 +69,8 @@ export default {
     'プロジェクトは「{{key}}」を設定できません。--global を使ってください。',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '信頼されたプロジェクトは、このマシンでプログラムを実行する設定、フック、ツールサーバーを持ち込むことがあります。信頼しなければ、どれも実行されません。',
+  'A waiting prompt goes before unfinished todo items.':
+    '待っているプロンプトを未完了の ToDo より先にします。',
   'API Key': 'API キー',
   'API Key - {{authType}}': 'API キー - {{authType}}',
   'API client': 'API client',
@@ -87,6 +89,13 @@ export default {
   'Added for this session.': 'このセッションに追加しました。',
   'Added marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を追加しました。',
   Address: 'アドレス',
+  'Address for log records.': 'ログの送り先。',
+  'Address for metrics.': 'メトリクスの送り先。',
+  'Address for traces.': 'トレースの送り先。',
+  'Address of the collector.': 'コレクターのアドレス。',
+  'Address of the proxy.': 'プロキシのアドレス。',
+  'Address of the usage service. Without it nothing is sent.':
+    '利用状況サービスのアドレス。なければ何も送信しません。',
   'Advanced Config': '詳細設定',
   'Advisor returned invalid structured output.': 'アドバイザーが無効な構造化出力を返しました。',
   'After a conversation was compacted.': '会話が圧縮された後。',
@@ -99,7 +108,9 @@ export default {
   'All folders': 'すべてのフォルダー',
   'All tools': 'すべてのツール',
   Allow: '許可',
+  'Allow dictation.': '音声入力を許可します。',
   'Allow it, as long as it stays like this': 'この内容のままなら許可する',
+  'Allow spoken conversations.': '音声での会話を許可します。',
   'Allowed by a skill': 'スキルが許可',
   'Already covered by existing directory: {{dir}}': '既存のディレクトリに含まれています: {{dir}}',
   'Always allow for this user': 'このユーザーでは常に許可する',
@@ -135,6 +146,7 @@ export default {
   Ask: '確認',
   'Ask again tomorrow.': '明日もう一度確認します。',
   'Ask again when there is a newer one.': 'さらに新しいバージョンが出たら確認します。',
+  'Ask before an automatic skill is kept.': '自動で作ったスキルを残す前に尋ねます。',
   'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
   'Ask something on the side, without a trace in the conversation':
@@ -208,6 +220,9 @@ export default {
   Changes: '変更',
   'Changes of extensions could not be taken over: {{message}}':
     '拡張機能の変更を反映できませんでした: {{message}}',
+  'Characters kept of each content.': '内容ごとに残す文字数。',
+  'Characters of encoded images at which that happens, too.':
+    '同じくそうなる、符号化した画像の文字数。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     '会話履歴を {{original}} から {{new}} トークンに圧縮しました。',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -242,6 +257,7 @@ export default {
   'Command cancelled.': 'コマンドを中止しました。',
   Commands: 'コマンド',
   'Commands written anew: {{count}}': '書き直したコマンド: {{count}}',
+  'Compact when screenshots pile up.': 'スクリーンショットがたまったら圧縮します。',
   'Compare the results': '結果を比べる',
   'Compare the results and take one over': '結果を比べて一つを採用する',
   'Comparing the results…': '結果を比べています…',
@@ -294,7 +310,9 @@ export default {
   'Cycle approval modes': '承認モードを切り替え',
   'Cycle prompt history': '入力履歴をたどる',
   'Daily token usage for {{value}}': '{{value}} のトークン使用量',
+  'Days after which a repeated task ends.': '繰り返しタスクが終わるまでの日数。',
   'Days in a row: {{current}}, longest: {{longest}}': '連続日数: {{current}}、最長: {{longest}}',
+  'Days that captured requests are kept.': '記録した要求を残す日数。',
   'Debug log': 'デバッグログ',
   'Decide later': '後で決める',
   'DeepSeek models': 'DeepSeek モデル',
@@ -329,6 +347,7 @@ export default {
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
   'Does not ask again for this summary': 'この要約については二度と聞きません',
+  'Draws images.': '画像を描きます。',
   'Drop a message that waits': '待っているメッセージを破棄する',
   'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
   Duration: '時間',
@@ -395,6 +414,8 @@ export default {
   File: 'ファイル',
   Files: 'ファイル',
   'Files that can not be used': '使用できないファイル',
+  'Files to put back after compacting; 0 for none.': '圧縮後に戻すファイル数。0 はなし。',
+  'Fill placeholders in headers.': 'ヘッダーのプレースホルダーを埋めます。',
   'Fixed by your administrator': '管理者が固定',
   Flat: 'フラット',
   'Fold the old history of a resumed session.': '再開したセッションの古い履歴を折りたたみます。',
@@ -420,6 +441,7 @@ export default {
     '名前を指定するか自動で付けるか、どちらか一方にしてください。',
   'Give the conversation a name.': '会話に名前を付けてください。',
   'Give this session a name': 'このセッションに名前を付ける',
+  'Gives the main model a second opinion.': 'メインのモデルに別の意見を出します。',
   'Go ahead with this plan?': 'この計画で進めますか？',
   'Go on': '続ける',
   'Go on from the summary': '要約から続ける',
@@ -442,6 +464,7 @@ export default {
   'Goes on in the background. /tasks shows it.':
     'バックグラウンドで続きます。/tasks で確認できます。',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'トレースをシェルコマンドに引き継ぎます。',
   'Have the model learn from a video': 'モデルに動画から学ばせる',
   Headers: 'ヘッダー',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -463,17 +486,35 @@ export default {
   Hooks: 'フック',
   'Hooks (all switched off)': 'フック（すべてオフ）',
   'Hooks (those of this folder need your trust)': 'フック（このフォルダーのものは信頼が必要）',
+  'How a dictation starts and ends.': '音声入力の始め方と終え方。',
+  'How answers shall be rewritten, like "For a child of ten".':
+    '応答の書き直し方。例:「10 歳の子ども向けに」。',
+  'How commands of the reviewed code are contained.':
+    'レビュー対象のコードのコマンドを隔離する方法。',
+  'How deep subagents may start further ones.': 'サブエージェントがさらに起動できる深さ。',
+  'How imported files are put into the context.': '取り込んだファイルをコンテキストに入れる方法。',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    '保留したメッセージが待つ時間: "15m"、"1h"、"24h"、"never"。',
+  'How much the model thinks before it answers.': 'モデルが応答前に考える量。',
+  'How often the agents of the memory may ask the model.':
+    '記憶のエージェントがモデルに問い合わせられる回数。',
+  'How the collector is spoken to.': 'コレクターとの通信方法。',
   'How the model phrases its answers.': 'モデルの回答の文体。',
+  'How thorough a review is; "auto" decides by size.':
+    'レビューの細かさ。"auto" は規模で決めます。',
   IDE: 'IDE',
   'IDE Client': 'IDE クライアント',
   'IPv4 first': 'IPv4 を優先',
   'Ignore this version': 'このバージョンを無視',
+  'Images to put back after compacting; 0 for none.': '圧縮後に戻す画像数。0 はなし。',
   'Import failed: {{error}}': 'インポートに失敗しました: {{error}}',
   'Imported: {{names}}': 'インポート済み: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     '自動モードでは、本来あなたの承認を待つ呼び出しを、あなたの入力内容に基づいてモデルが判断します。判断ごとにリクエストが1回かかります。',
   'In use: {{model}}': '使用中: {{model}}',
   'In/Out': '入力/出力',
+  'Include contents in traces.': 'トレースに内容を含めます。',
+  'Include the text of prompts.': 'プロンプトの本文を含めます。',
   'Input: {{tokens}}': '入力: {{tokens}}',
   'Insert a newline': '改行を挿入',
   'Install "{{name}}" from {{source}}?': '「{{name}}」を {{source}} からインストールしますか？',
@@ -492,6 +533,10 @@ export default {
   International: '国際版',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     '無効な承認モード「{{arg}}」。有効なモード: {{modes}}',
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    '「{{value}}」は日付ではありません。YYYY-MM-DD の形で書いてください。',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    '「{{value}}」は月ではありません。YYYY-MM の形で書いてください。',
   'Is there room in {{folder}}, and may it be written to?':
     '{{folder}} に空き容量と書き込み権限があるか確認してください。',
   'It counts after a restart.': '再起動後に有効になります。',
@@ -503,6 +548,7 @@ export default {
   'Keep it': '残す',
   'Keep it and leave': '残して終了',
   'Keep the state of the work in a file': '作業の状態をファイルに残す',
+  'Keep the worktrees afterwards.': '終わったあともワークツリーを残します。',
   Kelvo: 'Kelvo',
   Key: 'キー',
   'Key bindings for new lines were added to {{file}}':
@@ -521,14 +567,24 @@ export default {
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Less {{levels}} more': '少 {{levels}} 多',
+  'Let HTTP hooks call the private network.':
+    'HTTP フックにプライベートネットワークの呼び出しを許可します。',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'エディターの端末で Shift+Enter を改行にする',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let running sessions write messages.': '実行中のセッション同士のメッセージを許可します。',
   'Let several models solve the same task, and take one result over':
     '複数のモデルに同じタスクを解かせ、一つの結果を採用する',
   'Let the agent read a message that waits': '待っているメッセージをエージェントに読ませる',
+  'Let the model list the files that it made for you.':
+    'モデルが作ったファイルの一覧を出させます。',
   'Let the model repeat itself.': 'モデルの繰り返しを許します。',
+  'Let the model run many agents by a script that it writes.':
+    'モデルが書くスクリプトで多数のエージェントを動かせます。',
+  'Let the model search the web.': 'モデルに Web 検索を許可します。',
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
+  'Let the search read the pages that it finds.': '検索で見つけたページを読ませます。',
+  'Let the second stage think.': '第 2 段階に考えさせます。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
@@ -568,8 +624,13 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'MiMo models': 'MiMo モデル',
+  'Milliseconds that a command may take.': 'コマンドにかけられるミリ秒数。',
+  'Milliseconds, at least 1000.': 'ミリ秒、1000 以上。',
   'MiniMax models': 'MiniMax モデル',
   Minutes: '分',
+  'Minutes after which such an agent is ended.': 'そのエージェントを終わらせるまでの分数。',
+  'Minutes without a request after which old tool results are dropped.':
+    '要求がないまま古いツール結果を捨てるまでの分数。',
   'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   'Mistral and Devstral models': 'Mistral と Devstral のモデル',
   Model: 'モデル',
@@ -657,6 +718,8 @@ export default {
   OS: 'OS',
   'Of this session': 'このセッション',
   Off: 'オフ',
+  "Off: leave the terminal window's title alone.":
+    'オフ: ターミナルのウィンドウタイトルを変えません。',
   'Only for this session, since it could not be saved: {{message}}':
     '保存できなかったため、このセッションのみ: {{message}}',
   'Open GitHub bug report form': 'GitHub の不具合報告フォームを開く',
@@ -699,10 +762,12 @@ export default {
     'このマシンではクリップボードの画像を読み取れません。',
   'Pinned skills:': '固定されたスキル:',
   Plan: '計画',
+  'Plan a session as a workflow.': 'セッションをワークフローとして計画します。',
   Platform: 'プラットフォーム',
   'Please enter a value.': '値を入力してください。',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     '説明書を読むには、ブラウザーで次のアドレスを開いてください:\n{{url}}',
+  'Post a review without being asked.': '頼まれなくてもレビューを投稿します。',
   'Preferred editor': '優先エディター',
   'Press Ctrl+Y to retry': 'Ctrl+Y で再試行',
   'Press {{key}} again to leave.': '終了するにはもう一度 {{key}} を押してください。',
@@ -727,6 +792,7 @@ export default {
     '空の入力欄に次のプロンプトの候補を表示し、Tab で取り込みます。入力していないリクエストが送信され、料金がかかります。',
   Protocol: 'プロトコル',
   Proxy: 'プロキシ',
+  'Push and pull the team memory by itself.': 'チームの記憶を自動で送受信します。',
   'Put a summary in the place of the conversation': '会話を要約に置き換える',
   'Put these lines into the list of its key bindings (keybindings.json):':
     '次の行をキー割り当ての一覧（keybindings.json）に入れてください:',
@@ -750,6 +816,7 @@ export default {
     '推論の強さ: {{tier}}（要求値。実際の段階はプロバイダーとモデルによります）。',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     '推論の強さ: {{tier}} を要求しましたが、使用中の Lumeri Tarn モデルでは {{source}}.{{field}} が優先され、その値が有効なままです。',
+  'Recent tool results that always stay.': '常に残す最近のツール結果の数。',
   Reconnect: '再接続',
   Refuse: '拒否する',
   'Refusing to display an image outside the current workspace.':
@@ -782,6 +849,9 @@ export default {
     '{{seconds}} 秒後に再試行します… ({{attempt}}/{{maxRetries}} 回目)',
   Review: '確認',
   Rewind: '巻き戻し',
+  'Rewrite answers.': '応答を書き直します。',
+  'Rounds that look for missed findings.': '見落としを探す回数。',
+  'Rounds that question the approach.': 'やり方そのものを問い直す回数。',
   'Run /auth to sign in.': '/auth でサインインしてください。',
   'Run /mcp to approve it.': '/mcp で承認してください。',
   'Run /mcp to see the server and to connect it again.':
@@ -789,6 +859,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     '引数なしで /model --vision を実行し、正確なエンドポイントを選んでください。',
   'Run /model to select a model.': '/model でモデルを選んでください。',
+  'Run no hook at all.': 'フックを一切実行しません。',
   'Run shell commands': 'シェルコマンドを実行',
   'Run this command in the background?': 'このコマンドをバックグラウンドで実行しますか？',
   'Run this command in {{folder}}, in the background?':
@@ -817,15 +888,20 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     '保存しました。/{{name}} で再び実行できます: {{path}}',
   'Saving project summary...': 'プロジェクトの要約を保存中...',
+  'Say in posted reviews who wrote them.': '投稿するレビューに作成者を記します。',
   'Say what the model can read': 'モデルが読めるものを指定',
   'Say whether what this folder brings may run': 'このフォルダーが持ち込むものの実行可否を決める',
   'Say which folder to work in: /cd <folder>':
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
   'Screen of its own': '専用画面',
+  'Screenshots at which that happens.': 'そうなるスクリーンショットの数。',
   Search: '検索',
   'Search earlier prompts': '以前の入力を検索',
+  'Search with the program that comes along.': '付属のプログラムで検索します。',
   'Searched {{count}} times': '{{count}} 回検索',
+  'Seconds that a run may take; -1 for no limit.': '1 回の実行にかけられる秒数。-1 は無制限。',
+  'Seconds that checking a goal may take.': '目標の確認にかけられる秒数。',
   Security: 'セキュリティ',
   'Select Compaction Model': '圧縮用モデルを選択',
   'Select Fast Model': '高速モデルを選択',
@@ -835,6 +911,8 @@ export default {
   'Select Voice Model': '音声モデルを選択',
   'Select a plugin to install from marketplace "{{name}}":':
     'マーケットプレイス「{{name}}」からインストールするプラグインを選択:',
+  'Send telemetry.': 'テレメトリーを送信します。',
+  'Send usage figures to the usage service.': '利用状況の数値をサービスに送信します。',
   'Send your key to a server that this project names?':
     'このプロジェクトが指定するサーバーにあなたのキーを送りますか？',
   Session: 'セッション',
@@ -860,6 +938,9 @@ export default {
   'Settings of the administrator': '管理者の設定',
   'Several waiting messages have an id that begins with {{id}}.':
     '{{id}} で始まる ID の待機中のメッセージが複数あります。',
+  'Share a memory through the repository.': 'リポジトリを通じて記憶を共有します。',
+  'Share of the context window at which the conversation is compacted.':
+    '会話を圧縮し始めるコンテキストウィンドウの割合。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab で確認なしに許可する範囲を変更します。',
   'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
@@ -928,8 +1009,10 @@ export default {
   Space: 'スペース',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
+  'Stands before the name of each page.': '各ページ名の前に付きます。',
   'Start the models': 'モデルを開始する',
   'Start without the banner.': 'バナーなしで起動します。',
+  'Start workflows without a warning.': '警告なしでワークフローを始めます。',
   Status: '状態',
   'Status line': 'ステータス行',
   Stay: '続ける',
@@ -982,14 +1065,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  'Tells models of the same name apart.': '同じ名前のモデルを区別します。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。Esc で停止します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} では今それができないか、そのワークフローがありません。',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
+  'The GitHub workflows could not be set up: {{error}}':
+    'GitHub ワークフローを設定できませんでした: {{error}}',
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
+  'The address of an uploaded page.': 'アップロードしたページのアドレス。',
+  'The address of the service.': 'サービスのアドレス。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent has to ask again before it works in {{folder}}.':
     'エージェントは {{folder}} で作業する前に再び確認が必要になります。',
@@ -1032,16 +1120,28 @@ export default {
   'The following JSON will be saved to settings.json:': '次の JSON を settings.json に保存します:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'ヒープが大きすぎます。スナップショットの書き込みには同じ量のメモリーがさらに必要です。',
+  'The image of the container.': 'コンテナのイメージ。',
   'The key bindings for new lines are there already.': '改行用のキー割り当ては既にあります。',
+  'The key for the chosen provider.': '選んだプロバイダーのキー。',
+  'The key of the service.': 'サービスのキー。',
+  'The key that starts a conversation.': '会話を始めるキー。',
+  'The kind of sign-in.': 'サインインの種類。',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     '回答の言語（例: German）。"auto" は入力に合わせます。',
   'The language of the interface.': 'インターフェースの言語。',
+  'The language that is spoken.': '話す言語。',
+  'The least severe finding that is reported.': '報告する指摘の最低の重要度。',
+  "The line below the banner's title.": 'バナーのタイトルの下の行。',
   'The model answers in: {{language}}': '回答の言語: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'モデルはこの形式の画像を受け付けないため、省略しました: {{types}}',
   'The model does not think before it answers.': 'モデルは回答前に思考しません。',
   'The model is in use, but it was not saved: {{message}}':
     'モデルは使用中ですが、保存されませんでした: {{message}}',
+  'The model of the agent that looks around.': '調べて回るエージェントのモデル。',
+  'The model that answers.': '応答するモデル。',
+  'The model that listens and speaks.': '聞いて話すモデル。',
+  'The model that searches.': '検索するモデル。',
   'The model thinks as much as it does by itself.': 'モデルは既定どおりに思考します。',
   'The model writes it': 'モデルが書く',
   'The model writes the agent...': 'モデルがエージェントを書いています...',
@@ -1050,6 +1150,7 @@ export default {
     'モデルはまだ作業中です。待つか、Esc で止めてください。',
   'The models begin…': 'モデルが開始します…',
   'The name could not be saved.': '名前を保存できませんでした。',
+  'The name of the bucket.': 'バケットの名前。',
   'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
@@ -1079,9 +1180,12 @@ export default {
   'The summary can only be written inside of the project.':
     '要約はプロジェクト内にしか書き込めません。',
   'The task for {{models}}': '{{models}} へのタスク',
+  'The title in the banner.': 'バナーのタイトル。',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
+  'The user that telemetry names.': 'テレメトリーに載せるユーザー。',
   'The video could not be read: {{path}}': '動画を読み込めません: {{path}}',
+  'The voice of the model.': 'モデルの声。',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
   'The worktrees are removed.': 'ワークツリーは削除されます。',
   'The worktrees stay.': 'ワークツリーは残ります。',
@@ -1158,12 +1262,15 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     '不具合を報告するには、ブラウザーで次のアドレスを開いてください:',
   Tokens: 'トークン',
+  'Tokens a goal may use; -1 for no limit.': '目標が使えるトークン数。-1 は無制限。',
   'Tokens by model': 'モデル別トークン',
   'Tokens per day': '日別トークン',
   'Too long to copy: {{size}} bytes': '長すぎてコピーできません: {{size}} バイト',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   'Tool calls': 'ツール呼び出し',
+  'Tool calls in one run; -1 for no limit.': '1 回の実行でのツール呼び出し数。-1 は無制限。',
+  'Tool calls in one turn; 0 for no limit.': '1 ターンでのツール呼び出し数。0 は無制限。',
   'Tool registry': 'ツールの一覧',
   'Tool result retention': '保持しているツールの結果',
   'Tool results in history': '履歴内の結果',
@@ -1176,7 +1283,9 @@ export default {
   Tree: 'ツリー',
   'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
   'Try the last prompt again': '最後の入力をもう一度試す',
+  'Turn repeated work into skills.': '繰り返す作業をスキルにします。',
   Turns: 'ターン',
+  'Turns speech into text.': '音声を文字にします。',
   Type: '種類',
   'Type / to see all available commands.': '/ を入力するとすべてのコマンドが表示されます。',
   'Type a prompt, / for commands, @ for files': '入力してください。/ でコマンド、@ でファイル',
@@ -1197,6 +1306,7 @@ export default {
   'Until the end of this session': 'このセッションの終わりまで',
   Update: '更新',
   'Update now': '今すぐ更新',
+  'Uploads one page.': '1 ページをアップロードします。',
   Usage: '使い方',
   'Usage: /doctor memory [samples]': '使い方: /doctor memory [測定数]',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',
@@ -1224,6 +1334,8 @@ export default {
   Variables: '変数',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    'Vertex AI にはキーかプロジェクトが必要です。GOOGLE_API_KEY を設定するか、アプリケーションのデフォルト認証情報を使うために GOOGLE_CLOUD_PROJECT を設定してください。',
   Videos: '動画',
   'View it': '表示する',
   'View resources': 'リソースを表示',
@@ -1248,6 +1360,7 @@ export default {
   'Waits for work': '作業待ち',
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
+  'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1267,8 +1380,18 @@ export default {
   'When the model adds a todo item.': 'モデルが ToDo を追加したとき。',
   'When the model completes a todo item.': 'モデルが ToDo を完了したとき。',
   'When the model has finished its answer.': 'モデルが回答を終えたとき。',
+  'Where pages are published.': 'ページの公開先。',
+  'Where plans are saved, inside the project.': 'プロジェクト内で計画を保存する場所。',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    '「model.generationConfig」の「enableOpenAILogging」がオンのとき、要求と応答を記録する場所。',
+  'Where sessions and logs are kept.': 'セッションとログを置く場所。',
+  'Where the worktrees lie.': 'ワークツリーの場所。',
+  'Which address of a name is tried first.': '名前のどのアドレスを先に試すか。',
   'Which models compete?': 'どのモデルが競いますか？',
+  'Which terminal interface starts.': '起動するターミナル画面。',
   'While an answer is shown.': '回答の表示中。',
+  "Who rewrites them. The session's own model if not given.":
+    '書き直すモデル。指定がなければセッションのモデル。',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'そのサーバーの運営者はあなたのキーを使うことができ、モデルに伝えた内容をすべて読めます。回答はこのプロジェクトについて保存されます。',
   'Whose result do you take over?': 'どの結果を採用しますか？',
@@ -1292,6 +1415,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     '@ とファイル名を書くと、モデルにファイルを見せられます。',
   'Write it by hand': '手で書く',
+  'Write telemetry to this file instead.': '代わりにこのファイルへテレメトリーを書きます。',
   'Write the heap to a file for developers': '開発者向けにヒープをファイルへ書き出す',
   'Write the prompt in your editor': '自分のエディターで入力を書く',
   'Write the tokens of a day or month to a table': '1 日または 1 か月のトークンを表に書き出す',
@@ -1301,6 +1425,7 @@ export default {
   'Write to {{name}}': '{{name}} に書く',
   'Write your question behind the command: /btw <question>':
     'コマンドの後に質問を書いてください: /btw <質問>',
+  'Writes the summary of a long conversation.': '長い会話の要約を書きます。',
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',

@@ -69,6 +69,8 @@ export default {
     'Um projeto não pode definir "{{key}}". Use --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Um projeto confiável pode trazer configurações, hooks e servidores de ferramentas que executam programas na sua máquina. Sem confiança, nada disso é executado.',
+  'A waiting prompt goes before unfinished todo items.':
+    'Um prompt em espera vem antes das tarefas pendentes.',
   'API Key': 'Chave de API',
   'API Key - {{authType}}': 'Chave de API - {{authType}}',
   'API client': 'API client',
@@ -87,6 +89,13 @@ export default {
   'Added for this session.': 'Adicionada para esta sessão.',
   'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
   Address: 'Endereço',
+  'Address for log records.': 'Endereço para registros de log.',
+  'Address for metrics.': 'Endereço para métricas.',
+  'Address for traces.': 'Endereço para traces.',
+  'Address of the collector.': 'Endereço do coletor.',
+  'Address of the proxy.': 'Endereço do proxy.',
+  'Address of the usage service. Without it nothing is sent.':
+    'Endereço do serviço de uso. Sem ele nada é enviado.',
   'Advanced Config': 'Configuração avançada',
   'Advisor returned invalid structured output.':
     'O consultor devolveu uma saída estruturada inválida.',
@@ -100,7 +109,9 @@ export default {
   'All folders': 'Todas as pastas',
   'All tools': 'Todas as ferramentas',
   Allow: 'Permitir',
+  'Allow dictation.': 'Permitir ditado.',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
+  'Allow spoken conversations.': 'Permitir conversas faladas.',
   'Allowed by a skill': 'Permitido por uma habilidade',
   'Already covered by existing directory: {{dir}}': 'Já coberto pela pasta existente: {{dir}}',
   'Always allow for this user': 'Permitir sempre para este utilizador',
@@ -136,6 +147,7 @@ export default {
   Ask: 'Perguntar',
   'Ask again tomorrow.': 'Perguntar novamente amanhã.',
   'Ask again when there is a newer one.': 'Perguntar novamente quando houver uma mais recente.',
+  'Ask before an automatic skill is kept.': 'Perguntar antes de manter uma skill automática.',
   'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
   'Ask something on the side, without a trace in the conversation':
@@ -210,6 +222,9 @@ export default {
   Changes: 'Alterações',
   'Changes of extensions could not be taken over: {{message}}':
     'As mudanças das extensões não puderam ser aplicadas: {{message}}',
+  'Characters kept of each content.': 'Caracteres mantidos de cada conteúdo.',
+  'Characters of encoded images at which that happens, too.':
+    'Caracteres de imagens codificadas em que isso também acontece.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Histórico comprimido de {{original}} para {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -247,6 +262,7 @@ export default {
   'Command cancelled.': 'Comando cancelado.',
   Commands: 'Comandos',
   'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
+  'Compact when screenshots pile up.': 'Compactar quando capturas de tela se acumulam.',
   'Compare the results': 'Comparar os resultados',
   'Compare the results and take one over': 'Comparar os resultados e adotar um',
   'Comparing the results…': 'Comparando os resultados…',
@@ -300,8 +316,10 @@ export default {
   'Cycle approval modes': 'Alternar os modos de aprovação',
   'Cycle prompt history': 'Percorrer o histórico de entradas',
   'Daily token usage for {{value}}': 'Tokens do dia {{value}}',
+  'Days after which a repeated task ends.': 'Dias após os quais uma tarefa repetida termina.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Dias seguidos: {{current}}, recorde: {{longest}}',
+  'Days that captured requests are kept.': 'Dias em que os pedidos gravados são guardados.',
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
@@ -336,6 +354,7 @@ export default {
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
   'Does not ask again for this summary': 'Não pergunta de novo por este resumo',
+  'Draws images.': 'Desenha imagens.',
   'Drop a message that waits': 'Descartar uma mensagem em espera',
   'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
   Duration: 'Duração',
@@ -402,6 +421,9 @@ export default {
   File: 'Arquivo',
   Files: 'Arquivos',
   'Files that can not be used': 'Arquivos que não podem ser usados',
+  'Files to put back after compacting; 0 for none.':
+    'Arquivos recolocados após compactar; 0 para nenhum.',
+  'Fill placeholders in headers.': 'Preencher marcadores nos cabeçalhos.',
   'Fixed by your administrator': 'Fixado pelo administrador',
   Flat: 'Plano',
   'Fold the old history of a resumed session.':
@@ -428,6 +450,7 @@ export default {
     'Dê um nome ou deixe que um seja encontrado, mas não ambos.',
   'Give the conversation a name.': 'Dê um nome à conversa.',
   'Give this session a name': 'Dar um nome a esta sessão',
+  'Gives the main model a second opinion.': 'Dá uma segunda opinião ao modelo principal.',
   'Go ahead with this plan?': 'Avançar com este plano?',
   'Go on': 'Continuar',
   'Go on from the summary': 'Continuar a partir do resumo',
@@ -450,6 +473,7 @@ export default {
   'Goal stopped at its budget': 'Objetivo parado no limite do orçamento',
   'Goes on in the background. /tasks shows it.': 'Continua em segundo plano. /tasks mostra.',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Passar o trace aos comandos do shell.',
   'Have the model learn from a video': 'Faz o modelo aprender com um vídeo',
   Headers: 'Cabeçalhos',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -472,17 +496,37 @@ export default {
   Hooks: 'Hooks',
   'Hooks (all switched off)': 'Hooks (todos desligados)',
   'Hooks (those of this folder need your trust)': 'Hooks (os desta pasta precisam de confiança)',
+  'How a dictation starts and ends.': 'Como um ditado começa e termina.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'Como reescrever as respostas, como "Para uma criança de dez anos".',
+  'How commands of the reviewed code are contained.':
+    'Como os comandos do código revisado são isolados.',
+  'How deep subagents may start further ones.':
+    'Até que profundidade subagentes podem iniciar outros.',
+  'How imported files are put into the context.': 'Como os arquivos importados entram no contexto.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'Quanto espera uma mensagem retida: "15m", "1h", "24h" ou "never".',
+  'How much the model thinks before it answers.': 'Quanto o modelo pensa antes de responder.',
+  'How often the agents of the memory may ask the model.':
+    'Quantas vezes os agentes da memória podem consultar o modelo.',
+  'How the collector is spoken to.': 'Como se fala com o coletor.',
   'How the model phrases its answers.': 'Como o modelo redige as respostas.',
+  'How thorough a review is; "auto" decides by size.':
+    'Quão minuciosa é uma revisão; "auto" decide pelo tamanho.',
   IDE: 'IDE',
   'IDE Client': 'Cliente de IDE',
   'IPv4 first': 'IPv4 primeiro',
   'Ignore this version': 'Ignorar esta versão',
+  'Images to put back after compacting; 0 for none.':
+    'Imagens recolocadas após compactar; 0 para nenhuma.',
   'Import failed: {{error}}': 'Falha na importação: {{error}}',
   'Imported: {{names}}': 'Importados: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'No modo automático, um modelo julga cada chamada que esperaria por você, com base no que você escreveu. Cada julgamento custa uma requisição.',
   'In use: {{model}}': 'Em uso: {{model}}',
   'In/Out': 'Entr./Saída',
+  'Include contents in traces.': 'Incluir conteúdos nos traces.',
+  'Include the text of prompts.': 'Incluir o texto dos prompts.',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Inserir uma quebra de linha',
   'Install "{{name}}" from {{source}}?': 'Instalar "{{name}}" de {{source}}?',
@@ -501,6 +545,10 @@ export default {
   International: 'Internacional',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Modo de aprovação inválido "{{arg}}". Modos válidos: {{modes}}',
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    '"{{value}}" não é um dia. Escreva como AAAA-MM-DD.',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    '"{{value}}" não é um mês. Escreva como AAAA-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Há espaço em {{folder}}, e é permitido gravar ali?',
   'It counts after a restart.': 'Vale após reiniciar.',
@@ -512,6 +560,7 @@ export default {
   'Keep it': 'Manter',
   'Keep it and leave': 'Manter e sair',
   'Keep the state of the work in a file': 'Guarda o estado do trabalho em um arquivo',
+  'Keep the worktrees afterwards.': 'Manter os worktrees depois.',
   Kelvo: 'Kelvo',
   Key: 'Chave',
   'Key bindings for new lines were added to {{file}}':
@@ -530,16 +579,25 @@ export default {
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Less {{levels}} more': 'Menos {{levels}} mais',
+  'Let HTTP hooks call the private network.': 'Deixar hooks HTTP chamarem a rede privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let running sessions write messages.': 'Deixar sessões abertas trocarem mensagens.',
   'Let several models solve the same task, and take one result over':
     'Deixar vários modelos resolverem a mesma tarefa e adotar um resultado',
   'Let the agent read a message that waits': 'Deixar o agente ler uma mensagem em espera',
+  'Let the model list the files that it made for you.':
+    'Deixar o modelo listar os arquivos que fez para você.',
   'Let the model repeat itself.': 'Deixar o modelo se repetir.',
+  'Let the model run many agents by a script that it writes.':
+    'Deixar o modelo conduzir muitos agentes com um script que escreve.',
+  'Let the model search the web.': 'Deixar o modelo pesquisar na web.',
   'Let the running command go on in the background':
     'Deixar o comando em execução continuar em segundo plano',
+  'Let the search read the pages that it finds.': 'Deixar a pesquisa ler as páginas que encontra.',
+  'Let the second stage think.': 'Deixar a segunda etapa pensar.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
@@ -578,8 +636,14 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'MiMo models': 'Modelos MiMo',
+  'Milliseconds that a command may take.': 'Milissegundos que um comando pode durar.',
+  'Milliseconds, at least 1000.': 'Milissegundos, no mínimo 1000.',
   'MiniMax models': 'Modelos MiniMax',
   Minutes: 'Minutos',
+  'Minutes after which such an agent is ended.':
+    'Minutos após os quais um agente assim é encerrado.',
+  'Minutes without a request after which old tool results are dropped.':
+    'Minutos sem pedidos após os quais resultados antigos de ferramentas são descartados.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   'Mistral and Devstral models': 'Modelos Mistral e Devstral',
   Model: 'Modelo',
@@ -668,6 +732,8 @@ export default {
   OS: 'Sistema operacional',
   'Of this session': 'Desta sessão',
   Off: 'Desativado',
+  "Off: leave the terminal window's title alone.":
+    'Desligado: não mexer no título da janela do terminal.',
   'Only for this session, since it could not be saved: {{message}}':
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
   'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
@@ -710,10 +776,12 @@ export default {
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
   'Pinned skills:': 'Habilidades fixadas:',
   Plan: 'Planejar',
+  'Plan a session as a workflow.': 'Planejar uma sessão como um workflow.',
   Platform: 'Plataforma',
   'Please enter a value.': 'Digite um valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Abra este endereço no navegador para ver a documentação:\n{{url}}',
+  'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
   'Press {{key}} again to leave.': 'Pressione {{key}} de novo para sair.',
@@ -738,6 +806,8 @@ export default {
     'Propor o próximo prompt provável na entrada vazia; Tab aceita-o. Isto envia pedidos que não escreveu, e eles custam dinheiro.',
   Protocol: 'Protocolo',
   Proxy: 'Proxy',
+  'Push and pull the team memory by itself.':
+    'Enviar e receber a memória da equipe automaticamente.',
   'Put a summary in the place of the conversation': 'Coloca um resumo no lugar da conversa',
   'Put these lines into the list of its key bindings (keybindings.json):':
     'Coloque estas linhas na lista de atalhos (keybindings.json):',
@@ -761,6 +831,7 @@ export default {
     'Esforço de raciocínio: {{tier}} (pedido; o nível efetivo depende do provedor e do modelo).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Esforço de raciocínio: {{tier}} pedido, mas {{source}}.{{field}} tem prioridade para o modelo Lumeri Tarn ativo; esse valor continua valendo.',
+  'Recent tool results that always stay.': 'Resultados recentes de ferramentas que sempre ficam.',
   Reconnect: 'Reconectar',
   Refuse: 'Recusar',
   'Refusing to display an image outside the current workspace.':
@@ -793,6 +864,9 @@ export default {
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
   Review: 'Revisão',
   Rewind: 'Voltar atrás',
+  'Rewrite answers.': 'Reescrever respostas.',
+  'Rounds that look for missed findings.': 'Rodadas que procuram achados perdidos.',
+  'Rounds that question the approach.': 'Rodadas que questionam a abordagem.',
   'Run /auth to sign in.': 'Execute /auth para entrar.',
   'Run /mcp to approve it.': 'Execute /mcp para aprová-lo.',
   'Run /mcp to see the server and to connect it again.':
@@ -800,6 +874,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Execute /model --vision sem argumento e escolha o endpoint exato.',
   'Run /model to select a model.': 'Execute /model para escolher um modelo.',
+  'Run no hook at all.': 'Não executar nenhum hook.',
   'Run shell commands': 'Executar comandos do shell',
   'Run this command in the background?': 'Executar este comando em segundo plano?',
   'Run this command in {{folder}}, in the background?':
@@ -828,14 +903,20 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     'Salvo. Ele é executado de novo com /{{name}}: {{path}}',
   'Saving project summary...': 'Salvando o resumo do projeto...',
+  'Say in posted reviews who wrote them.': 'Dizer nas revisões publicadas quem as escreveu.',
   'Say what the model can read': 'Dizer o que o modelo pode ler',
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
   'Say which one.': 'Diga qual.',
   'Screen of its own': 'Ecrã próprio',
+  'Screenshots at which that happens.': 'Número de capturas em que isso acontece.',
   Search: 'Pesquisa',
   'Search earlier prompts': 'Procurar entradas anteriores',
+  'Search with the program that comes along.': 'Pesquisar com o programa incluído.',
   'Searched {{count}} times': '{{count}} pesquisas',
+  'Seconds that a run may take; -1 for no limit.':
+    'Segundos que uma execução pode durar; -1 sem limite.',
+  'Seconds that checking a goal may take.': 'Segundos que a verificação de um objetivo pode durar.',
   Security: 'Segurança',
   'Select Compaction Model': 'Escolher o modelo de compactação',
   'Select Fast Model': 'Escolher o modelo rápido',
@@ -845,6 +926,8 @@ export default {
   'Select Voice Model': 'Escolher o modelo de voz',
   'Select a plugin to install from marketplace "{{name}}":':
     'Selecione um plugin do marketplace "{{name}}":',
+  'Send telemetry.': 'Enviar telemetria.',
+  'Send usage figures to the usage service.': 'Enviar números de uso ao serviço de uso.',
   'Send your key to a server that this project names?':
     'Enviar a sua chave para um servidor indicado por este projeto?',
   Session: 'Sessão',
@@ -870,6 +953,9 @@ export default {
   'Settings of the administrator': 'Configurações do administrador',
   'Several waiting messages have an id that begins with {{id}}.':
     'Várias mensagens em espera têm um id que começa por {{id}}.',
+  'Share a memory through the repository.': 'Compartilhar uma memória pelo repositório.',
+  'Share of the context window at which the conversation is compacted.':
+    'Parte da janela de contexto a partir da qual a conversa é compactada.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
   'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
@@ -941,8 +1027,10 @@ export default {
   Space: 'Espaço',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
+  'Stands before the name of each page.': 'Fica antes do nome de cada página.',
   'Start the models': 'Iniciar os modelos',
   'Start without the banner.': 'Iniciar sem o banner.',
+  'Start workflows without a warning.': 'Iniciar workflows sem aviso.',
   Status: 'Estado',
   'Status line': 'Linha de estado',
   Stay: 'Ficar',
@@ -995,14 +1083,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'Tells models of the same name apart.': 'Distingue modelos com o mesmo nome.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações. Esc interrompe.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Isso não é possível com {{id}} agora, ou esse fluxo de trabalho não existe.',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
+  'The GitHub workflows could not be set up: {{error}}':
+    'Não foi possível configurar os workflows do GitHub: {{error}}',
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
+  'The address of an uploaded page.': 'O endereço de uma página enviada.',
+  'The address of the service.': 'O endereço do serviço.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
   'The agent has to ask again before it works in {{folder}}.':
     'O agente terá de perguntar de novo antes de trabalhar em {{folder}}.',
@@ -1046,16 +1139,28 @@ export default {
     'O seguinte JSON será salvo em settings.json:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'O heap é grande demais para um instantâneo: gravá-lo exige a mesma memória outra vez.',
+  'The image of the container.': 'A imagem do contêiner.',
   'The key bindings for new lines are there already.': 'Os atalhos para novas linhas já existem.',
+  'The key for the chosen provider.': 'A chave do provedor escolhido.',
+  'The key of the service.': 'A chave do serviço.',
+  'The key that starts a conversation.': 'A tecla que inicia uma conversa.',
+  'The kind of sign-in.': 'O tipo de login.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'O idioma das respostas, como alemão; "auto" segue seus pedidos.',
   'The language of the interface.': 'O idioma da interface.',
+  'The language that is spoken.': 'O idioma falado.',
+  'The least severe finding that is reported.': 'O achado menos grave que é relatado.',
+  "The line below the banner's title.": 'A linha abaixo do título do cabeçalho.',
   'The model answers in: {{language}}': 'Idioma das respostas: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'O modelo não aceita imagens deste tipo, por isso foram omitidas: {{types}}',
   'The model does not think before it answers.': 'O modelo não pensa antes de responder.',
   'The model is in use, but it was not saved: {{message}}':
     'O modelo está em uso, mas não foi salvo: {{message}}',
+  'The model of the agent that looks around.': 'O modelo do agente que explora.',
+  'The model that answers.': 'O modelo que responde.',
+  'The model that listens and speaks.': 'O modelo que ouve e fala.',
+  'The model that searches.': 'O modelo que pesquisa.',
   'The model thinks as much as it does by itself.': 'O modelo pensa o quanto pensa por si só.',
   'The model writes it': 'O modelo o escreve',
   'The model writes the agent...': 'O modelo está escrevendo o agente...',
@@ -1064,6 +1169,7 @@ export default {
     'Os modelos ainda estão trabalhando. Espere ou pare-os com Esc.',
   'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
+  'The name of the bucket.': 'O nome do bucket.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
@@ -1096,9 +1202,12 @@ export default {
   'The summary can only be written inside of the project.':
     'O resumo só pode ser gravado dentro do projeto.',
   'The task for {{models}}': 'A tarefa para {{models}}',
+  'The title in the banner.': 'O título no cabeçalho.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
+  'The user that telemetry names.': 'O usuário que a telemetria indica.',
   'The video could not be read: {{path}}': 'Não foi possível ler o vídeo: {{path}}',
+  'The voice of the model.': 'A voz do modelo.',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
   'The worktrees are removed.': 'As árvores de trabalho são removidas.',
   'The worktrees stay.': 'As árvores de trabalho permanecem.',
@@ -1175,12 +1284,15 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'Para enviar o relatório de erro, abra este endereço no navegador:',
   Tokens: 'Tokens',
+  'Tokens a goal may use; -1 for no limit.': 'Tokens que um objetivo pode usar; -1 sem limite.',
   'Tokens by model': 'Tokens por modelo',
   'Tokens per day': 'Tokens por dia',
   'Too long to copy: {{size}} bytes': 'Longo demais para copiar: {{size}} bytes',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   'Tool calls': 'Chamadas de ferramentas',
+  'Tool calls in one run; -1 for no limit.': 'Chamadas de ferramentas por execução; -1 sem limite.',
+  'Tool calls in one turn; 0 for no limit.': 'Chamadas de ferramentas por turno; 0 sem limite.',
   'Tool registry': 'Registro de ferramentas',
   'Tool result retention': 'Resultados de ferramentas mantidos',
   'Tool results in history': 'Resultados no histórico',
@@ -1193,7 +1305,9 @@ export default {
   Tree: 'Árvore',
   'Trust such a program no longer': 'Deixar de confiar num desses programas',
   'Try the last prompt again': 'Tentar a última entrada de novo',
+  'Turn repeated work into skills.': 'Transformar trabalho repetido em skills.',
   Turns: 'Turnos',
+  'Turns speech into text.': 'Transforma fala em texto.',
   Type: 'Tipo',
   'Type / to see all available commands.': 'Digite / para ver todos os comandos.',
   'Type a prompt, / for commands, @ for files':
@@ -1216,6 +1330,7 @@ export default {
   'Until the end of this session': 'Até o fim desta sessão',
   Update: 'Atualizar',
   'Update now': 'Atualizar agora',
+  'Uploads one page.': 'Envia uma página.',
   Usage: 'Uso',
   'Usage: /doctor memory [samples]': 'Uso: /doctor memory [amostras]',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',
@@ -1242,6 +1357,8 @@ export default {
   Variables: 'Variáveis',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    'O Vertex AI precisa de uma chave ou de um projeto. Defina GOOGLE_API_KEY, ou GOOGLE_CLOUD_PROJECT para usar as credenciais padrão do aplicativo.',
   Videos: 'Vídeos',
   'View it': 'Visualizá-lo',
   'View resources': 'Ver recursos',
@@ -1268,6 +1385,7 @@ export default {
   'Waits for work': 'Aguarda trabalho',
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
+  'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1287,8 +1405,18 @@ export default {
   'When the model adds a todo item.': 'Quando o modelo adiciona uma tarefa.',
   'When the model completes a todo item.': 'Quando o modelo conclui uma tarefa.',
   'When the model has finished its answer.': 'Quando o modelo terminou a resposta.',
+  'Where pages are published.': 'Onde as páginas são publicadas.',
+  'Where plans are saved, inside the project.': 'Onde os planos são salvos, dentro do projeto.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'Onde pedidos e respostas são gravados quando "enableOpenAILogging" está ligado em "model.generationConfig".',
+  'Where sessions and logs are kept.': 'Onde ficam sessões e logs.',
+  'Where the worktrees lie.': 'Onde ficam os worktrees.',
+  'Which address of a name is tried first.': 'Qual endereço de um nome é tentado primeiro.',
   'Which models compete?': 'Quais modelos competem?',
+  'Which terminal interface starts.': 'Qual interface de terminal é iniciada.',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
+  "Who rewrites them. The session's own model if not given.":
+    'Quem as reescreve. Sem indicação, o modelo da sessão.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Quem opera esse servidor pode usar a sua chave e lê tudo o que é dito ao modelo. A resposta fica guardada para este projeto.',
   'Whose result do you take over?': 'De quem é o resultado que você adota?',
@@ -1312,6 +1440,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Escreva @ e um nome de arquivo para mostrar um arquivo ao modelo.',
   'Write it by hand': 'Escrever à mão',
+  'Write telemetry to this file instead.': 'Gravar a telemetria neste arquivo.',
   'Write the heap to a file for developers': 'Grava o heap em um arquivo para desenvolvedores',
   'Write the prompt in your editor': 'Escrever a entrada no seu editor',
   'Write the tokens of a day or month to a table': 'Grava os tokens de um dia ou mês em uma tabela',
@@ -1321,6 +1450,7 @@ export default {
   'Write to {{name}}': 'Escrever para {{name}}',
   'Write your question behind the command: /btw <question>':
     'Escreva a pergunta depois do comando: /btw <pergunta>',
+  'Writes the summary of a long conversation.': 'Escreve o resumo de uma conversa longa.',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',

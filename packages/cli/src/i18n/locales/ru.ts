@@ -68,6 +68,8 @@ export default {
     'Проект не может задать «{{key}}». Используйте --global.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Доверенный проект может принести настройки, хуки и серверы инструментов, которые запускают программы на вашем компьютере. Без доверия ничего из этого не запускается.',
+  'A waiting prompt goes before unfinished todo items.':
+    'Ожидающий запрос идёт раньше незавершённых задач.',
   'API Key': 'Ключ API',
   'API Key - {{authType}}': 'Ключ API - {{authType}}',
   'API client': 'API client',
@@ -86,6 +88,13 @@ export default {
   'Added for this session.': 'Добавлено на эту сессию.',
   'Added marketplace "{{name}}".': 'Маркетплейс «{{name}}» добавлен.',
   Address: 'Адрес',
+  'Address for log records.': 'Адрес для записей журнала.',
+  'Address for metrics.': 'Адрес для метрик.',
+  'Address for traces.': 'Адрес для трассировок.',
+  'Address of the collector.': 'Адрес сборщика.',
+  'Address of the proxy.': 'Адрес прокси.',
+  'Address of the usage service. Without it nothing is sent.':
+    'Адрес службы статистики. Без него ничего не отправляется.',
   'Advanced Config': 'Дополнительные настройки',
   'Advisor returned invalid structured output.':
     'Советник вернул недопустимый структурированный ответ.',
@@ -99,7 +108,9 @@ export default {
   'All folders': 'Все папки',
   'All tools': 'Все инструменты',
   Allow: 'Разрешено',
+  'Allow dictation.': 'Разрешить диктовку.',
   'Allow it, as long as it stays like this': 'Разрешить, пока он остаётся таким',
+  'Allow spoken conversations.': 'Разрешить голосовые разговоры.',
   'Allowed by a skill': 'Разрешено навыком',
   'Already covered by existing directory: {{dir}}': 'Уже входит в папку: {{dir}}',
   'Always allow for this user': 'Всегда разрешать для этого пользователя',
@@ -134,6 +145,8 @@ export default {
   Ask: 'Спрашивать',
   'Ask again tomorrow.': 'Спросить снова завтра.',
   'Ask again when there is a newer one.': 'Спросить снова, когда появится более новая.',
+  'Ask before an automatic skill is kept.':
+    'Спрашивать, прежде чем сохранить автоматический навык.',
   'Ask before changes': 'Спрашивать перед изменениями',
   'Ask permissions': 'Спрашивать разрешение',
   'Ask something on the side, without a trace in the conversation':
@@ -207,6 +220,9 @@ export default {
   Changes: 'Изменения',
   'Changes of extensions could not be taken over: {{message}}':
     'Не удалось применить изменения расширений: {{message}}',
+  'Characters kept of each content.': 'Сколько символов остаётся от каждого содержимого.',
+  'Characters of encoded images at which that happens, too.':
+    'Число символов закодированных изображений, при котором это тоже происходит.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'История сжата с {{original}} до {{new}} токенов.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -241,6 +257,7 @@ export default {
   'Command cancelled.': 'Команда отменена.',
   Commands: 'Команды',
   'Commands written anew: {{count}}': 'Переписано команд: {{count}}',
+  'Compact when screenshots pile up.': 'Сжимать, когда накапливаются снимки экрана.',
   'Compare the results': 'Сравнить результаты',
   'Compare the results and take one over': 'Сравнить результаты и принять один',
   'Comparing the results…': 'Результаты сравниваются…',
@@ -293,8 +310,11 @@ export default {
   'Cycle approval modes': 'Сменить режим подтверждения',
   'Cycle prompt history': 'Листать историю ввода',
   'Daily token usage for {{value}}': 'Токены за {{value}}',
+  'Days after which a repeated task ends.':
+    'Через сколько дней заканчивается повторяющаяся задача.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Дней подряд: {{current}}, рекорд: {{longest}}',
+  'Days that captured requests are kept.': 'Сколько дней хранятся записанные запросы.',
   'Debug log': 'Журнал отладки',
   'Decide later': 'Решить позже',
   'DeepSeek models': 'Модели DeepSeek',
@@ -330,6 +350,7 @@ export default {
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
   'Does not ask again for this summary': 'Больше не спрашивать об этой сводке',
+  'Draws images.': 'Рисует изображения.',
   'Drop a message that waits': 'Отбросить ожидающее сообщение',
   'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
   Duration: 'Длительность',
@@ -396,6 +417,9 @@ export default {
   File: 'Файл',
   Files: 'Файлы',
   'Files that can not be used': 'Файлы, которые нельзя использовать',
+  'Files to put back after compacting; 0 for none.':
+    'Файлы, возвращаемые после сжатия; 0 — ни одного.',
+  'Fill placeholders in headers.': 'Заполнять подстановки в заголовках.',
   'Fixed by your administrator': 'Задано администратором',
   Flat: 'Плоско',
   'Fold the old history of a resumed session.': 'Сворачивать старую историю продолженной сессии.',
@@ -421,6 +445,7 @@ export default {
     'Задайте имя или позвольте его придумать, но не то и другое сразу.',
   'Give the conversation a name.': 'Дайте разговору имя.',
   'Give this session a name': 'Дать этой сессии имя',
+  'Gives the main model a second opinion.': 'Даёт основной модели второе мнение.',
   'Go ahead with this plan?': 'Выполнить этот план?',
   'Go on': 'Дальше',
   'Go on from the summary': 'Продолжить по сводке',
@@ -443,6 +468,7 @@ export default {
   'Goal stopped at its budget': 'Цель остановлена: бюджет исчерпан',
   'Goes on in the background. /tasks shows it.': 'Продолжается в фоне. Смотрите /tasks.',
   HTTP: 'HTTP',
+  'Hand the trace on to shell commands.': 'Передавать трассировку командам оболочки.',
   'Have the model learn from a video': 'Дать модели изучить видео',
   Headers: 'Заголовки',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -465,17 +491,36 @@ export default {
   Hooks: 'Хуки',
   'Hooks (all switched off)': 'Хуки (все выключены)',
   'Hooks (those of this folder need your trust)': 'Хуки (для этой папки нужно доверие)',
+  'How a dictation starts and ends.': 'Как начинается и заканчивается диктовка.',
+  'How answers shall be rewritten, like "For a child of ten".':
+    'Как переписывать ответы, например «Для десятилетнего ребёнка».',
+  'How commands of the reviewed code are contained.': 'Как изолируются команды проверяемого кода.',
+  'How deep subagents may start further ones.':
+    'На какую глубину субагенты могут запускать других.',
+  'How imported files are put into the context.': 'Как импортированные файлы попадают в контекст.',
+  'How long a held message waits: "15m", "1h", "24h" or "never".':
+    'Сколько ждёт задержанное сообщение: «15m», «1h», «24h» или «never».',
+  'How much the model thinks before it answers.': 'Сколько модель думает перед ответом.',
+  'How often the agents of the memory may ask the model.':
+    'Сколько раз агенты памяти могут обращаться к модели.',
+  'How the collector is spoken to.': 'По какому протоколу говорить со сборщиком.',
   'How the model phrases its answers.': 'Как модель формулирует ответы.',
+  'How thorough a review is; "auto" decides by size.':
+    'Насколько тщательна рецензия; «auto» решает по размеру.',
   IDE: 'IDE',
   'IDE Client': 'Клиент IDE',
   'IPv4 first': 'Сначала IPv4',
   'Ignore this version': 'Пропустить эту версию',
+  'Images to put back after compacting; 0 for none.':
+    'Изображения, возвращаемые после сжатия; 0 — ни одного.',
   'Import failed: {{error}}': 'Импорт не удался: {{error}}',
   'Imported: {{names}}': 'Импортировано: {{names}}',
   'In auto mode a model judges each call that would have waited for you, by what you have typed. Each judgement costs a request.':
     'В автоматическом режиме модель оценивает каждый вызов, который ждал бы вас, по тому, что вы написали. Каждая оценка стоит одного запроса.',
   'In use: {{model}}': 'Используется: {{model}}',
   'In/Out': 'Ввод/вывод',
+  'Include contents in traces.': 'Включать содержимое в трассировки.',
+  'Include the text of prompts.': 'Включать текст запросов.',
   'Input: {{tokens}}': 'Ввод: {{tokens}}',
   'Insert a newline': 'Вставить перевод строки',
   'Install "{{name}}" from {{source}}?': 'Установить «{{name}}» из {{source}}?',
@@ -494,6 +539,10 @@ export default {
   International: 'Международный',
   'Invalid approval mode "{{arg}}". Valid modes: {{modes}}':
     'Неизвестный режим одобрения «{{arg}}». Возможные режимы: {{modes}}',
+  'Invalid day value "{{value}}". Expected YYYY-MM-DD.':
+    '«{{value}}» — не день. Пишите в виде ГГГГ-ММ-ДД.',
+  'Invalid month value "{{value}}". Expected YYYY-MM.':
+    '«{{value}}» — не месяц. Пишите в виде ГГГГ-ММ.',
   'Is there room in {{folder}}, and may it be written to?':
     'Есть ли место в {{folder}} и разрешена ли туда запись?',
   'It counts after a restart.': 'Подействует после перезапуска.',
@@ -505,6 +554,7 @@ export default {
   'Keep it': 'Оставить',
   'Keep it and leave': 'Оставить и выйти',
   'Keep the state of the work in a file': 'Сохранить состояние работы в файл',
+  'Keep the worktrees afterwards.': 'Сохранять рабочие деревья после завершения.',
   Kelvo: 'Kelvo',
   Key: 'Ключ',
   'Key bindings for new lines were added to {{file}}':
@@ -523,14 +573,23 @@ export default {
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Less {{levels}} more': 'Меньше {{levels}} больше',
+  'Let HTTP hooks call the private network.': 'Разрешить HTTP-хукам обращаться в частную сеть.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Сделать Shift+Enter новой строкой в терминале вашего редактора',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let running sessions write messages.': 'Разрешить работающим сеансам писать друг другу.',
   'Let several models solve the same task, and take one result over':
     'Дать нескольким моделям одну задачу и принять один результат',
   'Let the agent read a message that waits': 'Дать агенту прочитать ожидающее сообщение',
+  'Let the model list the files that it made for you.':
+    'Разрешить модели перечислять созданные для вас файлы.',
   'Let the model repeat itself.': 'Разрешить модели повторяться.',
+  'Let the model run many agents by a script that it writes.':
+    'Разрешить модели управлять многими агентами своим скриптом.',
+  'Let the model search the web.': 'Разрешить модели искать в интернете.',
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
+  'Let the search read the pages that it finds.': 'Разрешить поиску читать найденные страницы.',
+  'Let the second stage think.': 'Разрешить второй стадии думать.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'List the tools that the model has': 'Показать инструменты модели',
@@ -570,8 +629,13 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'MiMo models': 'Модели MiMo',
+  'Milliseconds that a command may take.': 'Сколько миллисекунд может длиться команда.',
+  'Milliseconds, at least 1000.': 'Миллисекунды, не меньше 1000.',
   'MiniMax models': 'Модели MiniMax',
   Minutes: 'Минуты',
+  'Minutes after which such an agent is ended.': 'Через сколько минут такой агент завершается.',
+  'Minutes without a request after which old tool results are dropped.':
+    'Через сколько минут без запросов убираются старые результаты инструментов.',
   'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   'Mistral and Devstral models': 'Модели Mistral и Devstral',
   Model: 'Модель',
@@ -658,6 +722,7 @@ export default {
   OS: 'ОС',
   'Of this session': 'Этой сессии',
   Off: 'Выключено',
+  "Off: leave the terminal window's title alone.": 'Выкл.: не менять заголовок окна терминала.',
   'Only for this session, since it could not be saved: {{message}}':
     'Только для этой сессии: сохранить не удалось: {{message}}',
   'Open GitHub bug report form': 'Открыть форму отчёта об ошибке на GitHub',
@@ -700,10 +765,12 @@ export default {
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
   'Pinned skills:': 'Закреплённые навыки:',
   Plan: 'Планирование',
+  'Plan a session as a workflow.': 'Планировать сеанс как рабочий процесс.',
   Platform: 'Платформа',
   'Please enter a value.': 'Введите значение.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Откройте этот адрес в браузере, чтобы прочитать документацию:\n{{url}}',
+  'Post a review without being asked.': 'Публиковать рецензию без запроса.',
   'Preferred editor': 'Предпочитаемый редактор',
   'Press Ctrl+Y to retry': 'Ctrl+Y — повторить',
   'Press {{key}} again to leave.': 'Нажмите {{key}} ещё раз, чтобы выйти.',
@@ -728,6 +795,7 @@ export default {
     'Предлагать в пустом поле ввода вероятный следующий запрос; Tab принимает его. При этом отправляются запросы, которых вы не вводили, и они стоят денег.',
   Protocol: 'Протокол',
   Proxy: 'Прокси',
+  'Push and pull the team memory by itself.': 'Самостоятельно синхронизировать память команды.',
   'Put a summary in the place of the conversation': 'Заменить разговор сводкой',
   'Put these lines into the list of its key bindings (keybindings.json):':
     'Добавьте эти строки в список клавиш (keybindings.json):',
@@ -751,6 +819,8 @@ export default {
     'Глубина размышлений: {{tier}} (запрошено; действующий уровень зависит от поставщика и модели).',
   'Reasoning effort: {{tier}} requested, but {{source}}.{{field}} has higher priority for the active Lumeri Tarn model; that configured value will remain effective.':
     'Глубина размышлений: запрошено {{tier}}, но для активной модели Lumeri Tarn важнее {{source}}.{{field}}; это значение остаётся в силе.',
+  'Recent tool results that always stay.':
+    'Последние результаты инструментов, которые всегда остаются.',
   Reconnect: 'Переподключить',
   Refuse: 'Отклонять',
   'Refusing to display an image outside the current workspace.':
@@ -783,6 +853,9 @@ export default {
     'Повтор через {{seconds}} с… (попытка {{attempt}}/{{maxRetries}})',
   Review: 'Проверка',
   Rewind: 'Вернуться назад',
+  'Rewrite answers.': 'Переписывать ответы.',
+  'Rounds that look for missed findings.': 'Раунды поиска пропущенных находок.',
+  'Rounds that question the approach.': 'Раунды, в которых ставится под вопрос подход.',
   'Run /auth to sign in.': 'Выполните /auth, чтобы войти.',
   'Run /mcp to approve it.': 'Выполните /mcp, чтобы разрешить его.',
   'Run /mcp to see the server and to connect it again.':
@@ -790,6 +863,7 @@ export default {
   'Run /model --vision without an argument and choose the exact endpoint.':
     'Запустите /model --vision без аргумента и выберите точный сервер.',
   'Run /model to select a model.': 'Выполните /model, чтобы выбрать модель.',
+  'Run no hook at all.': 'Не запускать никаких хуков.',
   'Run shell commands': 'Выполнить команды оболочки',
   'Run this command in the background?': 'Выполнить эту команду в фоне?',
   'Run this command in {{folder}}, in the background?':
@@ -818,15 +892,21 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}':
     'Сохранено. Снова запускается командой /{{name}}: {{path}}',
   'Saving project summary...': 'Сводка проекта сохраняется...',
+  'Say in posted reviews who wrote them.': 'Указывать в опубликованных рецензиях автора.',
   'Say what the model can read': 'Указать, что модель умеет читать',
   'Say whether what this folder brings may run':
     'Указать, можно ли запускать то, что есть в этой папке',
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
   'Screen of its own': 'Собственный экран',
+  'Screenshots at which that happens.': 'При каком числе снимков это происходит.',
   Search: 'Поиск',
   'Search earlier prompts': 'Искать в прежних запросах',
+  'Search with the program that comes along.': 'Искать встроенной программой.',
   'Searched {{count}} times': 'Поисков: {{count}}',
+  'Seconds that a run may take; -1 for no limit.':
+    'Сколько секунд может длиться запуск; -1 без ограничения.',
+  'Seconds that checking a goal may take.': 'Сколько секунд может длиться проверка цели.',
   Security: 'Безопасность',
   'Select Compaction Model': 'Выбор модели для сжатия',
   'Select Fast Model': 'Выбор быстрой модели',
@@ -836,6 +916,8 @@ export default {
   'Select Voice Model': 'Выбор голосовой модели',
   'Select a plugin to install from marketplace "{{name}}":':
     'Выберите плагин из маркетплейса «{{name}}»:',
+  'Send telemetry.': 'Отправлять телеметрию.',
+  'Send usage figures to the usage service.': 'Отправлять цифры использования службе статистики.',
   'Send your key to a server that this project names?':
     'Отправить ваш ключ на сервер, который указан в этом проекте?',
   Session: 'Сеанс',
@@ -861,6 +943,9 @@ export default {
   'Settings of the administrator': 'Настройки администратора',
   'Several waiting messages have an id that begins with {{id}}.':
     'Несколько ожидающих сообщений имеют идентификатор, начинающийся с {{id}}.',
+  'Share a memory through the repository.': 'Делиться памятью через репозиторий.',
+  'Share of the context window at which the conversation is compacted.':
+    'Доля окна контекста, при которой разговор сжимается.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab меняет то, что можно делать без вопроса.',
   'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
@@ -931,8 +1016,10 @@ export default {
   Space: 'Пробел',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
+  'Stands before the name of each page.': 'Стоит перед именем каждой страницы.',
   'Start the models': 'Запустить модели',
   'Start without the banner.': 'Запускаться без заставки.',
+  'Start workflows without a warning.': 'Запускать рабочие процессы без предупреждения.',
   Status: 'Состояние',
   'Status line': 'Строка состояния',
   Stay: 'Остаться',
@@ -986,14 +1073,19 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  'Tells models of the same name apart.': 'Различает модели с одинаковым именем.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
     'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}. Esc останавливает.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Сейчас это невозможно для {{id}}, или такого сценария нет.',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
+  'The GitHub workflows could not be set up: {{error}}':
+    'Не удалось настроить рабочие процессы GitHub: {{error}}',
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
+  'The address of an uploaded page.': 'Адрес загруженной страницы.',
+  'The address of the service.': 'Адрес службы.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent has to ask again before it works in {{folder}}.':
     'Агенту снова придётся спрашивать, прежде чем работать в {{folder}}.',
@@ -1037,16 +1129,28 @@ export default {
     'В settings.json будет сохранён следующий JSON:',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Куча слишком велика для снимка: для записи нужно ещё столько же памяти.',
+  'The image of the container.': 'Образ контейнера.',
   'The key bindings for new lines are there already.': 'Клавиши для новой строки уже настроены.',
+  'The key for the chosen provider.': 'Ключ выбранного поставщика.',
+  'The key of the service.': 'Ключ службы.',
+  'The key that starts a conversation.': 'Клавиша, которая начинает разговор.',
+  'The kind of sign-in.': 'Способ входа.',
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'Язык ответов, например немецкий; "auto" — как в запросах.',
   'The language of the interface.': 'Язык интерфейса.',
+  'The language that is spoken.': 'Язык, на котором говорят.',
+  'The least severe finding that is reported.': 'Наименее серьёзная находка, о которой сообщается.',
+  "The line below the banner's title.": 'Строка под заголовком в шапке.',
   'The model answers in: {{language}}': 'Язык ответов: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Модель не принимает изображения этого типа, они пропущены: {{types}}',
   'The model does not think before it answers.': 'Модель не размышляет перед ответом.',
   'The model is in use, but it was not saved: {{message}}':
     'Модель используется, но не сохранена: {{message}}',
+  'The model of the agent that looks around.': 'Модель агента, который осматривается.',
+  'The model that answers.': 'Модель, которая отвечает.',
+  'The model that listens and speaks.': 'Модель, которая слушает и говорит.',
+  'The model that searches.': 'Модель, которая ищет.',
   'The model thinks as much as it does by itself.':
     'Модель размышляет столько, сколько сама считает нужным.',
   'The model writes it': 'Его пишет модель',
@@ -1056,6 +1160,7 @@ export default {
     'Модели ещё работают. Подождите или остановите их клавишей Esc.',
   'The models begin…': 'Модели начинают…',
   'The name could not be saved.': 'Имя не удалось сохранить.',
+  'The name of the bucket.': 'Имя бакета.',
   'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
@@ -1085,9 +1190,12 @@ export default {
   'The summary can only be written inside of the project.':
     'Сводку можно записать только внутри проекта.',
   'The task for {{models}}': 'Задача для {{models}}',
+  'The title in the banner.': 'Заголовок в шапке.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
+  'The user that telemetry names.': 'Пользователь, которого называет телеметрия.',
   'The video could not be read: {{path}}': 'Не удалось прочитать видео: {{path}}',
+  'The voice of the model.': 'Голос модели.',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
   'The worktrees are removed.': 'Рабочие деревья удаляются.',
   'The worktrees stay.': 'Рабочие деревья остаются.',
@@ -1165,12 +1273,16 @@ export default {
   'To submit your bug report, please open the following URL in your browser:':
     'Чтобы отправить отчёт об ошибке, откройте этот адрес в браузере:',
   Tokens: 'Токены',
+  'Tokens a goal may use; -1 for no limit.':
+    'Сколько токенов может потратить цель; -1 без ограничения.',
   'Tokens by model': 'Токены по моделям',
   'Tokens per day': 'Токены по дням',
   'Too long to copy: {{size}} bytes': 'Слишком длинно для копирования: {{size}} байт',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   'Tool calls': 'Вызовы инструментов',
+  'Tool calls in one run; -1 for no limit.': 'Вызовы инструментов за запуск; -1 без ограничения.',
+  'Tool calls in one turn; 0 for no limit.': 'Вызовы инструментов за один ход; 0 без ограничения.',
   'Tool registry': 'Список инструментов',
   'Tool result retention': 'Сохранённые результаты инструментов',
   'Tool results in history': 'Результатов в истории',
@@ -1183,7 +1295,9 @@ export default {
   Tree: 'Дерево',
   'Trust such a program no longer': 'Больше не доверять такой программе',
   'Try the last prompt again': 'Повторить последний запрос',
+  'Turn repeated work into skills.': 'Превращать повторяющуюся работу в навыки.',
   Turns: 'Ходы',
+  'Turns speech into text.': 'Превращает речь в текст.',
   Type: 'Тип',
   'Type / to see all available commands.': 'Введите /, чтобы увидеть все команды.',
   'Type a prompt, / for commands, @ for files': 'Введите запрос, / для команд, @ для файлов',
@@ -1205,6 +1319,7 @@ export default {
   'Until the end of this session': 'До конца этой сессии',
   Update: 'Обновить',
   'Update now': 'Обновить сейчас',
+  'Uploads one page.': 'Загружает одну страницу.',
   Usage: 'Использование',
   'Usage: /doctor memory [samples]': 'Использование: /doctor memory [замеры]',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',
@@ -1232,6 +1347,8 @@ export default {
   Variables: 'Переменные',
   Velloc: 'Velloc',
   'Vertex AI': 'Vertex AI',
+  'Vertex AI needs a key or a project. Set GOOGLE_API_KEY, or GOOGLE_CLOUD_PROJECT to use application default credentials.':
+    'Vertex AI нужен ключ или проект. Задайте GOOGLE_API_KEY или GOOGLE_CLOUD_PROJECT, чтобы использовать учётные данные приложения по умолчанию.',
   Videos: 'Видео',
   'View it': 'Посмотреть',
   'View resources': 'Показать ресурсы',
@@ -1258,6 +1375,7 @@ export default {
   'Waits for work': 'Ждёт работы',
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
+  'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'What to do instead; Enter alone only refuses, Esc goes back':
@@ -1277,8 +1395,18 @@ export default {
   'When the model adds a todo item.': 'Когда модель добавляет задачу.',
   'When the model completes a todo item.': 'Когда модель завершает задачу.',
   'When the model has finished its answer.': 'Когда модель закончила ответ.',
+  'Where pages are published.': 'Где публикуются страницы.',
+  'Where plans are saved, inside the project.': 'Где в проекте сохраняются планы.',
+  'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".':
+    'Куда записываются запросы и ответы, если в «model.generationConfig» включено «enableOpenAILogging».',
+  'Where sessions and logs are kept.': 'Где хранятся сеансы и журналы.',
+  'Where the worktrees lie.': 'Где лежат рабочие деревья.',
+  'Which address of a name is tried first.': 'Какой адрес имени пробуется первым.',
   'Which models compete?': 'Какие модели соревнуются?',
+  'Which terminal interface starts.': 'Какой терминальный интерфейс запускается.',
   'While an answer is shown.': 'Во время показа ответа.',
+  "Who rewrites them. The session's own model if not given.":
+    'Кто их переписывает. Если не указано — модель сеанса.',
   'Whoever runs that server can use your key, and reads everything that the model is told. The answer is kept for this project.':
     'Владелец этого сервера сможет пользоваться вашим ключом и прочитает всё, что сообщается модели. Ответ сохраняется для этого проекта.',
   'Whose result do you take over?': 'Чей результат принять?',
@@ -1302,6 +1430,7 @@ export default {
   'Write @ and a file name to show the model a file.':
     'Напишите @ и имя файла, чтобы показать файл модели.',
   'Write it by hand': 'Написать вручную',
+  'Write telemetry to this file instead.': 'Писать телеметрию в этот файл.',
   'Write the heap to a file for developers': 'Записать кучу в файл для разработчиков',
   'Write the prompt in your editor': 'Написать запрос в своём редакторе',
   'Write the tokens of a day or month to a table': 'Записать токены за день или месяц в таблицу',
@@ -1311,6 +1440,7 @@ export default {
   'Write to {{name}}': 'Написать {{name}}',
   'Write your question behind the command: /btw <question>':
     'Напишите вопрос после команды: /btw <вопрос>',
+  'Writes the summary of a long conversation.': 'Пишет сводку длинного разговора.',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',

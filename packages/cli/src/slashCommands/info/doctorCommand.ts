@@ -1,4 +1,5 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandContext } from '../model/slashCommand.ts';
@@ -59,11 +60,14 @@ function createScreenSearch({ ui }: CommandContext): (callId: string, chars: num
 
 export const doctorSnapshot: CommandAction = async ({ ui, executionMode }) => {
   const { takeHeapSnapshot } = await import('../../diagnostics/heapSnapshots.ts');
+  const text = t('Writing a heap snapshot. The program stands still until it is done.');
   if (executionMode === 'interactive') {
-    const text = t('Writing a heap snapshot. The program stands still until it is done.');
     ui.addItem({ type: 'info', text }, Date.now());
     // The screen has to show it before everything stops.
     await new Promise(resolve => setTimeout(resolve, FRAME_MS));
+  } else {
+    // The answer itself only comes when it is over.
+    writeStderrLine(text);
   }
   const path = await takeHeapSnapshot();
   return inform(

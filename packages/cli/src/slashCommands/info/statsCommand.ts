@@ -3,13 +3,16 @@ import {
   createSessionMetrics,
 } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandContext } from '../model/slashCommand.ts';
 import { showResult } from '../shared/showResult.ts';
 import { tokenizeArgs } from '../shared/tokenizeArgs.ts';
-import { formatSkillStats, showTokenUsageStats } from '../shared/usageReports.ts';
+import {
+  describeUsageError,
+  formatSkillStats,
+  showTokenUsageStats,
+} from '../shared/usageReports.ts';
 
 export const stats: CommandAction = async (context, args) =>
   context.executionMode === 'interactive'
@@ -37,7 +40,8 @@ export const exportStats: CommandAction = async ({ services: { config } }, args)
   const cwd = config?.getTargetDir() ?? process.cwd();
   try {
     const [period, ...rest] = tokenizeArgs(args);
-    const isValue = (word: string | undefined) => /^\d{4}-\d\d(?:-\d\d)?$/.test(word ?? '');
+    // Also one that is wrong, which would become the name of a file with other figures.
+    const isValue = (word: string | undefined) => /^[\d-]+$/.test(word ?? '');
     const value = isValue(rest[0]) ? rest.shift() : undefined;
     if ((period !== 'day' && period !== 'month') || rest.length > 1) {
       return failWith(t('Usage: /stats export day|month [value] [file]'));
@@ -53,7 +57,7 @@ export const exportStats: CommandAction = async ({ services: { config } }, args)
     const path = await writeStatsExport(cwd, file, `${formatTokenUsageSummaryAsCsv(summary)}\n`);
     return inform(t('The figures were written to {{path}}', { path }));
   } catch (error) {
-    return failWith(getErrorMessage(error));
+    return failWith(await describeUsageError(error));
   }
 };
 

@@ -5,6 +5,7 @@ import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { CallEvent } from '@tarn-code/core/engine/conversation/callRunner';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
+import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { CommandExecutionMode } from '../model/slashCommand.ts';
@@ -72,7 +73,8 @@ export async function runHeadlessSlashCommand(
 function answerWith(items: readonly HistoryItemContent[]): HeadlessCommandResult {
   const texts = items.flatMap(item => ('text' in item ? [item.text] : []));
   const isError = items.some(({ type }) => type === 'error');
-  return { kind: 'answer', text: texts.join('\n'), isError };
+  // Names of servers, files and models come from anywhere, and the answer may go to a terminal.
+  return { kind: 'answer', text: sanitizeTerminalText(texts.join('\n')), isError };
 }
 
 function describeResult(response: ToolCallResponseInfo): HeadlessCommandResult {

@@ -38,7 +38,7 @@ function pad(text: string, width: number): string {
   return columns < width ? padAligned(text, columns, width, 'left') : `${text} `;
 }
 
-interface SettableKey {
+export interface SettableKey {
   key: string;
   definition: SettingDefinition;
 }
@@ -48,7 +48,7 @@ function getSettableKeys(): SettableKey[] {
   return findSettableKeys().sort((a, b) => (a.key < b.key ? -1 : 1));
 }
 
-function findSettableKeys(): SettableKey[] {
+export function findSettableKeys(): SettableKey[] {
   return Object.entries(getFlattenedSchema())
     .filter(([, { type }]) => SETTABLE_TYPES.has(type))
     .map(([key, definition]) => ({ key, definition }));

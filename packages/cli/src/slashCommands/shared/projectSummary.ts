@@ -1,6 +1,6 @@
 /** The state of the work in a file, from which a later session can go on. */
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, realpath } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
@@ -9,6 +9,7 @@ import { runSideQuery } from '@tarn-code/core/engine/sideRequests/sideQuery';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { openNoFollow } from '@tarn-code/core/utils/files/fileIdentity';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { realpathNearestExistingAsync } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../i18n/translate.ts';
@@ -69,8 +70,9 @@ export async function assertSummaryTarget(target: SummaryTarget): Promise<void> 
   const folder = await realpathNearestExistingAsync(dirname(summaryPath));
   if (!isWithinRoot(folder, realProjectRoot)) throw createLinkError(path);
   try {
-    const isOurs = await hasSummaryFooter(summaryPath);
-    if (isOurs || target.isDefaultTarget) return;
+    const existing = await inspectSummary(summaryPath);
+    // Writing into a pipe would wait for its reader for ever.
+    if (existing === 'ours' || (existing === 'foreign' && target.isDefaultTarget)) return;
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return;
     throw hasErrorCode(error, 'ELOOP') ? createLinkError(path) : error;
@@ -86,22 +88,23 @@ function createLinkError(path: string): Error {
   );
 }
 
-/** Also true for an empty file, in which nothing can be lost. */
-async function hasSummaryFooter(path: string): Promise<boolean> {
+/** An empty file counts as ours: nothing can be lost in it. */
+async function inspectSummary(path: string): Promise<'ours' | 'foreign' | 'no file'> {
   const file = await openNoFollow(path);
   try {
     const stats = await file.stat();
-    if (!stats.isFile()) return false;
+    if (!stats.isFile()) return 'no file';
     const length = Math.min(stats.size, FOOTER_SEARCH_BYTES);
     const { buffer } = await file.read(Buffer.alloc(length), 0, length, stats.size - length);
-    return stats.size === 0 || FOOTER.test(buffer.toString('utf8'));
+    return stats.size === 0 || FOOTER.test(buffer.toString('utf8')) ? 'ours' : 'foreign';
   } finally {
     await file.close();
   }
 }
 
 const FOOTER_SEARCH_BYTES = 4 * 1024;
-const FOOTER = /<!-- tarn summary \S+ -->\s*$/;
+/** Not only at the very end: people add notes below. */
+const FOOTER = /^<!-- tarn summary \S+ -->\s*$/m;
 
 export async function writeProjectSummary(
   markdown: string,
@@ -128,8 +131,8 @@ export interface FoundSummary {
 export async function findProjectSummary(root: string): Promise<FoundSummary | undefined> {
   const path = resolve(root, DEFAULT_FILE);
   try {
-    if (!(await hasSummaryFooter(path))) return undefined;
-    const text = await readFile(path, 'utf8');
+    if ((await inspectSummary(path)) !== 'ours') return undefined;
+    const text = readRegularText(path);
     if (!text.trim()) return undefined;
     return { path: DEFAULT_FILE, fingerprint: createHash('sha256').update(text).digest('hex') };
   } catch {

@@ -12,7 +12,10 @@ export async function findLatestOpenAILogForSession(
   const isLog = (name: string) => name.startsWith('openai-') && name.endsWith('.json');
   for (const file of await listLogFiles(folder, isLog)) {
     try {
-      const record: unknown = JSON.parse(await readFile(file, 'utf8'));
+      const text = await readFile(file, 'utf8');
+      // Each holds a whole conversation, and parsing all of them would keep the screen waiting.
+      if (!text.includes(sessionId)) continue;
+      const record: unknown = JSON.parse(text);
       if (readMember(readMember(record, 'context'), 'sessionId') === sessionId) return file;
     } catch (error) {
       if (error instanceof SyntaxError || hasErrorCode(error, 'ENOENT')) continue;

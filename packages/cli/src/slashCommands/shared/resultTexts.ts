@@ -8,7 +8,7 @@ import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetr
 import type { DoctorCheck } from '../../diagnostics/doctorChecks.ts';
 import { t } from '../../i18n/translate.ts';
 import { formatInteger, formatShare } from '../../text/numbers.ts';
-import { stringWidth } from '../../text/textWidth.ts';
+import { stringWidth, truncateToWidth } from '../../text/textWidth.ts';
 import type { CompressionRecord, HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { ContextUsage } from './contextData.ts';
 import { getSessionFigures } from './sessionFigures.ts';
@@ -83,10 +83,17 @@ export function describeContextUse(usage: ContextUsage): string {
   });
 }
 
-export function renderContextRows(usage: ContextUsage): string[] {
+/** In a given width long names are cut, so that the figures are seen. */
+export function renderContextRows(usage: ContextUsage, width?: number): string[] {
   const { breakdown, window_size_tokens: window, compaction_reserve_tokens: reserve } = usage;
-  const row = (label: string, tokens: number, indent?: string) =>
-    fmtCategoryRow(label, tokens, window, indent, { unit: t('tokens'), measure: stringWidth });
+  const texts = { unit: t('tokens'), measure: stringWidth, ...(width && { width }) };
+  const row = (label: string, tokens: number) => {
+    const text = fmtCategoryRow(label, tokens, window, undefined, texts);
+    const excess = width ? stringWidth(text) - width : 0;
+    if (excess <= 0) return text;
+    const shortLabel = truncateToWidth(label, Math.max(1, stringWidth(label) - excess));
+    return fmtCategoryRow(shortLabel, tokens, window, undefined, texts);
+  };
   const free = Math.max(0, window - usage.used_tokens - reserve);
   const details = [
     { title: t('Tools'), rows: usage.tools },
@@ -115,7 +122,7 @@ export function projectToolsList(tools: readonly ListedTool[], showDescriptions:
     const text = showDescriptions ? description.trim() : '';
     return [
       ` - ${displayName || name}${showDescriptions ? ` (${name})` : ''}${markDeferred(tool)}`,
-      ...(text ? [`   ${text}`] : []),
+      ...(text ? [`   ${text.replace(/\n(?=.)/g, '\n   ')}`] : []),
     ];
   });
   return [

@@ -12,6 +12,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { t } from '../../i18n/translate.ts';
 import { formatInteger } from '../../text/numbers.ts';
+import { makeVisibleLine } from '../../text/visibleText.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
 
@@ -94,7 +95,7 @@ export function formatGroupLines(title: string, groups: readonly TokenUsageGroup
   if (groups.length === 0) return [title, `  ${t('No usage data.')}`];
   const lines = groups.map(group =>
     t('{{label}}: {{tokens}} tokens ({{requests}} requests)', {
-      label: nameGroup(group),
+      label: makeVisibleLine(nameGroup(group)),
       tokens: formatInteger(group.totalTokens),
       requests: formatInteger(group.requests),
     }),
@@ -105,6 +106,15 @@ export function formatGroupLines(title: string, groups: readonly TokenUsageGroup
 function nameGroup({ key, model, authType, source }: TokenUsageGroup): string {
   if (model && authType) return `${model} (${authType})`;
   return model || authType || source || key;
+}
+
+export async function describeUsageError(error: unknown): Promise<string> {
+  const { UsagePeriodError } = await import('@tarn-code/core/telemetry/usage/tokenUsage');
+  if (!(error instanceof UsagePeriodError)) return getErrorMessage(error);
+  const { period, value } = error;
+  return period === 'day'
+    ? t('Invalid day value "{{value}}". Expected YYYY-MM-DD.', { value })
+    : t('Invalid month value "{{value}}". Expected YYYY-MM.', { value });
 }
 
 /** For the day or month that the arguments name; else for the current one. */
@@ -120,7 +130,7 @@ export async function showTokenUsageStats(
     answer = { type: 'info', text };
   } catch (error) {
     const text = t('Failed to load token usage stats: {{error}}', {
-      error: getErrorMessage(error),
+      error: await describeUsageError(error),
     });
     answer = { type: 'error', text };
   }

@@ -1,4 +1,5 @@
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import type { SetupGithubResult } from '../../githubSetup/setupGithub.ts';
 import { t } from '../../i18n/translate.ts';
@@ -11,6 +12,10 @@ export const setUpGithub: CommandAction = async ({ services: { config }, abortSi
     directory: config?.getTargetDir() ?? process.cwd(),
     proxy: config?.getProxy(),
     ...(abortSignal && { abortSignal }),
+  }).catch(error => {
+    abortSignal?.throwIfAborted();
+    const reason = { error: getErrorMessage(error) };
+    throw new Error(t('The GitHub workflows could not be set up: {{error}}', reason));
   });
   return {
     type: 'tool',

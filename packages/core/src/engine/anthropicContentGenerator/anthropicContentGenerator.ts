@@ -35,6 +35,7 @@ import { buildAnthropicSettings, hasGlobalCacheScopeOnWire } from './anthropicRe
 import { convertAnthropicResponseToLlm } from './anthropicResponse.ts';
 import { normalizeStreamError, readAnthropicStream } from './anthropicStream.ts';
 import type { AnthropicAnswer, AnthropicRequest } from './anthropicTypes.ts';
+import { declareUsedTools } from './historyRepairs.ts';
 
 export type AnthropicHost = OutboundHeaderConfig &
   Pick<SessionValues, 'getCliVersion' | 'getProxy'> & {
@@ -184,7 +185,8 @@ export class AnthropicContentGenerator implements ContentGenerator {
     const messages = converter.convertMessages(request, { checksSignatures, refusedSignatures });
     const sharedPrefix = this.isNative ? this.cliConfig.getStaticSystemPrefix() : undefined;
     const system = converter.convertSystem(config.systemInstruction, sharedPrefix);
-    const tools = await converter.convertTools(config.tools ?? []);
+    const offered = await converter.convertTools(config.tools ?? []);
+    const tools = offered.length > 0 ? offered : declareUsedTools(messages);
     return {
       ...buildAnthropicSettings(model, config, this.config, messages, checksSignatures),
       ...(system.length > 0 && { system }),

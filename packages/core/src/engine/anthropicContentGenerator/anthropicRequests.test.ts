@@ -236,3 +236,16 @@ test('other endpoints get a bearer token and no shared scope', async () => {
   expect(request?.headers).not.toHaveProperty('anthropic-beta');
   expect(request?.bodyText).not.toContain('global');
 });
+
+test('a history with calls names their tools, also where none are offered', async () => {
+  const { server, generator } = await connect([{ text: 'Summary.' }]);
+  const history = [
+    user({ text: 'look' }),
+    model(call('a'), call('b')),
+    user(result('a'), result('b')),
+  ];
+  await ask(generator, [...history, user({ text: 'Sum it up.' })]);
+  expect(server.requests[0]?.body.tools).toEqual([
+    { name: 'read_file', input_schema: { type: 'object' } },
+  ]);
+});

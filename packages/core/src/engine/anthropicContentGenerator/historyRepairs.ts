@@ -4,7 +4,7 @@
  */
 import { isFilledText } from '../../utils/text/isFilledText.ts';
 import type { Content, FunctionCall, FunctionResponse, Part } from '../content/contentTypes.ts';
-import type { AnthropicBlock, AnthropicMessage } from './anthropicTypes.ts';
+import type { AnthropicBlock, AnthropicMessage, AnthropicTool } from './anthropicTypes.ts';
 
 /** Gives every call an answer right behind it. */
 export function answerOpenToolUses(contents: readonly Content[]): Content[] {
@@ -162,6 +162,16 @@ export function stripTrailingAssistantPrefill(messages: AnthropicMessage[]): voi
   }
   if (messages.at(-1)?.role !== 'assistant') return;
   messages.push({ role: 'user', content: [{ type: 'text', text: 'Continue.' }] });
+}
+
+/** A history with calls is refused without tools, also when it is only to be summed up. */
+export function declareUsedTools(messages: readonly AnthropicMessage[]): AnthropicTool[] {
+  const names = messages.flatMap(({ content }) =>
+    Array.isArray(content)
+      ? content.flatMap(block => (block.type === 'tool_use' ? block.name : []))
+      : [],
+  );
+  return [...new Set(names)].map(name => ({ name, input_schema: { type: 'object' } }));
 }
 
 export function isEmptyAssistantMessage({ role, content }: AnthropicMessage): boolean {

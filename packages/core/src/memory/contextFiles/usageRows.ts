@@ -30,6 +30,8 @@ interface RowTexts {
   unit?: string;
   /** In cells: a label in Chinese takes two for each sign. */
   measure?: (text: string) => number;
+  /** In cells, where there is less room. */
+  width?: number;
 }
 
 export function fmtCategoryRow(
@@ -37,14 +39,14 @@ export function fmtCategoryRow(
   tokens: number,
   contextWindowSize: number,
   indent = '  ',
-  { unit = 'tokens', measure = text => text.length }: RowTexts = {},
+  { unit = 'tokens', measure = text => text.length, width = ROW_WIDTH }: RowTexts = {},
 ): string {
   const share = contextWindowSize > 0 ? (tokens / contextWindowSize) * 100 : 0;
   const left = indent + label;
   const right = `${fmtTokens(tokens)} ${unit} (${share.toFixed(1)}%)`;
-  return left + ' '.repeat(Math.max(1, ROW_WIDTH - measure(left) - measure(right))) + right;
+  return left + ' '.repeat(Math.max(1, width - measure(left) - measure(right))) + right;
 }
 
-const ROW_WIDTH = 56;
+export const ROW_WIDTH = 56;
 
 const FRAMED_FILE = /^--- Context from: (.+) ---\n([\s\S]*?)--- End of Context from: \1 ---/gm;

@@ -183,9 +183,20 @@ export function normalizePeriodValue(period: UsagePeriod, value = ''): string {
   const trimmed = value.trim();
   if (!trimmed) return toLocalDate(new Date()).slice(0, isDay ? 10 : 7);
   if (isDay ? isValidDay(trimmed) : /^\d{4}-(0[1-9]|1[0-2])$/.test(trimmed)) return trimmed;
-  throw new Error(
-    `Invalid ${period} value "${trimmed}". Expected ${isDay ? 'YYYY-MM-DD' : 'YYYY-MM'}.`,
-  );
+  throw new UsagePeriodError(period, trimmed);
+}
+
+export class UsagePeriodError extends Error {
+  override readonly name = 'UsagePeriodError';
+  readonly period: UsagePeriod;
+  readonly value: string;
+
+  constructor(period: UsagePeriod, value: string) {
+    const form = period === 'day' ? 'YYYY-MM-DD' : 'YYYY-MM';
+    super(`Invalid ${period} value "${value}". Expected ${form}.`);
+    this.period = period;
+    this.value = value;
+  }
 }
 
 export function isValidDay(value: string): boolean {

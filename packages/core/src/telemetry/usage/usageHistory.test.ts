@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   commitUsageBeforeTranscriptDeletion,
   getUsageHistoryPath,
+  loadUsageHistoryWithLive,
   prepareUsageBeforeTranscriptDeletion,
   summarizeTranscript,
 } from './usageHistory.ts';
@@ -55,4 +56,21 @@ test('a session is kept once', async () => {
   expect(two && commitUsageBeforeTranscriptDeletion(two)).toBe(false);
   expect(await prepareUsageBeforeTranscriptDeletion(path)).toBeUndefined();
   expect(readFileSync(getUsageHistoryPath(), 'utf8').trim().split('\n')).toHaveLength(1);
+});
+
+test('a damaged record spoils no statistics', async () => {
+  const usage = {
+    ...{ requests: 1, inputTokens: 1, outputTokens: 1, thoughtsTokens: 0, cachedTokens: 0 },
+    ...{ totalTokens: 2, totalLatencyMs: 5 },
+  };
+  const records = [
+    { models: { m: null } },
+    { models: { m: { ...usage, inputTokens: 'x' } } },
+    { models: { m: usage }, timestamp: 1e300 },
+    { models: { m: usage } },
+  ].map((record, id) => ({ version: 1, sessionId: `damaged-${id}`, timestamp: 5, ...record }));
+  mkdirSync(dirname(getUsageHistoryPath()), { recursive: true });
+  writeFileSync(getUsageHistoryPath(), records.map(it => `${JSON.stringify(it)}\n`).join(''));
+  const loaded = await loadUsageHistoryWithLive();
+  expect(loaded.map(({ sessionId }) => sessionId)).toEqual(['damaged-3']);
 });

@@ -16,6 +16,7 @@ import { readTextIfPresent } from '../../utils/files/readTextIfPresent.ts';
 import type { UiTelemetryEvent } from './sessionMetrics.ts';
 import { metricsToUsageRecord, type SessionUsageRecord } from './tokenUsage.ts';
 import { UiTelemetryService } from './uiTelemetry.ts';
+import type { ModelUsage } from './usageDays.ts';
 
 export interface TranscriptSummary {
   sessionId: string;
@@ -197,10 +198,28 @@ function isUsageRecord(value: unknown): value is SessionUsageRecord {
     version === 1 &&
     typeof sessionId === 'string' &&
     typeof timestamp === 'number' &&
+    !Number.isNaN(new Date(timestamp).getTime()) &&
     typeof models === 'object' &&
-    models !== null
+    models !== null &&
+    Object.values(models).every(isModelUsage)
   );
 }
+
+/** One figure that is none would spoil every sum. */
+function isModelUsage(value: unknown): value is ModelUsage {
+  const usage = toMembers(value);
+  return USAGE_FIGURES.every(figure => Number.isFinite(usage[figure]));
+}
+
+const USAGE_FIGURES: ReadonlyArray<keyof ModelUsage> = [
+  'requests',
+  'inputTokens',
+  'outputTokens',
+  'thoughtsTokens',
+  'cachedTokens',
+  'totalTokens',
+  'totalLatencyMs',
+];
 
 function isUiEvent(value: unknown): value is UiTelemetryEvent {
   return typeof toMembers(value)['event.name'] === 'string';

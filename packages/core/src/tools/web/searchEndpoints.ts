@@ -33,7 +33,8 @@ export function findSearchEndpoint(
   if (enabled === false) return undefined;
   const readsPages = webExtractor ?? false;
   if (baseUrl) {
-    const apiKey = apiKeyEnv && env[apiKeyEnv]?.trim();
+    const variable = apiKeyEnv ?? findKeyVariable(baseUrl);
+    const apiKey = variable && env[variable]?.trim();
     if (!apiKey || !isSafeEndpoint(baseUrl)) return undefined;
     return { baseUrl, apiKey, model: model ?? config.getModel(), readsPages };
   }
@@ -59,7 +60,15 @@ export function classifyLumeriBaseUrl(baseUrl: string): EndpointClass {
     : 'unknown-host';
 }
 
-export function findProviderByEndpoint(baseUrl: string): ProviderConfig | undefined {
+/** Of a provider that the program knows the user need not name it. */
+function findKeyVariable(baseUrl: string): string | undefined {
+  const provider = findProviderByEndpoint(baseUrl);
+  if (!provider) return undefined;
+  const { envKey, protocol } = provider;
+  return typeof envKey === 'string' ? envKey : envKey(protocol, baseUrl);
+}
+
+function findProviderByEndpoint(baseUrl: string): ProviderConfig | undefined {
   const wanted = normalizeEndpoint(baseUrl);
   return ALL_PROVIDERS.find(({ baseUrl: own }) => {
     const urls = typeof own === 'string' ? [own] : (own ?? []).map(({ url }) => url);

@@ -5,7 +5,7 @@ import { Config } from '../../config/config.ts';
 import type { ToolRegistryHost } from '../base/toolRegistry.ts';
 import { ToolRegistry } from '../base/toolRegistry.ts';
 import { registerBuiltinTools } from '../builtinTools.ts';
-import { classifyLumeriBaseUrl, findProviderByEndpoint } from './searchEndpoints.ts';
+import { classifyLumeriBaseUrl, findSearchEndpoint } from './searchEndpoints.ts';
 import { WebSearchTool } from './webSearchTool.ts';
 
 let server: Server | undefined;
@@ -96,7 +96,11 @@ test.each([
   ['https://evilapi.lumeri.example', 'unknown-host'],
 ])('%s is %s', (url, kind) => expect(classifyLumeriBaseUrl(url)).toBe(kind));
 
-test('a provider is found by any of its addresses', () => {
-  expect(findProviderByEndpoint('https://API.minimaxi.com/v1/')?.id).toBe('minimax');
-  expect(findProviderByEndpoint('https://nowhere.example')).toBeUndefined();
+test('the key of a known provider is found by any of its addresses', () => {
+  const find = (baseUrl: string) => {
+    const webSearchSettings = { baseUrl, model: 'finder' };
+    return findSearchEndpoint(new Config({ webSearchSettings }), { MINIMAX_API_KEY: 'k' });
+  };
+  expect(find('https://API.minimaxi.com/v1/')?.apiKey).toBe('k');
+  expect(find('https://nowhere.example')).toBeUndefined();
 });

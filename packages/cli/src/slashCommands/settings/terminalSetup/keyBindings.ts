@@ -50,10 +50,11 @@ export function createBinding(key: string): object {
 
 const COMMAND = 'workbench.action.terminal.sendSequence';
 
-/** A binding without a condition counts everywhere. */
+/** A binding without a condition counts everywhere; one of "-command" only takes a default away. */
 function isForTerminal(binding: unknown, key: string): boolean {
   const condition = readMember(binding, 'when');
   const name = readMember(binding, 'key');
+  if (String(readMember(binding, 'command')).startsWith('-')) return false;
   return (
     typeof name === 'string' &&
     name.toLowerCase().replace(/\s/g, '') === key &&

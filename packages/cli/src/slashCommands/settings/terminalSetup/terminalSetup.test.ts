@@ -60,6 +60,12 @@ test.each([
     ['Shift+Enter', 'ctrl+enter', 'shift+enter'],
     [],
   ],
+  // Only takes what the editor does by default away.
+  [
+    JSON.stringify([{ key: 'shift+enter', command: '-other' }]),
+    ['shift+enter', 'shift+enter', 'ctrl+enter'],
+    [],
+  ],
 ])('bindings join %s', (text, keys, takenKeys) => {
   const change = addNewlineBindings(text);
   const bindings: Array<{ key: string }> = JSON.parse(change!.text.replace(/,(\s*\])/, '$1'));

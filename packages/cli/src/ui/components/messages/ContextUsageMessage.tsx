@@ -1,3 +1,4 @@
+import { ROW_WIDTH } from '@tarn-code/core/memory/contextFiles/usageRows';
 import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { ContextUsage } from '../../../slashCommands/shared/contextData.ts';
@@ -16,6 +17,7 @@ interface ContextUsageMessageProps {
 }
 
 export function ContextUsageMessage({ usage, width }: ContextUsageMessageProps): ReactNode {
+  const columns = Math.max(1, Math.min(ROW_WIDTH, width - FRAME_COLUMNS));
   const share = (tokens: number) => (tokens / usage.window_size_tokens) * 100;
   return (
     <Frame width={width} borderColor={theme.border.default}>
@@ -25,10 +27,10 @@ export function ContextUsageMessage({ usage, width }: ContextUsageMessageProps):
       <ContextUsageBar
         usedPercentage={share(usage.used_tokens)}
         bufferPercentage={share(usage.compaction_reserve_tokens)}
-        width={Math.max(1, Math.min(BAR_COLUMNS, width - FRAME_COLUMNS))}
+        width={columns}
       />
       <Text> </Text>
-      {renderContextRows(usage).map((row, index) => (
+      {renderContextRows(usage, columns).map((row, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a row has nothing but its place.
         <Text key={index} wrap="truncate" bold={row !== '' && !row.startsWith(' ')}>
           {row === '' ? ' ' : makeVisibleLine(row)}
@@ -38,6 +40,4 @@ export function ContextUsageMessage({ usage, width }: ContextUsageMessageProps):
   );
 }
 
-/** As wide as the rows below it. */
-const BAR_COLUMNS = 56;
 const FRAME_COLUMNS = 4;

@@ -20,7 +20,14 @@ export function WelcomeBackDialog({
   onPromptKey = () => {},
 }: DialogProps<'welcome-back'>): ReactNode {
   const [problem, setProblem] = useState<string>();
-  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey });
+  const guard = useTypingGuard({
+    ...{ isActive: true, takesText: false },
+    onPromptKey: key => {
+      onPromptKey(key);
+      // He has something else in mind, and wants to see it. The next start asks again.
+      onClose();
+    },
+  });
   const choose = async (choice: 'go-on' | 'restart') => {
     if (!guard.isOpen()) return;
     try {
