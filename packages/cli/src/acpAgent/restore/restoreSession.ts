@@ -8,12 +8,14 @@ import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { runInDaemonSpan } from '@tarn-code/core/telemetry/tracing/tracing';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
 import { readManagedConversation } from '../session/daemon/managedConversation.ts';
 import { withSessionStore } from '../sessionStore.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+import { readTraceContext } from '../traceContext.ts';
 import { SESSION_DRAIN_TIMEOUT_MS, waitForSessionDrain } from '../upkeep/sessionWaits.ts';
 import { getOpenQuestions, type ReplayedHistory, replayUpdates } from './replayHistory.ts';
 import {
@@ -38,7 +40,7 @@ export async function loadSession(
     }
     if (options.isBulk) validateLoadReplay(session.id, collected);
   };
-  const answer = await restore(agent, request, show);
+  const answer = await restoreTraced('load', agent, request, show);
   if (!options.isBulk) return answer;
   return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates: collected } } };
 }
@@ -48,10 +50,28 @@ export function resumeSession(
   agent: TarnAgent,
   { mcpServers = [], ...request }: ResumeSessionRequest,
 ): Promise<LoadSessionResponse> {
-  return restore(agent, { ...request, mcpServers }, async () => {});
+  return restoreTraced('resume', agent, { ...request, mcpServers }, async () => {});
 }
 
 type Show = (session: Session, history: ReplayedHistory) => Promise<void>;
+
+function restoreTraced(
+  action: 'load' | 'resume',
+  agent: TarnAgent,
+  request: LoadSessionRequest,
+  show: Show,
+): Promise<LoadSessionResponse> {
+  const operation = {
+    name: 'tarn-code.daemon.session_restore',
+    sessionId: normalizeSessionIdForLookup(request.sessionId),
+    attributes: {
+      'tarn-code.daemon.operation': `acp_session_${action}`,
+      'tarn-code.daemon.session_restore.action': action,
+    },
+    parent: readTraceContext(request),
+  };
+  return runInDaemonSpan(operation, () => restore(agent, request, show));
+}
 
 async function restore(
   agent: TarnAgent,
