@@ -211,9 +211,10 @@ test('hooks, agents and commands have their place in the trace', async () => {
       ]);
   expect(draw(undefined, 0)).toEqual([
     'interaction',
-    ...['  hook', '  model_request'],
-    ...['  tool', '    hook', '    tool.execution', '      subagent', '        model_request'],
-    ...['  model_request', '  tool', '    hook', '    tool.execution', '  model_request'],
+    ...['  hook', '  model_request', '    POST', '  tool', '    hook', '    tool.execution'],
+    ...['      subagent', '        model_request', '          POST'],
+    ...['  model_request', '    POST', '  tool', '    hook', '    tool.execution'],
+    ...['  model_request', '    POST'],
   ]);
   const command = spans.find(
     ({ name, attributes }) =>

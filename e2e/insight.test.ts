@@ -79,7 +79,7 @@ test('a report of past sessions, of which only new ones are judged the next time
   const path = join(home.tarnHome, 'insights', 'report.html');
   expect(statSync(path).mode & 0o777).toBe(0o600);
   const shown = drawPage(readFileSync(path, 'utf8'));
-  expect(shown).toContain('3 Sessions|6 Prompts|6 Active days|3 Current streak in days');
+  expect(shown).toContain('3 Sessions 6 Prompts 6 Active days 3 Current streak in days');
   expect(shown).toContain('You fix <b>faults</b>.');
   expect(shown).toContain('fix 4');
   expect(shown).toContain('done 2');
@@ -111,13 +111,13 @@ test('Escape stops, and what was found by then is kept', async () => {
 /** Runs the scripts of the page as a browser without a network does, and gives what is to be read. */
 function drawPage(html: string): string {
   interface Node {
-    textContent: string;
     children: Array<Node | string>;
+    style: { setProperty(): void };
     append(...children: Array<Node | string>): void;
   }
   const create = (): Node => ({
-    textContent: '',
     children: [],
+    style: { setProperty: () => {} },
     append(...children) {
       this.children.push(...children);
     },
@@ -130,13 +130,6 @@ function drawPage(html: string): string {
   expect(scripts).toHaveLength(2);
   for (const [, script = ''] of scripts) runInNewContext(script, page);
   const read = (node: Node | string): string =>
-    typeof node === 'string'
-      ? node
-      : [node.textContent, ...node.children.map(read)].filter(Boolean).join(' ');
-  return report.children
-    .flatMap(node =>
-      typeof node === 'string' ? node : node.children.length ? node.children : node,
-    )
-    .map(read)
-    .join('|');
+    typeof node === 'string' ? node : node.children.map(read).join(' ');
+  return read(report).replace(/\s+/g, ' ');
 }

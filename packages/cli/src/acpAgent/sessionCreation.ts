@@ -16,6 +16,7 @@ import type { LoadedSettings } from '../config/settings/settings.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { followSchedules } from '../config/watchers/followSchedules.ts';
 import { startWatchers } from '../config/watchers/startWatchers.ts';
+import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
 import { assertFolder } from './extMethods/requestFields.ts';
@@ -73,16 +74,23 @@ export async function createSession(
   const { sessionId, cwd, signal, show, conversation } = request;
   await assertFolder(cwd);
   if (conversation) await assertConversationFolder(conversation, sessionId, cwd);
+  const profiler = createSessionStartProfiler(
+    request.origin === 'resumed' ? 'acp-load' : 'acp-new',
+    { sessionId },
+  );
   const settings = loadSettings(cwd);
+  profiler.mark('settings_loaded');
   return runInRuntimeFolder(settings.merged, cwd, () =>
     sessionIdContext.run(sessionId, async () => {
       const config = await makeConfig(request, args, settings, host);
       await finishShutdowns(config);
+      profiler.mark('config_created');
       const session = new Session(sessionId, config, settings, host);
       const warnings: string[] = [];
       try {
         signal?.throwIfAborted();
         await ensureAuthenticated(session);
+        profiler.mark('signed_in');
         await startSession(
           ...([config, session.conversation] as const),
           {
@@ -95,8 +103,9 @@ export async function createSession(
             showResumed: ({ conversation, historyGaps: gaps }) =>
               show?.(session, { records: conversation.messages, gaps }),
           },
-          signal && { signal },
+          { ...(signal && { signal }), onStep: profiler.mark },
         );
+        profiler.mark('session_started');
         signal?.throwIfAborted();
         setupFileSystem(session);
         session.installRewriter();
@@ -117,7 +126,9 @@ export async function createSession(
             conversation,
           );
         } else await activate();
+        profiler.finish('ready');
       } catch (error) {
+        profiler.finish('failed');
         session.dispose();
         await shutDownSession(config);
         throw signal?.aborted ? signal.reason : error;

@@ -16,6 +16,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { SessionWriterUnavailableError } from '@tarn-code/core/sessions/lock/writerErrors';
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
+import { runInDaemonSpan } from '@tarn-code/core/telemetry/tracing/tracing';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { CliArgs } from '../config/options/parseArguments.ts';
@@ -37,6 +38,7 @@ import { listStoredSessions } from './sessionList.ts';
 import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
 import { closeSession, endSession } from './sessionRemoval.ts';
 import { getSessionSource } from './sessionSource.ts';
+import { readTraceContext } from './traceContext.ts';
 import { ActiveWorkReporter } from './upkeep/activeWorkReporter.ts';
 import { McpPools } from './upkeep/mcpPools.ts';
 import { finishShutdowns } from './upkeep/sessionShutdown.ts';
@@ -260,8 +262,11 @@ export class TarnAgent {
     const controller = new AbortController();
     const cancel = () => controller.abort();
     signal.addEventListener('abort', cancel, { once: true });
+    const run = () => session.prompt(request, controller, this.parent.readInvocation(request));
+    const parent = readTraceContext(request);
+    const operation = { name: 'tarn-code.daemon.prompt', sessionId: session.id, parent };
     return session
-      .run(() => session.prompt(request, controller, this.parent.readInvocation(request)))
+      .run(() => (parent ? runInDaemonSpan(operation, run) : run()))
       .catch(error => {
         throw toRequestError(error);
       })

@@ -3,6 +3,7 @@ import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
+import type { SessionStartSource } from '../runtime/sessionStartProfiler.ts';
 
 export interface SessionStart {
   config: Config;
@@ -11,6 +12,8 @@ export interface SessionStart {
 }
 
 export interface FrontEnd {
+  /** Under this name its start is profiled. An agent for editors starts many sessions. */
+  source?: SessionStartSource;
   isInteractive: boolean;
   fits: (args: CliArgs) => boolean;
   /** Gives what runs the session up to its end and says with which status. */
@@ -31,6 +34,7 @@ const FRONT_ENDS: readonly FrontEnd[] = [
   },
   {
     isInteractive: false,
+    source: 'stream-json',
     fits: args => args.inputFormat === 'stream-json',
     load: async args => {
       const [{ runNonInteractiveStreamJson }, { followSettings }] = await Promise.all([
@@ -47,6 +51,7 @@ const FRONT_ENDS: readonly FrontEnd[] = [
   },
   {
     isInteractive: true,
+    source: 'interactive',
     fits: args => !wantsAnswer(args) && Boolean(process.stdin.isTTY && process.stdout.isTTY),
     load: async () => {
       // The terminal answers while the interface is being loaded.
@@ -64,6 +69,7 @@ const FRONT_ENDS: readonly FrontEnd[] = [
   },
   {
     isInteractive: false,
+    source: 'headless',
     fits: args => args.promptInteractive === undefined,
     load: async args => {
       const { prepareOneShotRun } = await import('../nonInteractive/oneShotRun.ts');

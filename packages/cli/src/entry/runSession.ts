@@ -30,7 +30,12 @@ import {
 import type { TrustLevel } from '../config/trust/trustRules.ts';
 import { validateDnsResolutionOrder } from '../diagnostics/startupNotices.ts';
 import { setLanguageAsync } from '../i18n/translate.ts';
-import { profileCheckpoint, setStartupInteractiveMode } from '../runtime/startupProfiler.ts';
+import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
+import {
+  followSessionStart,
+  profileCheckpoint,
+  setStartupInteractiveMode,
+} from '../runtime/startupProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { setupUncaughtExceptionHandler, setupUnhandledRejectionHandler } from './crashHandlers.ts';
 import { chooseFrontEnd } from './frontEnds.ts';
@@ -46,6 +51,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const given = await parseOrPointToHelp(argv);
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
+  if (frontEnd.source) followSessionStart(createSessionStartProfiler(frontEnd.source));
   const settings = await loadTrustedSettings(frontEnd.isInteractive);
   if (!settings) return exitAfterCleanup(0);
   const { merged } = settings;

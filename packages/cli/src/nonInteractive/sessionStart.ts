@@ -40,7 +40,7 @@ export async function startHeadlessSession(
           ),
         showWarning: writeStderrLine,
       },
-      options,
+      { ...options, onStep: profileCheckpoint },
     );
     profileCheckpoint('config_initialize_end');
   } catch (error) {

@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -8,6 +16,7 @@ import {
   startCpuProfile,
   stopCpuProfile,
 } from './cpuProfiler.ts';
+import { createSessionStartProfiler, SESSION_START_PROFILE_ENV } from './sessionStartProfiler.ts';
 import {
   finalizeStartupProfile,
   initStartupProfiler,
@@ -77,4 +86,41 @@ test('the newest CPU profiles are kept', () => {
     'tarn-code-cpu-a.cpuprofile',
     'tarn-code-cpu-d.cpuprofile',
   ]);
+});
+
+test('each start of a session adds a line to the file of its day, and follows no link', () => {
+  const folder = join(testHome.home, '.tarn', 'session-start-perf');
+  const times = [
+    '2026-01-02T23:00:00.000Z',
+    '2026-01-02T23:59:00.000Z',
+    '2026-01-03T00:00:00.000Z',
+  ];
+  let clock = 0;
+  const profile = (timestamp: string | undefined) => {
+    const getTimestamp = () => timestamp ?? '2026-01-04T00:00:00.000Z';
+    const profiler = createSessionStartProfiler('headless', { getTimestamp, now: () => clock++ });
+    profiler.mark('settings_loaded');
+    profiler.finish('ready', 'session-1');
+    profiler.finish('failed');
+  };
+  process.env[SESSION_START_PROFILE_ENV] = 'true';
+  profile(undefined);
+  expect(() => readdirSync(folder)).toThrow('ENOENT');
+
+  process.env[SESSION_START_PROFILE_ENV] = '1';
+  times.forEach(profile);
+  const path = join(folder, 'session-start-2026-01-02.jsonl');
+  const lines = readFileSync(path, 'utf8').trimEnd().split('\n');
+  expect(lines.map(line => JSON.parse(line).timestamp)).toEqual(times.slice(0, 2));
+  expect(JSON.parse(lines[0]!)).toMatchObject({
+    ...{ source: 'headless', sessionId: 'session-1', outcome: 'ready', totalMs: 2 },
+    phases: [{ name: 'settings_loaded', durationMs: 1 }],
+  });
+  expect([statSync(folder).mode & 0o777, statSync(path).mode & 0o777]).toEqual([0o700, 0o600]);
+
+  const target = join(testHome.home, 'target');
+  writeFileSync(target, '');
+  symlinkSync(target, join(folder, 'session-start-2026-01-04.jsonl'));
+  profile(undefined);
+  expect(readFileSync(target, 'utf8')).toBe('');
 });

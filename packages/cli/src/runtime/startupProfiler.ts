@@ -5,6 +5,7 @@ import { getHomeDir, TARN_DIR } from '@tarn-code/core/config/storage/homeFolder'
 import { setStartupEventRecorder } from '@tarn-code/core/runtime/startupEvents';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { isServeFastPathArgv } from './launcherArguments.ts';
+import type { SessionStartProfiler } from './sessionStartProfiler.ts';
 
 interface Checkpoint {
   name: string;
@@ -49,6 +50,8 @@ export interface StartupReport {
 }
 
 let state = createState();
+/** Times the same start for another file. */
+let sessionStart: SessionStartProfiler | undefined;
 
 function createState(): ProfilerState {
   return {
@@ -86,7 +89,12 @@ export function setStartupInteractiveMode(isInteractive: boolean): void {
   state.interactiveMode = isInteractive;
 }
 
+export function followSessionStart(profiler: SessionStartProfiler): void {
+  sessionStart = profiler;
+}
+
 export function profileCheckpoint(name: string): void {
+  sessionStart?.mark(name);
   if (!state.enabled) return;
   state.checkpoints.push({
     name,
@@ -159,6 +167,8 @@ function derivePhases(): Record<string, number> {
 
 /** Writes the report, once. The folder does not move with `TARN_HOME`, so that tools find it. */
 export function finalizeStartupProfile(sessionId?: string): void {
+  sessionStart?.finish('ready', sessionId);
+  sessionStart = undefined;
   if (!state.enabled || state.finalized) return;
   state.finalized = true;
   const report = getStartupReport();

@@ -12,6 +12,8 @@ export interface InitializeOptions {
   /** Ends the start between two of its steps. */
   signal?: AbortSignal;
   sendSdkMcpMessage?: SendSdkMcpMessage;
+  /** Told after each step, for a profile of the start. */
+  onStep?: (step: string) => void;
 }
 
 /** Starts the session's services, once. Who calls while that goes on waits for the same outcome. */

@@ -52,6 +52,7 @@ export async function initializeOnce(config: Config, options: InitializeOptions)
       if (config.shutdownRequested) throw new Error('Config is shutting down');
       await action(config, options);
     }
+    options.onStep?.(step);
   }
 }
 

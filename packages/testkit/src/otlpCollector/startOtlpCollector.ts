@@ -4,6 +4,7 @@ import { createServer as createHttpServer } from 'node:http';
 import { createServer as createHttp2Server, type ServerHttp2Session } from 'node:http2';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
+import { gunzipSync } from 'node:zlib';
 
 export interface CollectedSpan {
   name: string;
@@ -87,11 +88,16 @@ export interface GrpcCollector {
   url: string;
   /** What was called, and whether the message was compressed. */
   calls: Array<{ path: string; encoding: unknown; isCompressed: boolean }>;
+  /** Everything that has arrived. The texts in it can be found, whatever stands between them. */
+  text(): string;
   close(): Promise<void>;
 }
 
+const FRAME_HEAD_BYTES = 5;
+
 export async function startGrpcCollector(): Promise<GrpcCollector> {
   const calls: GrpcCollector['calls'] = [];
+  const texts: string[] = [];
   const sessions = new Set<ServerHttp2Session>();
   const server = createHttp2Server();
   server.on('session', session => sessions.add(session));
@@ -101,7 +107,10 @@ export async function startGrpcCollector(): Promise<GrpcCollector> {
     stream.on('end', () => {
       const path = String(headers[':path']);
       // The first byte of a message says whether it is compressed.
-      const isCompressed = Buffer.concat(chunks)[0] === 1;
+      const body = Buffer.concat(chunks);
+      const isCompressed = body[0] === 1;
+      const message = body.subarray(FRAME_HEAD_BYTES);
+      texts.push((isCompressed ? gunzipSync(message) : message).toString('utf8'));
       calls.push({ path, encoding: headers['grpc-encoding'], isCompressed });
       stream.respond(
         { ':status': 200, 'content-type': 'application/grpc' },
@@ -109,7 +118,7 @@ export async function startGrpcCollector(): Promise<GrpcCollector> {
       );
       stream.on('wantTrailers', () => stream.sendTrailers({ 'grpc-status': '0' }));
       // An empty answer.
-      stream.end(Buffer.alloc(5));
+      stream.end(Buffer.alloc(FRAME_HEAD_BYTES));
     });
   });
   server.listen(0, '127.0.0.1');
@@ -117,6 +126,7 @@ export async function startGrpcCollector(): Promise<GrpcCollector> {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     calls,
+    text: () => texts.join('\n'),
     async close() {
       for (const session of sessions) session.destroy();
       server.close();

@@ -11,6 +11,7 @@ import { SessionWriterUnavailableError } from '@tarn-code/core/sessions/lock/wri
 import { isValidSessionId, normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
 import type { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
+import { runInDaemonSpan } from '@tarn-code/core/telemetry/tracing/tracing';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
@@ -22,6 +23,7 @@ import {
 import { withSessionStore } from '../sessionStore.ts';
 import { loadCachedSettings } from '../settingsCache.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+import { readTraceContext } from '../traceContext.ts';
 import { SESSION_DRAIN_TIMEOUT_MS, waitForSessionDrain } from '../upkeep/sessionWaits.ts';
 import { getOpenQuestions, type ReplayedHistory, replayUpdates } from './replayHistory.ts';
 import {
@@ -45,7 +47,7 @@ export async function loadSession(
       else await session.client.sendUpdate(session.id, update);
     }
   };
-  const answer = await restore(agent, request, show);
+  const answer = await restoreTraced('load', agent, request, show);
   if (!envelope) return answer;
   const { updates } = envelope;
   return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates } } };
@@ -56,10 +58,28 @@ export function resumeSession(
   agent: TarnAgent,
   { mcpServers = [], ...request }: ResumeSessionRequest,
 ): Promise<LoadSessionResponse> {
-  return restore(agent, { ...request, mcpServers }, async () => {});
+  return restoreTraced('resume', agent, { ...request, mcpServers }, async () => {});
 }
 
 type Show = (session: Session, history: ReplayedHistory) => Promise<void>;
+
+function restoreTraced(
+  action: 'load' | 'resume',
+  agent: TarnAgent,
+  request: LoadSessionRequest,
+  show: Show,
+): Promise<LoadSessionResponse> {
+  const operation = {
+    name: 'tarn-code.daemon.session_restore',
+    sessionId: normalizeSessionIdForLookup(request.sessionId),
+    attributes: {
+      'tarn-code.daemon.operation': `acp_session_${action}`,
+      'tarn-code.daemon.session_restore.action': action,
+    },
+    parent: readTraceContext(request),
+  };
+  return runInDaemonSpan(operation, () => restore(agent, request, show));
+}
 
 async function restore(
   agent: TarnAgent,

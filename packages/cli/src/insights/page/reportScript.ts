@@ -1,167 +1,130 @@
 /** The script of the report. It draws all figures by itself; the libraries only add to them. */
 import type { InsightData } from '../insightData.ts';
-
-interface Element {
-  textContent: string | null;
-  className: string;
-  onclick: (() => void) | null;
-  append(...children: Array<Element | string>): void;
-  after(sibling: Element): void;
-  click(): void;
-}
-
-interface Canvas {
-  toDataURL(type: string): string;
-}
-
-interface ChartSetup {
-  type: 'bar';
-  data: { labels: string[]; datasets: Array<{ label: string; data: number[] }> };
-  options: { animation: false; plugins: { legend: { display: false } } };
-}
+import { type Bar, createBars, createCalendar, createHours, createNumber } from './charts.ts';
+import { create, type Element } from './dom.ts';
+import { addTrend, offerPicture } from './libraries.ts';
 
 declare const window: {
   INSIGHT_DATA: InsightData;
-  Chart?: new (canvas: Element, setup: ChartSetup) => unknown;
-  html2canvas?: (element: Element) => Promise<Canvas>;
   addEventListener(event: 'load', run: () => void): void;
 };
-declare const document: {
-  getElementById(id: string): Element;
-  createElement(tag: string): Element;
-};
-
-const MAX_ROWS = 30;
+declare const document: { getElementById(id: string): Element };
 
 const data = window.INSIGHT_DATA;
 const report = document.getElementById('report');
+const days = Object.entries(data.promptsByDay).sort(([a], [b]) => (a < b ? -1 : 1));
+const trend = create('div');
 
-const { streaks, tokens, qualitative } = data;
 report.append(
-  create('h1', 'Tarn Code Insights'),
-  createFigures({
+  create('h1', '', 'Tarn Code Insights'),
+  create('p', 'soft', describePeriod()),
+  createFigures(),
+  createActivity(),
+  trend,
+  createFindings(),
+  createCards(),
+  create('p', 'soft', describeJudgement()),
+);
+
+// The libraries come later than this script, or never.
+window.addEventListener('load', () => {
+  addTrend(trend, days);
+  offerPicture(report);
+});
+
+function describePeriod(): string {
+  const [first] = days[0] ?? [];
+  const [last] = days.at(-1) ?? [];
+  if (!first || !last) return 'There is nothing to report yet.';
+  const projects = Object.keys(data.projects).length;
+  const place = projects === 1 ? 'in one project' : `in ${projects} projects`;
+  return first === last
+    ? `${formatDay(first)}, ${place}`
+    : `${formatDay(first)} to ${formatDay(last)}, ${place}`;
+}
+
+function formatDay(day: string): string {
+  return new Date(day).toLocaleDateString('en', { dateStyle: 'long', timeZone: 'UTC' });
+}
+
+function createFigures(): Element {
+  const { streaks, tokens } = data;
+  const figures: Record<string, number> = {
     Sessions: data.sessions,
     Prompts: data.prompts,
-    'Active days': Object.keys(data.promptsByDay).length,
+    'Active days': days.length,
     'Current streak in days': streaks.currentStreak,
     'Longest streak in days': streaks.longestStreak,
     Tokens: tokens.total,
     'Lines added': data.linesAdded,
     'Lines removed': data.linesRemoved,
-  }),
-);
-
-for (const [title, text] of [
-  ['What you work on', qualitative.work],
-  ['What works well', qualitative.strengths],
-  ['Where time is lost', qualitative.friction],
-  ['What to try next', qualitative.suggestions],
-]) {
-  if (title && text) report.append(create('h2', title), create('p', text, 'text'));
-}
-
-const days = Object.entries(data.promptsByDay).sort(([a], [b]) => (a < b ? -1 : 1));
-const hours = data.promptsByHour.map((count, hour): [string, number] => [`${hour}:00`, count]);
-const byDay = createTable('Prompts by day', days.slice(-30));
-const byHour = createTable(
-  'Prompts by hour',
-  hours.filter(([, count]) => count > 0),
-);
-const tables = create('div', '', 'tables');
-tables.append(
-  byDay,
-  byHour,
-  createTable('Sessions by project', Object.entries(data.projects)),
-  createTable('Tool calls', Object.entries(data.tools)),
-  createTable('Tokens by model', Object.entries(data.models)),
-  createTable('Tokens', [
-    ['Read', tokens.input],
-    ['Of these from the cache', tokens.cached],
-    ['Written', tokens.output],
-  ]),
-  ...[
-    createTable('Goals', toWords(data.topGoals)),
-    createTable('Outcomes', toWords(data.outcomes)),
-    createTable('What helped most', toWords(data.primarySuccess)),
-    createTable('Satisfaction', toWords(data.satisfaction)),
-    createTable('Friction', toWords(data.friction)),
-  ],
-);
-const left = data.unjudgedSessions;
-const note = `${data.judgedSessions} sessions were judged by a model.`;
-report.append(
-  tables,
-  create(
-    'p',
-    left > 0 ? `${note} ${left} more could not be judged and are left out.` : note,
-    'soft',
-  ),
-);
-
-// The libraries come later than this script, or never.
-window.addEventListener('load', () => {
-  drawChart(byDay, days.slice(-90));
-  drawChart(byHour, hours);
-  offerPicture();
-});
-
-function drawChart(table: Element, rows: Array<[string, number]>): void {
-  if (!window.Chart || rows.length === 0) return;
-  const canvas = create('canvas');
-  table.append(canvas);
-  new window.Chart(canvas, {
-    type: 'bar',
-    data: {
-      labels: rows.map(([label]) => label),
-      datasets: [{ label: 'Prompts', data: rows.map(([, count]) => count) }],
-    },
-    options: { animation: false, plugins: { legend: { display: false } } },
-  });
-}
-
-function offerPicture(): void {
-  const { html2canvas } = window;
-  if (!html2canvas) return;
-  const button = create('button', 'Save as picture');
-  button.onclick = async () => {
-    const picture = await html2canvas(report);
-    const link = document.createElement('a');
-    Object.assign(link, { href: picture.toDataURL('image/png'), download: 'tarn-insights.png' });
-    link.click();
   };
-  report.after(button);
+  const boxes = Object.entries(figures).map(([label, value]) =>
+    create('div', 'card', createNumber(value), ' ', label),
+  );
+  return create('div', 'figures', ...boxes);
 }
 
-function createFigures(figures: Record<string, number>): Element {
-  const box = create('div', '', 'figures');
-  for (const [label, value] of Object.entries(figures)) {
-    const figure = create('div');
-    figure.append(create('b', value.toLocaleString('en')), label);
-    box.append(figure);
-  }
-  return box;
+function createActivity(): Element {
+  if (days.length === 0) return create('div');
+  const calendar = create('section', 'card', create('h2', '', 'Prompts by day'));
+  calendar.append(createCalendar(days));
+  return create('div', 'activity', calendar, createHours(data.promptsByHour));
 }
 
-function createTable(title: string, rows: Array<[string, number]>): Element {
-  const section = create('section');
-  if (rows.length === 0) return section;
-  const table = create('table');
-  for (const [label, count] of rows.slice(0, MAX_ROWS)) {
-    const row = create('tr');
-    row.append(create('td', label), create('td', count.toLocaleString('en')));
-    table.append(row);
-  }
-  section.append(create('h2', title), table);
-  return section;
+function createFindings(): Element {
+  const { work, strengths, friction, suggestions } = data.qualitative;
+  const findings = Object.entries({
+    'What you work on': work,
+    'What works well': strengths,
+    'Where time is lost': friction,
+    'What to try next': suggestions,
+  });
+  const cards = findings.flatMap(([title, text]) =>
+    text ? [create('section', 'card', create('h2', '', title), create('p', 'text', text))] : [],
+  );
+  return create('div', 'findings', ...cards);
 }
 
-function toWords(counts: Record<string, number>): Array<[string, number]> {
-  return Object.entries(counts).map(([label, count]) => [label.replaceAll('_', ' '), count]);
+function createCards(): Element {
+  const { tokens } = data;
+  const cards = [
+    createBars('Outcomes', toWords(data.outcomes)),
+    createBars('Goals', toWords(data.topGoals)),
+    createBars('What helped most', toWords(data.primarySuccess)),
+    createBars('Friction', toWords(data.friction)),
+    createBars('Satisfaction', toWords(data.satisfaction)),
+    createBars('Sessions by project', Object.entries(data.projects).map(toProject)),
+    createBars('Tool calls', toBars(data.tools)),
+    createBars('Tokens by model', toBars(data.models)),
+    createBars(
+      'Tokens',
+      toBars({
+        ...{ Read: tokens.input, 'Of these from the cache': tokens.cached, Written: tokens.output },
+      }),
+    ),
+  ];
+  return create('div', 'cards', ...cards.filter(card => card !== undefined));
 }
 
-function create(tag: string, text = '', className = ''): Element {
-  const element = document.createElement(tag);
-  element.textContent = text;
-  element.className = className;
-  return element;
+function toBars(counts: Record<string, number>): Bar[] {
+  return Object.entries(counts)
+    .filter(([, count]) => count > 0)
+    .map(([name, count]) => ({ name, count }));
+}
+
+/** The labels of judgements are names of code. */
+function toWords(counts: Record<string, number>): Bar[] {
+  return toBars(counts).map(bar => ({ ...bar, name: bar.name.replaceAll('_', ' ') }));
+}
+
+function toProject([folder, count]: [string, number]): Bar {
+  const [, detail = '', name = ''] = /^(.*?)([^\\/]*)[\\/]*$/s.exec(folder) ?? [];
+  return { name: name || folder || 'unknown', count, detail };
+}
+
+function describeJudgement(): string {
+  const { judgedSessions: judged, unjudgedSessions: left } = data;
+  const note = `${judged === 1 ? '1 session was' : `${judged} sessions were`} judged by a model.`;
+  return left > 0 ? `${note} ${left} more could not be judged and are left out.` : note;
 }

@@ -124,7 +124,7 @@ export class SessionStart {
     const problem = await findCredentialsProblem(config);
     profileCheckpoint('config_initialize_start');
     try {
-      await startSession(config, conversation, this.createHost());
+      await startSession(config, conversation, this.createHost(), { onStep: profileCheckpoint });
     } catch (error) {
       logger.error('The session could not be started:', error);
       const { describeSessionRefusal } = await import('../../diagnostics/sessionRefusal.ts');

@@ -3,6 +3,7 @@
  * memories, the answer itself, the guards against circles, and the hooks that may ask for more.
  */
 import type { Config } from '../../config/config.ts';
+import { buildContextUsage } from '../../hooks/hookContextUsage.ts';
 import { wrapUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
@@ -370,19 +371,14 @@ class Turn {
     const input = {
       stop_hook_active: client.work.stopHookReasons.length > 0,
       last_assistant_message: client.getLastModelMessageText() ?? '',
-      ...this.describeContextUsage(),
+      ...buildContextUsage(
+        config.getContentGeneratorConfig()?.contextWindowSize || tokenLimit(this.getModel()),
+        client.getChat().getTokenCounts().promptTokenCount,
+      ),
     };
     const reason = await client.policy.askBeforeStop(config, input, signal);
     signal.throwIfAborted();
     return reason;
-  }
-
-  private describeContextUsage() {
-    const tokens = this.client.getChat().getTokenCounts().promptTokenCount;
-    const window =
-      this.config.getContentGeneratorConfig()?.contextWindowSize || tokenLimit(this.getModel());
-    if (!(tokens > 0 && window > 0)) return {};
-    return { context_usage: tokens / window, context_limit: window, input_tokens: tokens };
   }
 
   private end(reason: TurnEndEvent['reason'], message?: string): TurnEndEvent {

@@ -1,3 +1,4 @@
+import { getPlanModeLifecyclePrefix } from '../../tools/planMode/planModeLifecycle.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { estimateContentTokens } from '../content/tokenEstimates.ts';
 import { allocateTextBudget } from '../scheduler/responseBudget.ts';
@@ -39,7 +40,8 @@ function shorten(part: Part, maxChars: number): Part {
   const text = readText(part);
   if (!functionResponse || text.length <= maxChars) return part;
   const field = functionResponse.response['output'] === text ? 'output' : 'error';
-  const shown = `${keepBothEnds(text, maxChars)}\n[Shortened, because the context is nearly full. Ask for a smaller part if you need the rest.]`;
+  const kept = getPlanModeLifecyclePrefix(functionResponse.name, text) ?? '';
+  const shown = `${kept}${keepBothEnds(text.slice(kept.length), maxChars)}\n[Shortened, because the context is nearly full. Ask for a smaller part if you need the rest.]`;
   const response = { ...functionResponse.response, [field]: shown };
   return { ...part, functionResponse: { ...functionResponse, response } };
 }

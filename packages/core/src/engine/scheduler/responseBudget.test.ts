@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { PLAN_MODE_STARTED } from '../../tools/planMode/planModeLifecycle.ts';
 import { jsonStringByteLength, measureValues } from '../content/resultBoundaryDiagnostics.ts';
 import { buildStub } from '../toolOutput/persistedOutput.ts';
 import {
@@ -47,6 +48,18 @@ test('a batch within its budget stays as it is; above it the long texts give way
   expect(outputOf(first)).toBe('short');
   expect(outputOf(second)).toHaveLength(200);
   expect(second?.responseParts[0]?.functionResponse?.response['n']).toBe(1);
+});
+
+test('the rules of plan mode stay, however much a hook has added to them', () => {
+  const added = `${PLAN_MODE_STARTED}\n\n${'hook '.repeat(1_000)}`;
+  const cut = (toolName: string, output: string) =>
+    outputOf(enforceFunctionResponseBudget([{ ...entry('1', output), toolName }], 100)[0]);
+  expect(cut('enter_plan_mode', added).startsWith(`${PLAN_MODE_STARTED}\n\nTool output`)).toBe(
+    true,
+  );
+  expect(cut('enter_plan_mode', PLAN_MODE_STARTED)).toBe(PLAN_MODE_STARTED);
+  expect(cut('look', added)).toHaveLength(100);
+  expect(cut('enter_plan_mode', added.replace('\n\n', '\n'))).toHaveLength(100);
 });
 
 test('the stub of a saved output is never cut: it holds the only way to the rest', () => {

@@ -1,5 +1,6 @@
 /** Keeps the text of all responses of one batch within a budget that they share fairly. */
 import type { ToolCallResponseInfo } from '../../tools/base/toolTypes.ts';
+import { getPlanModeLifecyclePrefix } from '../../tools/planMode/planModeLifecycle.ts';
 import { cutText, cutTextStart } from '../../utils/text/formatters.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { PERSISTED_OUTPUT_CLOSE, PERSISTED_OUTPUT_OPEN } from '../toolOutput/stubTexts.ts';
@@ -106,7 +107,7 @@ export function collectTextSlots(entries: readonly FinalizerEntry[]): TextSlot[]
         entryIndex,
         partIndex,
         field,
-        ...protectStub(text),
+        ...protectBeginning(entry.toolName, text),
       })),
     ),
   );
@@ -131,13 +132,23 @@ function textFields(part: Part): Array<[field: string, text: string]> {
   return fields;
 }
 
-/** A stub is short and holds the only way to the full output; only what follows it may be cut. */
-function protectStub(text: string): Pick<TextSlot, 'text' | 'protectedPrefix'> {
-  if (!text.startsWith(`${PERSISTED_OUTPUT_OPEN}\n`)) return { text };
+/**
+ * A stub is short and holds the only way to the full output, and the rules of plan mode count as long
+ * as it is on. Only what follows them may be cut.
+ */
+function protectBeginning(
+  toolName: string,
+  text: string,
+): Pick<TextSlot, 'text' | 'protectedPrefix'> {
+  const protectedPrefix = findStub(text) ?? getPlanModeLifecyclePrefix(toolName, text);
+  if (!protectedPrefix) return { text };
+  return { text: text.slice(protectedPrefix.length), protectedPrefix };
+}
+
+function findStub(text: string): string | undefined {
+  if (!text.startsWith(`${PERSISTED_OUTPUT_OPEN}\n`)) return undefined;
   const end = text.indexOf(PERSISTED_OUTPUT_CLOSE);
-  if (end < 0) return { text };
-  const length = end + PERSISTED_OUTPUT_CLOSE.length;
-  return { text: text.slice(length), protectedPrefix: text.slice(0, length) };
+  return end < 0 ? undefined : text.slice(0, end + PERSISTED_OUTPUT_CLOSE.length);
 }
 
 function describeTruncation(files: readonly string[]): string {

@@ -2,7 +2,8 @@
 import type { Span } from '@opentelemetry/api';
 import type { ConversationEvent } from '../../engine/conversation/conversation.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { type ContentCapture, writeJsonAttribute } from './genAiExchange.ts';
+import type { ContentCapture } from './contentCapture.ts';
+import { writeJsonAttribute } from './genAiExchange.ts';
 
 export function addAgentInputMessageAttributes(
   capture: ContentCapture,

@@ -7,6 +7,7 @@ import {
   type Span,
 } from '@opentelemetry/api';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { ContentCapture } from './contentCapture.ts';
 import {
   type CapturedContent,
   extractAnthropicContent,
@@ -21,12 +22,6 @@ import {
   extractLlmRequestAttributes,
   extractOpenAiRequestAttributes,
 } from './requestAttributes.ts';
-
-export interface ContentCapture {
-  /** Whether texts of prompts and answers may leave the machine. */
-  isEnabled: boolean;
-  maxLength: number;
-}
 
 /** One call of a model. A request that a server refuses may be followed by another form of it. */
 export class GenAiExchangeController {

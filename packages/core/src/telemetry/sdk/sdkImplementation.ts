@@ -1,17 +1,21 @@
 /** Puts the telemetry library together. Only this file and what it loads know it: off, none is read. */
 import { context, DiagLogLevel, diag, metrics, trace } from '@opentelemetry/api';
 import { logs } from '@opentelemetry/api-logs';
+import { setGlobalErrorHandler } from '@opentelemetry/core';
 import { resourceFromAttributes } from '@opentelemetry/resources';
 import { BatchLogRecordProcessor, LoggerProvider } from '@opentelemetry/sdk-logs';
 import { MeterProvider, PeriodicExportingMetricReader } from '@opentelemetry/sdk-metrics';
 import { BatchSpanProcessor, NodeTracerProvider } from '@opentelemetry/sdk-trace-node';
+import { resolvePath } from '../../config/storage/homeFolder.ts';
 import { setTraceContextReader } from '../../log/debugLogger.ts';
 import { setShellTracePropagation } from '../../runtime/childTraceContext.ts';
+import { contentCapture } from '../genAi/contentCapture.ts';
 import { exchangeReporters } from '../genAi/genAiExchange.ts';
 import { setGenAiReporters } from '../genAi/reporters.ts';
 import { initializeMetrics } from '../metrics/metrics.ts';
 import { startPeriodicReport } from '../metrics/periodicReport.ts';
 import type { TelemetryConfig } from '../telemetryConfig.ts';
+import { followHttpRequests } from '../tracing/httpSpans.ts';
 import {
   createSessionRootContext,
   emitSessionEnd,
@@ -20,9 +24,9 @@ import {
   setSessionContext,
 } from '../tracing/sessionContext.ts';
 import { endOpenSpans } from '../tracing/spanRegistry.ts';
-import { setContentCapture, startModelCallSpan, tracing } from '../tracing/spans.ts';
+import { startModelCallSpan, tracing } from '../tracing/spans.ts';
 import { setTracing } from '../tracing/tracing.ts';
-import { createTelemetryDiagLogger } from './diagnostics.ts';
+import { createExportErrorHandler, createTelemetryDiagLogger } from './diagnostics.ts';
 import {
   type OtlpSignal,
   parseOtlpEndpoint,
@@ -51,6 +55,7 @@ export async function startTelemetrySdk(
   diag.setLogger(createTelemetryDiagLogger(), {
     ...{ logLevel: DiagLogLevel.WARN, suppressOverrideMessage: true },
   });
+  setGlobalErrorHandler(createExportErrorHandler());
   const exporters = await createExporters(config.getTelemetrySettings());
   if (!exporters) {
     config.warnings.push(
@@ -61,11 +66,13 @@ export async function startTelemetrySdk(
   const stopProviders = startProviders(config, exporters);
   installBorders(config);
   const endReports = startPeriodicReport();
+  const leaveHttpRequests = followHttpRequests();
   return {
     async shutdown() {
       const sessionId = getCurrentSessionId();
       if (sessionId !== undefined) emitSessionEnd(sessionId);
       removeBorders();
+      leaveHttpRequests();
       endReports();
       endOpenSpans();
       await stopProviders();
@@ -77,8 +84,9 @@ export async function startTelemetrySdk(
 async function createExporters(
   settings: ReturnType<TelemetryHost['getTelemetrySettings']>,
 ): Promise<ExporterSet | undefined> {
-  const { outfile, otlpProtocol = 'grpc', otlpEndpoint } = settings;
-  if (outfile) {
+  const { otlpProtocol = 'grpc', otlpEndpoint } = settings;
+  if (settings.outfile) {
+    const outfile = resolvePath(settings.outfile);
     const { FileLogExporter, FileMetricExporter, FileSpanExporter } = await import(
       './fileExporters.ts'
     );
@@ -174,7 +182,7 @@ function installBorders(config: TelemetryHost): void {
   setSessionContext(createSessionRootContext(sessionId), sessionId);
   emitSessionStart(sessionId);
   const settings = config.getTelemetrySettings();
-  setContentCapture({
+  Object.assign(contentCapture, {
     isEnabled: settings.includeSensitiveSpanAttributes ?? false,
     maxLength:
       settings.sensitiveSpanAttributeMaxLength ?? DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH,

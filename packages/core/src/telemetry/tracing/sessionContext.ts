@@ -39,7 +39,7 @@ function randomSpanId(): string {
 }
 
 /** A sampler of the user's choice decides instead. */
-function shouldForceSampled(): boolean {
+export function shouldForceSampled(): boolean {
   return !process.env['OTEL_TRACES_SAMPLER'];
 }
 

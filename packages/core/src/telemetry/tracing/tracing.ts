@@ -20,6 +20,20 @@ export interface InteractionConfig extends TelemetryConfig {
 /** Told of all that happens in a conversation, so that its answer can be exported. */
 export type ObserveConversation = (event: ConversationEvent) => void;
 
+/** As other programs hand it on. */
+export interface W3cTraceContext {
+  traceparent?: string | undefined;
+  tracestate?: string | undefined;
+}
+
+export interface DaemonOperation {
+  name: string;
+  sessionId: string;
+  attributes?: Record<string, string>;
+  /** The request on whose behalf it runs. */
+  parent?: W3cTraceContext | undefined;
+}
+
 export interface Tracing {
   /** One prompt with all that it leads to; for an agent, its task. */
   runInInteractionSpan<Result extends { reason: string }>(
@@ -32,6 +46,8 @@ export interface Tracing {
     event: string,
     run: () => Promise<Result>,
   ): Promise<Result>;
+  /** What another program has asked for, as a part of that one's trace. */
+  runInDaemonSpan<Result>(operation: DaemonOperation, run: () => Promise<Result>): Promise<Result>;
 }
 
 export function setTracing(value: Tracing | undefined): void {
@@ -53,4 +69,11 @@ export function runInHookSpan<Result extends { success: boolean }>(
   run: () => Promise<Result>,
 ): Promise<Result> {
   return installed ? installed.runInHookSpan(event, run) : run();
+}
+
+export function runInDaemonSpan<Result>(
+  operation: DaemonOperation,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  return installed ? installed.runInDaemonSpan(operation, run) : run();
 }

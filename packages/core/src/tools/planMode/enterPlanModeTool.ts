@@ -3,6 +3,7 @@ import type { Config } from '../../config/config.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { PLAN_MODE_ON_ALREADY, PLAN_MODE_STARTED } from './planModeLifecycle.ts';
 
 type ModeConfig = Pick<Config, 'getApprovalMode' | 'setPlanMode'>;
 
@@ -43,14 +44,9 @@ class EnterPlanModeInvocation extends BaseToolInvocation<object> {
   async execute(): Promise<ToolResult> {
     const mode = this.config.getApprovalMode();
     if (mode === ApprovalMode.PLAN) {
-      return {
-        llmContent: `Plan mode is on already. ${HOW_TO}`,
-        returnDisplay: 'Plan mode is on.',
-      };
+      return { llmContent: PLAN_MODE_ON_ALREADY, returnDisplay: 'Plan mode is on.' };
     }
     this.config.setPlanMode(true, mode);
-    return { llmContent: `Plan mode is on. ${HOW_TO}`, returnDisplay: 'Plan mode is on.' };
+    return { llmContent: PLAN_MODE_STARTED, returnDisplay: 'Plan mode is on.' };
   }
 }
-
-const HOW_TO = `Only read from now on: change no files, and run no commands that change anything. Find out what the task needs, clear up open decisions with the user, and write the plan: the steps in order, the files that change, how the result is checked. Then call ${ToolNames.EXIT_PLAN_MODE} with it.`;
