@@ -32,7 +32,7 @@ import type { Session } from './session/acpSession.ts';
 import { readManagedConversation } from './session/daemon/managedConversation.ts';
 import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
-import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
+import { buildAvailableModels, buildModesData } from './sessionPayloads.ts';
 import { closeSession, endSession } from './sessionRemoval.ts';
 import { getSessionSource } from './sessionSource.ts';
 import { ActiveWorkReporter } from './upkeep/activeWorkReporter.ts';
@@ -180,7 +180,7 @@ export class TarnAgent {
     return {
       sessionId: session.id,
       modes: buildModesData(config),
-      configOptions: buildConfigOptions(config, choices.reasoningSelection),
+      configOptions: choices.giveOptions(),
       ...{ models },
     };
   }
@@ -245,7 +245,7 @@ export class TarnAgent {
     const cancel = () => controller.abort();
     signal.addEventListener('abort', cancel, { once: true });
     return session
-      .run(() => session.prompt(request, controller, this.parent.readInvocation(request)))
+      .run(async () => session.prompt(request, controller, this.parent.readInvocation(request)))
       .catch(error => {
         throw toRequestError(error);
       })
@@ -274,8 +274,7 @@ export class TarnAgent {
   ): Promise<SetSessionConfigOptionResponse> {
     const session = this.getSession(request.sessionId);
     const answer = await session.run(() => changeConfigOption(session, request));
-    const { config, choices } = session;
-    return { configOptions: buildConfigOptions(config, choices.reasoningSelection), ...answer };
+    return { configOptions: session.choices.giveOptions(), ...answer };
   }
 }
 
