@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AcpClientOptions, AcpTestClient, type Frame } from '@tarn-code/testkit/acp/acpClient';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
   type ModelServer,
   startModelServer,
@@ -80,6 +80,24 @@ test('an editor sees the work, allows one change and refuses another', async () 
   const told = JSON.stringify(server.requests[1]?.body);
   expect(told).toContain('a.txt');
   expect(told).toContain('The user refused this call');
+});
+
+test('a call is there while its arguments still come, and goes when they break off', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  const begun: AnswerPiece = {
+    toolCall: { id: 'long', name: 'write_file', arguments: '{"file_path": "' },
+  };
+  server.addSteps({ pieces: [begun, { hold: 'more' }], ending: 'close' }, DONE);
+  const turn = client.prompt(sessionId, 'Write a long file');
+  const seen = () => client.updates().filter(({ toolCallId }) => toolCallId === 'long');
+  await client.waitFor(() => seen().length > 0);
+  expect(seen()).toMatchObject([{ sessionUpdate: 'tool_call', _meta: { phase: 'preparing' } }]);
+  server.release('more');
+  expect(await turn).toMatchObject({ stopReason: 'end_turn' });
+  expect(seen().slice(1)).toMatchObject([
+    { status: 'failed', _meta: { preparationDiscarded: true } },
+  ]);
 });
 
 test('text that is not saved yet counts, and the change lands in it', async () => {
@@ -270,6 +288,12 @@ test('the client chooses model, mode and effort, and brings a tool server along'
   server.addSteps(DONE);
   await client.prompt(sessionId, 'Hello');
   expect(JSON.stringify(server.requests[0]?.body)).toContain('mcp__notes__');
+  // What is typed changes what the editor shows.
+  await client.prompt(sessionId, '/approval-mode default');
+  const told = client
+    .updates()
+    .filter(update => update['sessionUpdate'] === 'config_option_update');
+  expect(told.at(-1)?.['configOptions'][0]).toMatchObject({ id: 'mode', currentValue: 'default' });
 });
 
 test('the prompts of a tool server are there for the editor and for the model', async () => {
@@ -301,9 +325,10 @@ test('a session comes back in the editor as it was, also while it is live', asyn
     frames
       .updates(sessionId)
       .filter(({ sessionUpdate }) => /_chunk|tool_call/.test(sessionUpdate))
-      .filter(({ _meta }) => !_meta?.usage)
+      // A call is announced while its arguments come; later it is there at once.
+      .filter(({ _meta }) => !_meta?.usage && _meta?.phase !== 'preparing')
       .map(({ sessionUpdate, content, status, title }) => [
-        sessionUpdate,
+        status === 'pending' ? 'tool_call' : sessionUpdate,
         content?.text,
         status,
         title,

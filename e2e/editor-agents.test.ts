@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
 
@@ -144,6 +145,27 @@ test('a file that the editor sends along brings no other files with it', async (
   expect(told).toContain('Look at @secret.txt and');
   expect(told).toContain('a named file');
   expect(told).not.toContain('the word is moon');
+});
+
+test('a picture that no model could read does not spoil the session', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect({ env: { OPENAI_MODEL: 'gpt-4o' } });
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps({ text: 'Done.', times: 'always' });
+  const colours = { width: 6_000, height: 4_000, channels: 3, background: 'red' } as const;
+  const large = (await sharp({ create: colours }).png().toBuffer()).toString('base64');
+  for (const [data, sent, notice] of [
+    [large, '1548 x 1032', ''],
+    [large.slice(0, 40), "you can't get it", 'Failed to render image'],
+    ['%%%', "you can't get it", 'unknown kind'],
+  ] as const) {
+    await client.prompt(sessionId, [{ type: 'image', data, mimeType: 'image/png' }]);
+    expect(server.requests.at(-1)?.lastMessage).toContain(sent);
+    expect(client.text()).toContain(notice);
+  }
+  await expect(client.prompt(sessionId, [])).rejects.toMatchObject({
+    ...{ code: -32602, message: 'The prompt is empty.' },
+  });
 });
 
 test('a session that is closed twice at once is closed, and can be opened again', async () => {

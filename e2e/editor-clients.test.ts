@@ -285,3 +285,36 @@ test('a question that stood open is asked again in the next process', async () =
     other.request('session/load', { sessionId, cwd: home.project, mcpServers: [] }),
   ).rejects.toMatchObject({ data: { errorKind: 'session_writer_conflict' } });
 });
+
+test('a plan is not carried out by todo items that its reader has not seen', async () => {
+  const { server, home } = scene;
+  writeSettings({ experimental: { sessionWorkflow: true } });
+  let approve = (_answer: object) => {};
+  const client = await scene.connect({
+    answer: () =>
+      new Promise<object>(resolve => {
+        approve = resolve;
+      }),
+  });
+  const { sessionId } = await client.newSession(home.project);
+  const setMode = (modeId: string) => client.request('session/set_mode', { sessionId, modeId });
+  await setMode('plan');
+  const todos = [{ id: '1', content: 'Dig', status: 'pending' }];
+  server.addSteps(
+    { toolCalls: [{ name: 'todo_write', arguments: { todos } }] },
+    { toolCalls: [{ name: 'exit_plan_mode', arguments: { plan: 'Dig a hole' } }] },
+  );
+  const turn = client.prompt(sessionId, 'Plan a hole');
+  const hasAsked = ({ method }: Frame) => method === 'session/request_permission';
+  await client.waitFor(() => client.frames.some(hasAsked));
+  await setMode('default');
+  await setMode('plan');
+  approve({ outcome: { outcome: 'selected', optionId: 'proceed_once' } });
+  expect(await turn).toMatchObject({ stopReason: 'end_turn' });
+  expect(JSON.stringify(client.updates(sessionId))).toContain('Plan approval is stale');
+  expect(server.requests).toHaveLength(2);
+  const { modes } = await client.request('session/load', {
+    ...{ sessionId, cwd: home.project, mcpServers: [] },
+  });
+  expect(modes.currentModeId).toBe('plan');
+});

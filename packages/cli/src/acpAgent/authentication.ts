@@ -21,7 +21,8 @@ import { requireAuthType } from '../config/credentialCheck.ts';
 import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
 import { AUTH_METHODS } from './agentDescription.ts';
-import { invalidParams } from './requestErrors.ts';
+import { internalError, invalidParams } from './requestErrors.ts';
+import { formatError } from './session/formatError.ts';
 
 type Signing = { config: Config; settings: LoadedSettings };
 
@@ -43,6 +44,8 @@ export async function authenticate(
     await clearCachedCredentialFile();
     await refreshAuthWithPersistedReasoning({ config, settings }, methodId);
     settings.setValue(SettingScope.User, 'security.auth.selectedType', methodId);
+  } catch (error) {
+    throw internalError(`Authentication failed: ${formatError(error)}`);
   } finally {
     if (isAccount) tarnOAuth2Events.off('auth-uri', showAddress);
   }

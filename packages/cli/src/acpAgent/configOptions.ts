@@ -15,7 +15,7 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import { SettingScope } from '../config/settings/settings.ts';
 import { invalidParams } from './requestErrors.ts';
 import type { Session } from './session/acpSession.ts';
-import { MODE_OPTION_ID, MODEL_OPTION_ID } from './sessionPayloads.ts';
+import { buildAvailableModels, MODE_OPTION_ID, MODEL_OPTION_ID } from './sessionPayloads.ts';
 
 /** Gives the `_meta` of the answer, where there is something to say. */
 export async function changeConfigOption(
@@ -28,6 +28,10 @@ export async function changeConfigOption(
       session.choices.setMode(value);
       return {};
     case MODEL_OPTION_ID:
+      // Other names are for `session/set_model`: they may belong to models that no catalogue lists.
+      if (!buildAvailableModels(session.config).availableModels.some(it => it.modelId === value)) {
+        throw invalidParams(`There is no model "${value}" to choose.`);
+      }
       return { _meta: { tarnModelSwitch: { modelId: await session.choices.setModel(value) } } };
     case EFFORT_OPTION_ID: {
       const selection = selectEffort(session, value);
@@ -52,8 +56,7 @@ function selectEffort(session: Session, value: string): ReasoningSelection {
   if (!isSupported) throw invalidParams(`${modelId} has no reasoning effort "${value}".`);
   if (generator && configured && !configured.toggleOnly) clearReasoningRequestOverrides(generator);
   applyReasoningSelection(config, selection, getDefaultReasoningConfig(config, settings));
-  session.choices.reasoningSelection = selection;
-  session.choices.tellOptions();
+  session.choices.noteEffort(selection);
   return selection;
 }
 

@@ -1,16 +1,18 @@
 import { Readable } from 'node:stream';
-import { agent, ndJsonStream } from '@agentclientprotocol/sdk';
+import { agent, MessageTooLargeError, ndJsonStream } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { shutdownTelemetry } from '@tarn-code/core/telemetry/sdk/initializeTelemetry';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { AcpClient } from './acpClient.ts';
 import { withoutSecondAnswer } from './earlyAnswer.ts';
 import { SessionEndHooks } from './sessionEndHooks.ts';
 import { TarnAgent } from './tarnAgent.ts';
+import { observeMessages } from './updates/observeMessages.ts';
 import { startEventLoopMonitor } from './upkeep/eventLoopMonitor.ts';
 import { shutdownManagedAgent } from './upkeep/managedParent.ts';
 
@@ -30,7 +32,8 @@ export async function runAcpAgent(
   });
   TarnAgent.register(app, () => served.promise);
   const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
-  const connection = app.connect(withoutSecondAnswer(ndJsonStream(output, input)));
+  const messages = observeMessages(ndJsonStream(output, input));
+  const connection = app.connect(withoutSecondAnswer(messages));
 
   const stopped = createDeferred<void>();
   const unregister = registerSignalHandler(() => {
@@ -39,6 +42,8 @@ export async function runAcpAgent(
     return true;
   });
   await Promise.race([connection.closed, stopped.promise]);
+  const { reason } = connection.signal;
+  if (reason instanceof MessageTooLargeError) writeStderrLine(`The agent ends: ${reason.message}`);
   try {
     return tarn ? await shutDown(tarn) : 0;
   } finally {

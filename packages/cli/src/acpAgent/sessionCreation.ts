@@ -16,6 +16,7 @@ import type { LoadedSettings } from '../config/settings/settings.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { followSchedules } from '../config/watchers/followSchedules.ts';
 import { startWatchers } from '../config/watchers/startWatchers.ts';
+import { tidyUpBesides } from '../housekeeping/tidyUpBesides.ts';
 import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
@@ -111,6 +112,7 @@ export async function createSession(
         session.installRewriter();
         await followFiles(session, args);
         followHooks(session);
+        tidyUpBesides(config, settings);
         const activate = async () => {
           session.startAutomaticTurns();
           await followSchedules(config);

@@ -35,7 +35,7 @@ import type { Session } from './session/acpSession.ts';
 import { readManagedConversation } from './session/daemon/managedConversation.ts';
 import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
-import { buildAvailableModels, buildConfigOptions, buildModesData } from './sessionPayloads.ts';
+import { buildAvailableModels, buildModesData } from './sessionPayloads.ts';
 import { closeSession, endSession } from './sessionRemoval.ts';
 import { getSessionSource } from './sessionSource.ts';
 import { readTraceContext } from './traceContext.ts';
@@ -188,7 +188,7 @@ export class TarnAgent {
     return {
       sessionId: session.id,
       modes: buildModesData(config),
-      configOptions: buildConfigOptions(config, choices.reasoningSelection),
+      configOptions: choices.giveOptions(),
       ...{ models },
     };
   }
@@ -266,7 +266,7 @@ export class TarnAgent {
     const parent = readTraceContext(request);
     const operation = { name: 'tarn-code.daemon.prompt', sessionId: session.id, parent };
     return session
-      .run(() => (parent ? runInDaemonSpan(operation, run) : run()))
+      .run(async () => (parent ? runInDaemonSpan(operation, run) : run()))
       .catch(error => {
         throw toRequestError(error);
       })
@@ -295,8 +295,7 @@ export class TarnAgent {
   ): Promise<SetSessionConfigOptionResponse> {
     const session = this.getSession(request.sessionId);
     const answer = await session.run(() => changeConfigOption(session, request));
-    const { config, choices } = session;
-    return { configOptions: buildConfigOptions(config, choices.reasoningSelection), ...answer };
+    return { configOptions: session.choices.giveOptions(), ...answer };
   }
 }
 

@@ -220,9 +220,13 @@ async function readMentionedFile(
     contentParts: [createHeader(displayPath), ...parts],
     info: { filePath: displayPath, content: result.returnDisplay, isDirectory: false },
     ...(result.refusedModality && {
-      notice: `${config.getModel()} can't take ${displayPath}, because it reads no files of the kind "${result.refusedModality}". Use a model that does, or name one for pictures in the setting "visionModel".`,
+      notice: describeRefusal(config.getModel(), displayPath, result.refusedModality),
     }),
   };
+}
+
+export function describeRefusal(model: string, name: string, modality: string): string {
+  return `${model} can't take ${name}, because it reads no files of the kind "${modality}". Use a model that does, or name one for pictures in the setting "visionModel".`;
 }
 
 const REPLACED = 'Something else was put in its place while it was being read.';

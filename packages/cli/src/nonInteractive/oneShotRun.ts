@@ -17,6 +17,7 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import { getHeadlessYoloSafetyWarning } from '../diagnostics/startupNotices.ts';
 import type { SessionStart } from '../entry/frontEnds.ts';
+import { tidyUpBesides } from '../housekeeping/tidyUpBesides.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import {
   createOutputAdapter,
@@ -35,7 +36,7 @@ import {
 } from './errorExits.ts';
 import { readPipedInput } from './pipedInput.ts';
 import { runNonInteractive } from './runNonInteractive.ts';
-import { signIn, startHeadlessSession, tidyUpBesides } from './sessionStart.ts';
+import { signIn, startHeadlessSession } from './sessionStart.ts';
 
 /** Answers the one prompt of the command line. Its input is read while the session is still made. */
 export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Promise<number> {

@@ -4,8 +4,7 @@ import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/lazyContentGenerator';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings, startSession } from '@tarn-code/core/engine/conversation/startSession';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { isExitCleanupRunning, registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { isExitCleanupRunning } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
@@ -16,7 +15,6 @@ import {
   describeWaitingServers,
   type WaitingConfig,
 } from '../config/mcpServers/waitingServers.ts';
-import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
@@ -80,16 +78,3 @@ function preloadGenerator(config: Config): void {
   // The first request meets the same failure and reports it.
   if (generator instanceof LazyContentGenerator) generator.preload().catch(() => {});
 }
-
-/** Behind the start, and never in the way of the answer. */
-export function tidyUpBesides(config: Config, settings: LoadedSettings): void {
-  const housekeeping = import('../housekeeping/headlessWorker.ts');
-  housekeeping
-    .then(({ startNonInteractiveOpenAILogHousekeeping: start, ...worker }) => {
-      registerCleanup(worker.stopNonInteractiveOpenAILogHousekeeping);
-      start(config, settings);
-    })
-    .catch(error => logger.warn('Old captures of requests stay for now:', error));
-}
-
-const logger = createDebugLogger('HEADLESS');

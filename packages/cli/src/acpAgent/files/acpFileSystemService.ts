@@ -58,7 +58,11 @@ export class AcpFileSystemService implements FileSystemService {
     // The editor would have to send all of it for a few lines.
     if (size > MAX_WHOLE_BYTES) return this.local.readTextFile(request);
     const text = await this.readFromClient({ path }, signal);
-    if (text === undefined) return this.local.readTextFile(request);
+    if (text === undefined) {
+      // From now on its times on the disk say whether it has changed.
+      if (request.isForModel) this.seen.delete(path);
+      return this.local.readTextFile(request);
+    }
     if (request.isForModel) this.seen.set(path, fingerprint(text));
     const { _meta: onDisk } = await this.local.readTextFile({ path, line: 0, limit: 1, signal });
     return takeWindow(text, onDisk, request);
@@ -78,8 +82,16 @@ export class AcpFileSystemService implements FileSystemService {
   async isAsLastSeen(path: string): Promise<boolean | undefined> {
     const last = this.seen.get(path);
     if (last === undefined) return undefined;
-    const text = await this.readFromClient({ path });
+    // An editor that has closed it shows the saved text again.
+    const text = (await this.readFromClient({ path })) ?? (await this.readSavedText(path));
     return text === undefined ? undefined : fingerprint(text) === last;
+  }
+
+  private async readSavedText(path: string): Promise<string | undefined> {
+    return this.local.readTextFile({ path }).then(
+      ({ content }) => content,
+      () => undefined,
+    );
   }
 
   /** Nothing for a file that the editor can't give, such as one outside of its project. */
@@ -157,7 +169,9 @@ function takeWindow(
 }
 
 function fingerprint(text: string): string {
-  return createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('base64url');
+  return createHash('sha256')
+    .update(text.replace(/^\ufeff/, '').replaceAll('\r\n', '\n'))
+    .digest('base64url');
 }
 
 const MAX_WHOLE_BYTES = 10 * 1024 * 1024;

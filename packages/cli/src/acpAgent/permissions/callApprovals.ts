@@ -21,8 +21,13 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
+import { isCurrentPlan } from '../session/workflowPlan.ts';
 import { buildPermissionOptions, resolvePermissionOutcome } from './permissionOptions.ts';
 import { buildPermissionRequestContent, type PermissionQueue } from './permissionRequests.ts';
+import {
+  filterPermissionPersistenceOptions,
+  type PermissionPersistencePolicy,
+} from './persistencePolicy.ts';
 import { askQuestions } from './userQuestions.ts';
 
 export interface ApprovalHost {
@@ -30,6 +35,7 @@ export interface ApprovalHost {
   client: AcpClient;
   queue: PermissionQueue;
   context: EmitterContext;
+  findPersistencePolicy: () => PermissionPersistencePolicy;
   /** Hooks may want to call the user. */
   notify: (message: string, type: string) => void;
 }
@@ -142,7 +148,7 @@ export class CallApprovals {
     signal: AbortSignal,
     asker: string | undefined,
   ): Promise<Answer> {
-    const { config, client, queue, context, notify } = this.host;
+    const { config, client, queue, context, notify, findPersistencePolicy } = this.host;
     const { request, invocation, confirmationDetails: details } = call;
     // A hook may have changed what the model asked for.
     const args = getRunningArguments(invocation);
@@ -161,13 +167,18 @@ export class CallApprovals {
         signal,
       );
     }
-    const options = buildPermissionOptions(details, config.isTrustedFolder() ?? 'undecided');
+    const plan = config.getSessionWorkflowPlanRevision();
+    const options = filterPermissionPersistenceOptions(
+      buildPermissionOptions(details, config.isTrustedFolder() ?? 'undecided'),
+      findPersistencePolicy(),
+    );
     const response = await queue.requestPermission(
       { sessionId: context.sessionId, toolCall, options },
       signal,
     );
     const outcome = resolvePermissionOutcome(response.outcome, options);
     if (details.type === 'plan' && outcome !== ToolConfirmationOutcome.Cancel) {
+      if (!isCurrentPlan(config, plan)) return STALE_PLAN;
       assertExpectedMode(config, response);
     }
     const cancelMessage = readText(response, 'message') ?? readText(response._meta, 'message');
@@ -194,6 +205,15 @@ const SKIPPED: Answer = {
   outcome: ToolConfirmationOutcome.Cancel,
   payload: {
     ...{ cancelMessage: 'Skipped, because an earlier call of this answer was rejected.' },
+    isSkipped: true,
+  },
+};
+
+const STALE_PLAN: Answer = {
+  outcome: ToolConfirmationOutcome.Cancel,
+  payload: {
+    cancelMessage:
+      'Plan approval is stale because its Session Workflow revision changed. No action was taken.',
     isSkipped: true,
   },
 };

@@ -5,6 +5,7 @@ import {
   listApprovalAnswers,
 } from '@tarn-code/core/permissions/approvalAnswers';
 import {
+  type ExecConfirmationDetails,
   type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -15,10 +16,14 @@ export function buildPermissionOptions(
   details: ToolCallConfirmationDetails,
   isTrusted: AnswerCircumstances['isTrusted'],
 ): PermissionOption[] {
-  const what = makeVisibleLine(describeAlwaysScope(details));
+  const what = makeVisibleLine(
+    details.type === 'exec'
+      ? formatExecPermissionScopeLabel(details)
+      : describeAlwaysScope(details),
+  );
   const scope = what && `: ${what}`;
   const answers = listApprovalAnswers(details, { hasEditor: false, isTrusted });
-  return answers.flatMap((optionId): PermissionOption | [] => {
+  const options = answers.flatMap((optionId): PermissionOption | [] => {
     switch (optionId) {
       case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
         return {
@@ -42,6 +47,23 @@ export function buildPermissionOptions(
         return [];
     }
   });
+  // A client may take the first option for the plain yes.
+  const isSwitch = ({ optionId }: PermissionOption) =>
+    optionId === ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault;
+  const others = options.filter(option => !isSwitch(option));
+  const refusal = others.findIndex(({ kind }) => kind === 'reject_once');
+  return others.toSpliced(refusal, 0, ...options.filter(isSwitch));
+}
+
+/** The commands that would run without a question from now on. */
+export function formatExecPermissionScopeLabel({
+  permissionRules = [],
+  rootCommand,
+}: Pick<ExecConfirmationDetails, 'permissionRules' | 'rootCommand'>): string {
+  const commands = permissionRules.flatMap(
+    rule => /^Bash\((.*)\)$/s.exec(rule.trim())?.[1]?.trim() || [],
+  );
+  return commands.length > 0 ? [...new Set(commands)].join(', ') : rootCommand;
 }
 
 const OUTCOMES: readonly string[] = Object.values(ToolConfirmationOutcome);

@@ -3,6 +3,8 @@ import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUp
 import { toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../acpClient.ts';
 
 /** What the user reads before the answer. */
@@ -56,10 +58,13 @@ export class PermissionQueue {
     return first;
   }
 
-  requestPermission(
+  async requestPermission(
     params: Omit<RequestPermissionRequest, 'toolCall'> & { toolCall: object },
     signal: AbortSignal,
   ): Promise<RequestPermissionResponse> {
-    return this.ask('session/request_permission', params, signal);
+    const method = 'session/request_permission';
+    const response = await this.ask<RequestPermissionResponse>(method, params, signal);
+    if (isRecord(readMember(response, 'outcome'))) return response;
+    throw new Error('The program of the user has not said what was chosen.');
   }
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
@@ -23,6 +24,7 @@ import { runModelCommand } from '../../slashCommands/registry/modelCommands.ts';
 import type { AcpClient } from '../acpClient.ts';
 import { CallApprovals } from '../permissions/callApprovals.ts';
 import type { PermissionQueue } from '../permissions/permissionRequests.ts';
+import { findPersistencePolicy } from '../permissions/persistencePolicy.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import { MessageEmitter } from '../updates/messageEmitter.ts';
@@ -32,7 +34,7 @@ import { AutomaticTurns } from './automatic/automaticTurns.ts';
 import { BackgroundNotifications } from './automatic/backgroundNotifications.ts';
 import { GoalCards } from './automatic/goalCards.ts';
 import { StopContinuation } from './automatic/stopContinuation.ts';
-import { buildAvailableCommandsSnapshot } from './availableCommands.ts';
+import { buildAvailableCommandsSnapshot, type CommandsSnapshot } from './availableCommands.ts';
 import { LiveConversation } from './daemon/liveConversation.ts';
 import type { ManagedConversation } from './daemon/managedConversation.ts';
 import { MidTurnMessages } from './daemon/midTurnMessages.ts';
@@ -75,6 +77,7 @@ export class Session {
   private readonly automaticTurns: AutomaticTurns;
   private prompts: Promise<unknown> = Promise.resolve();
   private readonly promptCalls = new PromptCalls();
+  private toldCommands: CommandsSnapshot | undefined;
 
   constructor(id: string, config: Config, settings: LoadedSettings, host: SessionHost) {
     const { client, permissions: queue, activeWork } = host;
@@ -90,6 +93,7 @@ export class Session {
     this.messages = new MessageEmitter(this.context);
     this.approvals = new CallApprovals({
       ...{ config, client, queue, context: this.context },
+      findPersistencePolicy: () => findPersistencePolicy(this),
       notify: (message, type) => this.fireNotificationHook(message, type),
     });
     this.noteActivity = () => activeWork.note();
@@ -97,7 +101,7 @@ export class Session {
     this.continuation = new StopContinuation(this);
     this.midTurnMessages = new MidTurnMessages(this);
     this.goalCards = new GoalCards(this);
-    this.choices = new SessionChoices(id, config, client);
+    this.choices = new SessionChoices(id, config, client, () => this.notePlanModeChange());
     this.liveConversation = new LiveConversation(this);
     this.automaticTurns = new AutomaticTurns(this);
     this.gates = new SessionGates({
@@ -224,7 +228,14 @@ export class Session {
 
   /** What was known of the conversation may not be true any more. */
   noteHistoryChange(): void {
+    this.config.setSessionWorkflowPlanRevision(undefined);
     this.continuation.begin();
+  }
+
+  /** Which todo items count is open again, and none are to be carried out while a plan is made. */
+  private notePlanModeChange(): void {
+    this.config.setSessionWorkflowPlanRevision(undefined);
+    if (this.config.getApprovalMode() === 'plan') this.continuation.begin();
   }
 
   async reloadModelProvidersFromDisk(): Promise<void> {
@@ -246,12 +257,14 @@ export class Session {
   // What the client is told
 
   async sendAvailableCommandsUpdate(): Promise<void> {
-    const { availableCommands, availableSkills } = await buildAvailableCommandsSnapshot(
-      this.config,
-    );
+    const commands = await buildAvailableCommandsSnapshot(this.config);
+    // To look for commands can itself be taken for a change of them.
+    if (isDeepStrictEqual(commands, this.toldCommands)) return;
+    this.toldCommands = commands;
+    const { availableCommands, ...skills } = commands;
     await this.client.sendUpdate(this.id, {
       ...{ sessionUpdate: 'available_commands_update', availableCommands },
-      ...(availableSkills && { _meta: { availableSkills } }),
+      ...(skills.availableSkills && { _meta: { ...skills } }),
     });
   }
 

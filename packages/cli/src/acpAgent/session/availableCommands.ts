@@ -1,6 +1,6 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
-import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
+import type { SkillDetail, SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import {
   getAvailableCommands,
   getCommandService,
@@ -9,6 +9,8 @@ import {
 export interface CommandsSnapshot {
   availableCommands: AvailableCommand[];
   availableSkills?: string[];
+  /** From where they come. */
+  availableSkillDetails?: SkillDetail[];
 }
 
 /** Exactly the commands that run here. */
@@ -19,9 +21,10 @@ export async function buildAvailableCommandsSnapshot(config: Config): Promise<Co
     ({ hidden, userInvocable }) => !hidden && userInvocable !== false,
   );
   const skills = commands.filter(({ kind }) => kind === 'skill').map(({ name }) => name);
+  const availableSkillDetails = commands.flatMap(({ skillDetail }) => skillDetail ?? []);
   return {
     availableCommands: commands.map(toAvailableCommand),
-    ...(skills.length > 0 && { availableSkills: skills }),
+    ...(skills.length > 0 && { availableSkills: skills, availableSkillDetails }),
   };
 }
 

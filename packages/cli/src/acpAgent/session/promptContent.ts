@@ -7,7 +7,9 @@ import { extractTurnPromptText } from '@tarn-code/core/sessions/recording/turnRe
 import { describeImages } from '../../mentions/describeImages.ts';
 import { handleAtCommand } from '../../mentions/handleAtCommand.ts';
 import { findMentions, formatMention } from '../../mentions/mentionSyntax.ts';
+import { invalidParams } from '../requestErrors.ts';
 import type { MessageEmitter } from '../updates/messageEmitter.ts';
+import { readMedia } from './promptMedia.ts';
 
 export interface PromptContent {
   parts: Part[];
@@ -26,16 +28,19 @@ export async function buildPromptContent(
   const displayText = extractTurnPromptText(blocks);
   const query = blocks.flatMap(block => readTextOf(block, config) ?? []).join('');
   const resources = blocks.flatMap(readResource);
-  const pictures = blocks.flatMap(readPicture);
+  const media = await readMedia(blocks, config, signal);
   const mentioned = await resolveMentions(query, config, signal);
-  for (const notice of mentioned.notices) await messages.emitNotice(notice, 'mention_notice');
-  const described = await describeImages(pictures, config, query, signal);
+  for (const notice of [...mentioned.notices, ...media.notices]) {
+    await messages.emitNotice(notice, 'mention_notice');
+  }
+  const described = await describeImages(media.parts, config, query, signal);
   if (described.notice && described.result) {
     await messages.emitVisionBridgeNotice(described.notice, described.result);
   }
+  const parts = [...mentioned.parts, ...resources, ...described.parts];
+  if (parts.length === 0) throw invalidParams('The prompt is empty.');
   return {
-    parts: [...mentioned.parts, ...resources, ...described.parts],
-    displayText,
+    ...{ parts, displayText },
     ...(mentioned.record && { onAccepted: mentioned.record }),
   };
 }
@@ -82,11 +87,6 @@ function toPath(uri: string): string | undefined {
 
 function longestFence(text: string): number {
   return Math.max(0, ...Array.from(text.matchAll(/`+/g), ([marks]) => marks.length));
-}
-
-function readPicture(block: ContentBlock): Part[] {
-  if (block.type !== 'image') return [];
-  return [{ inlineData: { mimeType: block.mimeType, data: block.data } }];
 }
 
 interface Mentioned {

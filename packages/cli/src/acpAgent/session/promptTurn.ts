@@ -1,4 +1,5 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
+import { RequestError } from '@agentclientprotocol/sdk';
 import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
@@ -78,6 +79,7 @@ async function answer(
   }
   const command = readCommand(prompt);
   const result = command === undefined ? undefined : await runCommand(session, command, signal);
+  if (result) await session.choices.tellOwnChanges();
   if (result?.kind === 'answer') return { stopReason: 'end_turn', finalText: result.text };
   if (result && result.content !== command) {
     const { content, turnKind, modelOverride, onAccepted, onComplete } = result;
@@ -96,6 +98,7 @@ async function answer(
   await waitForAbortable(config.waitForMcpReady(), signal);
   const content = await buildPromptContent(prompt, config, messages, signal).catch(error => {
     signal.throwIfAborted();
+    if (error instanceof RequestError) throw error;
     throw internalError(getErrorMessage(error));
   });
   return session.continuation.run({ ...common, ...content });

@@ -9,6 +9,7 @@ import { internalError, toRequestError } from '../requestErrors.ts';
 import { TurnUpdates } from '../updates/turnUpdates.ts';
 import type { Session } from './acpSession.ts';
 import { ToolLoopGuard } from './toolLoopGuard.ts';
+import { noteTodoPlan } from './workflowPlan.ts';
 
 export interface FinishedTurn {
   stopReason: StopReason;
@@ -43,13 +44,14 @@ export async function runTurn(
     if (event.type === 'request') session.liveConversation.noteRequest();
     if (event.type === 'turn_end' && HAS_ANSWERED.includes(event.reason))
       notifications.noteAnswer();
+    noteTodoPlan(session.config, event);
     updates.listener(event, prompt);
   });
   await session.midTurnMessages.settle(end.reason === 'cancelled');
   showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
   await messageRewriter?.waitForPendingRewrites();
   await session.waitForUpdates();
-  await session.choices.tellOwnModeChange();
+  await session.choices.tellOwnChanges();
   if (end.reason === 'unsaved') throw toRequestError(end.error);
   if (end.reason === 'error') {
     throw internalError(updates.failure ?? end.message ?? 'The request to the model failed.');

@@ -4,7 +4,7 @@ import { listSavedWorkflows } from '@tarn-code/core/workflows/scriptFiles';
 import { type ExtHandlers, ofSession } from '../extMethods/extHandler.ts';
 import { buildAvailableCommandsSnapshot } from '../session/availableCommands.ts';
 import { refreshWorkflowHistory } from '../session/daemon/workflowHistory.ts';
-import { buildAvailableModels, buildConfigOptions, buildModesData } from '../sessionPayloads.ts';
+import { buildAvailableModels, buildModesData } from '../sessionPayloads.ts';
 import { buildWorkspaceMcpStatus } from './mcpStatus.ts';
 import { buildSessionTasksStatus } from './sessionTasks.ts';
 import { describeWorkspace } from './statusDocument.ts';
@@ -19,7 +19,7 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
     state: {
       models: buildAvailableModels(config),
       modes: buildModesData(config),
-      configOptions: buildConfigOptions(config, choices.reasoningSelection),
+      configOptions: choices.buildOptions(),
     },
   })),
   [sessionSupportedCommands]: ofSession(async ({ id, config }) => {

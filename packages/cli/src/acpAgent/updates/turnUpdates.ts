@@ -1,4 +1,5 @@
 import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { toolResultBoundaryArtifact } from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import type {
   ConversationEvent,
   ConversationListener,
@@ -41,6 +42,10 @@ export class TurnUpdates {
   /** Announced to the client, but without a result. */
   private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly runningCallIds = new Set<string>();
+  /** Calls whose agent the client knows of. */
+  private readonly readyCallIds = new Set<string>();
+  /** The names of calls whose arguments are still on the way. */
+  private readonly begunCalls = new Map<string, string>();
   private askedAt = 0;
 
   constructor(
@@ -99,8 +104,15 @@ export class TurnUpdates {
         this.send(messages.emitMessage(text, 'assistant', { thought: true }));
         return;
       }
+      case 'calls_begun':
+        for (const { callId, name } of event.value) {
+          this.begunCalls.set(callId, name);
+          this.send(calls.emitStart(callId, name, undefined, 'pending', { isPreparing: true }));
+        }
+        return;
       case 'tool_call': {
         const { callId, name, args } = event.value;
+        this.begunCalls.delete(callId);
         this.openCalls.set(callId, event.value);
         this.send(calls.emitStart(callId, name, args));
         return;
@@ -129,6 +141,7 @@ export class TurnUpdates {
         return;
       }
       case 'turn_end':
+        this.discardBegunCalls();
         if (event.usage) {
           this.send(messages.emitUsageMetadata(event.usage, Date.now() - this.askedAt));
         }
@@ -144,6 +157,7 @@ export class TurnUpdates {
 
   /** What was said so far can't be taken back, but nobody must take it for one text with the rest. */
   private dropAnswer(): void {
+    this.discardBegunCalls();
     for (const { callId, name } of this.openCalls.values()) {
       this.send(this.calls.emitPreparationDiscarded(callId, name));
     }
@@ -152,6 +166,14 @@ export class TurnUpdates {
     this.finalText = '';
     if (this.options.tellAnswer) return;
     this.send(this.messages.emitNotice('(The answer was cut off and begins again.)', 'retry'));
+  }
+
+  /** They never came as a whole, or were not to be run. */
+  private discardBegunCalls(): void {
+    for (const [callId, name] of this.begunCalls) {
+      this.send(this.calls.emitPreparationDiscarded(callId, name));
+    }
+    this.begunCalls.clear();
   }
 
   private followCall(call: ToolCall): void {
@@ -173,7 +195,11 @@ export class TurnUpdates {
       this.updateCall(callId, {
         ...{ status: 'in_progress', _meta: { toolName, shellProgress: output } },
       });
-    } else if (readMember(output, 'subagentSessionReady') === true) {
+    } else if (
+      readMember(output, 'subagentSessionReady') === true &&
+      !this.readyCallIds.has(callId)
+    ) {
+      this.readyCallIds.add(callId);
       this.updateCall(callId, { _meta: { toolName, subagentSessionReady: true } });
     }
   }
@@ -188,13 +214,14 @@ export class TurnUpdates {
   private reportResult({ request, status, response }: CompletedToolCall): void {
     const { callId, name, args } = request;
     if (!this.openCalls.delete(callId)) return;
-    const { responseParts, resultDisplay, error, artifacts } = response;
+    const { responseParts, resultDisplay, error, artifacts, persistedOutputFiles } = response;
     this.send(
       this.calls.emitResult({
         ...{ toolName: name, callId, success: status === 'success', args },
         ...{ message: responseParts, resultDisplay },
         ...(error && { errorMessage: error.message }),
         ...(artifacts && { artifacts }),
+        boundaryArtifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts),
       }),
     );
   }

@@ -13,6 +13,7 @@ import type {
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { tidyUpBesides } from '../../housekeeping/tidyUpBesides.ts';
 import {
   keepStdoutForProtocol,
   reportChatRecordingFailureToAdapter,
@@ -23,7 +24,7 @@ import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startup
 import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
 import { type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
-import { signIn, startHeadlessSession, tidyUpBesides } from '../sessionStart.ts';
+import { signIn, startHeadlessSession } from '../sessionStart.ts';
 import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { ControlService } from './controlService.ts';

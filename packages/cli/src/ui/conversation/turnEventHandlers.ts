@@ -41,6 +41,7 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
       turn.retry.stop();
       onThoughtChunk(event.value, turn);
       return;
+    case 'calls_begun':
     case 'tool_call':
       turn.retry.stop();
       screen.clearRetry();

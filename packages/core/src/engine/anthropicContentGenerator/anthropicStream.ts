@@ -1,5 +1,6 @@
 import { getErrorStatus } from '../../utils/errors/errors.ts';
 import type { Part } from '../content/contentTypes.ts';
+import { setToolCallPreparations } from '../content/toolCallPreparations.ts';
 import type { GenerateContentResponse } from '../contentGenerator/contentGenerator.ts';
 import type { StreamGuard } from '../contentGenerator/streamGuards.ts';
 import { readCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
@@ -86,7 +87,11 @@ class StreamedMessage {
   /** Some endpoints send the first piece, or all, with the beginning of a block. */
   private begin(index: number, start: AnthropicAnswerBlock): GenerateContentResponse | undefined {
     this.blocks.set(index, { start, text: start.signature ?? '' });
-    return this.build(toTextPart(start));
+    const { type, id, name } = start;
+    if (type !== 'tool_use' || !id || !name) return this.build(toTextPart(start));
+    const response = buildLlmChunk(this.head);
+    setToolCallPreparations(response, [{ callId: id, name }]);
+    return response;
   }
 
   private extend(

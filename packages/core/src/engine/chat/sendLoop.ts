@@ -21,6 +21,7 @@ import type { ChatEvent, RetryEvent } from '../client/turnEvents.ts';
 import { InvalidStreamError } from '../content/content.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import { toParts } from '../content/parts.ts';
+import { getToolCallPreparations } from '../content/toolCallPreparations.ts';
 import {
   FinishReason,
   type GenerateContentRequest,
@@ -230,13 +231,17 @@ class Exchange {
     isLastTry: boolean,
   ): AsyncGenerator<ChatEvent, StreamEnd, void> {
     const responses = yield* this.openStream(route, budget, previousFailure);
-    const ids = new ToolCallIdNormalizer(this.chat.getUsedToolCallIds());
+    const usedIds = this.chat.getUsedToolCallIds();
+    const ids = new ToolCallIdNormalizer(usedIds);
     let finishReason: FinishReason | undefined;
     // Whether a call is whole shows at the end of the answer, so calls and what follows them wait.
     const held: GenerateContentResponse[] = [];
 
     for await (const raw of responses) {
       this.signal?.throwIfAborted();
+      // An id that was used before will be another one.
+      const begun = getToolCallPreparations(raw).filter(({ callId }) => !usedIds.has(callId));
+      if (begun.length > 0) yield { type: 'calls_begun', value: begun };
       if (!isValidResponse(raw)) continue;
       const response = ids.normalize(raw);
       finishReason = response.candidates?.[0]?.finishReason ?? finishReason;

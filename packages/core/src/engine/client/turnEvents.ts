@@ -4,16 +4,24 @@
  */
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { ChatCompressionInfo } from '../compression/compressionStatus.ts';
+import type { ToolCallPreparation } from '../content/toolCallPreparations.ts';
 import type {
   GenerateContentResponse,
   UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
 
-export type ChatEvent = ChunkEvent | RetryEvent | ModelFallbackEvent | ChatCompressedEvent;
+export type ChatEvent =
+  ChunkEvent | CallsBegunEvent | RetryEvent | ModelFallbackEvent | ChatCompressedEvent;
 
 export interface ChunkEvent {
   type: 'chunk';
   value: GenerateContentResponse;
+}
+
+/** Long arguments take their time. A call counts only when it has come as a whole. */
+export interface CallsBegunEvent {
+  type: 'calls_begun';
+  value: readonly ToolCallPreparation[];
 }
 
 export interface RetryEvent {
@@ -54,6 +62,7 @@ export type CompressionTriggerReason = 'image_overflow' | 'payload_overflow';
 export type TurnEvent =
   | { type: 'content'; value: string }
   | { type: 'thought'; value: ThoughtSummary }
+  | CallsBegunEvent
   | { type: 'tool_call'; value: ToolCallRequestInfo }
   | RetryEvent
   | ModelFallbackEvent

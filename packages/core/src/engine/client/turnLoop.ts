@@ -293,6 +293,8 @@ class Turn {
         } else if (event.type === 'compressed') {
           await client.noteCompression(signal);
           yield describeCompression(event);
+        } else if (event.type === 'calls_begun') {
+          yield event;
         } else {
           const isNewAnswer = event.type === 'model_fallback' || !event.isContinuation;
           if (isNewAnswer) {

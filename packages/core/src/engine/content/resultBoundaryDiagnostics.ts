@@ -31,6 +31,7 @@ export type BoundaryStage =
   | 'finalizer_output'
   | 'acp_projection_input'
   | 'acp_projection_output'
+  | 'acp_wire'
   | 'headless_projection_input'
   | 'headless_projection_output'
   | 'headless_wire';

@@ -1,4 +1,5 @@
 import type { Part } from '../content/contentTypes.ts';
+import { setToolCallPreparations } from '../content/toolCallPreparations.ts';
 import {
   FinishReason,
   type GenerateContentResponse,
@@ -35,7 +36,7 @@ export class StreamedAnswer {
     return this.finishReason !== undefined;
   }
 
-  /** What can be shown already; nothing for a chunk without text. */
+  /** What can be shown already: text, or that a call has begun. */
   push(chunk: WireCompletion): GenerateContentResponse | undefined {
     this.head ??= readResponseHead(chunk);
     if (chunk.usage) this.usage = convertUsage(chunk.usage) ?? this.usage;
@@ -49,7 +50,11 @@ export class StreamedAnswer {
       this.toolCalls.addChunk(index, toArgumentText(text), callId || undefined, name || undefined);
     }
     const parts = convertAnswerTexts(answer, this.context, false);
-    return parts.length > 0 ? buildResponse(this.head, { parts }) : undefined;
+    const begunCalls = pieces.length > 0 ? this.toolCalls.takeBegunCalls() : [];
+    if (parts.length === 0 && begunCalls.length === 0) return undefined;
+    const response = buildResponse(this.head, { parts });
+    setToolCallPreparations(response, begunCalls);
+    return response;
   }
 
   /** Tool calls, usage and the reason for the end, as far as the provider sent any of them. */

@@ -6,6 +6,7 @@
  */
 import type { FunctionCall } from '../content/contentTypes.ts';
 import { placeId } from '../content/placeIds.ts';
+import type { ToolCallPreparation } from '../content/toolCallPreparations.ts';
 import { readCallArguments, refuseCallArguments } from './toolCallArguments.ts';
 
 interface ToolCallMeta {
@@ -32,6 +33,8 @@ export class StreamingToolCallParser {
   private readonly rivalIndices = new Set<number>();
   /** Calls of which only the name came, beside another call of that name: both may be one. */
   private readonly doubtfulIndices = new Set<number>();
+  /** Calls that were given out as begun. */
+  private readonly toldIndices = new Set<number>();
   private lastIndex: number | undefined;
   /** Whether a new id begins another call, or the endpoint makes one up for each fragment. */
   private idHabit: 'keeps' | 'changes' | undefined;
@@ -57,6 +60,15 @@ export class StreamingToolCallParser {
     if (isRepeatedName && !this.buffers.has(index)) this.doubtfulIndices.add(index);
     this.lastIndex = index;
     this.append(index, text, id, name);
+  }
+
+  /** Of which id and name have come since this was asked last. */
+  takeBegunCalls(): ToolCallPreparation[] {
+    return [...this.toolCallMeta].flatMap(([index, { id, name }]) => {
+      if (!id || !name || this.toldIndices.has(index)) return [];
+      this.toldIndices.add(index);
+      return { callId: id, name };
+    });
   }
 
   /** In the order of their indices. Calls that never got a name can't be answered and are left out. */
@@ -129,6 +141,7 @@ export class StreamingToolCallParser {
       this.ambiguousIndices,
       this.rivalIndices,
       this.doubtfulIndices,
+      this.toldIndices,
     ]) {
       state.clear();
     }

@@ -1,3 +1,4 @@
+import { getToolCallPreparations } from '../content/toolCallPreparations.ts';
 import type {
   ContentGenerator,
   GenerateContentResponse,
@@ -27,5 +28,8 @@ export async function openVisibleStream(open: () => Promise<Answer>): Promise<An
 
 function showsSomething(response: GenerateContentResponse): boolean {
   const parts = response.candidates?.[0]?.content?.parts ?? [];
-  return parts.some(part => part.text !== '' && Object.keys(part).length > 0);
+  return (
+    getToolCallPreparations(response).length > 0 ||
+    parts.some(part => part.text !== '' && Object.keys(part).length > 0)
+  );
 }

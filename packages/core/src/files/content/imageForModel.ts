@@ -43,6 +43,21 @@ export async function readImageForModel(
     return readFailure(message, ToolErrorType.EXECUTION_FAILED);
   }
   const bytes = await readWholeHandle(source.handle, signal);
+  const advice = ' To see a part of it in full detail, read it again with region.';
+  return fitImageForModel({ path, displayName, bytes }, mimeType, { region, signal, advice });
+}
+
+/** Also for images that lie in no file; `path` is only their name then. */
+export async function fitImageForModel(
+  { path, displayName, bytes }: { path: string; displayName: string; bytes: Buffer },
+  mimeType: string,
+  {
+    region,
+    signal,
+    advice = '',
+  }: Pick<ReadForModelOptions, 'region' | 'signal'> & { advice?: string },
+): Promise<FileReadResult> {
+  const size = bytes.length;
   try {
     if (region) {
       const view = await renderNormalizedImageCrop(path, region, signal, bytes);
@@ -54,8 +69,7 @@ export async function readImageForModel(
       return showImage(displayName, mimeType, bytes);
     }
     const view = await renderImageOverview(path, signal, bytes);
-    const advice = 'To see a part of it in full detail, read it again with region.';
-    return showView(displayName, view, `${displayName}: ${describeSizes(view)} ${advice}`);
+    return showView(displayName, view, `${displayName}: ${describeSizes(view)}${advice}`);
   } catch (error) {
     if (!(error instanceof ImageViewError)) throw error;
     const isUsable = isSupportedImageMimeType(mimeType) && size <= SAFE_UNSEEN_BYTES;

@@ -32,13 +32,13 @@ async function read(
   modalities: InputModalities,
   options: ReadForModelOptions = {},
 ) {
-  const { processSingleFileContent } = await import('./readForModel.ts');
+  const { readFileContent } = await import('./readFileContent.ts');
   const file = path.join(folder, 'doc.pdf');
   const pages = '<< /Type /Page >>\n'.repeat(pageCount);
   writeFileSync(file, `%PDF-1.7\n<< /Type /Pages >>\n${pages}%%EOF`);
   const config = new Config({ targetDir: folder });
   config.contentGeneratorConfig = { authType: 'openai', model: 'm', modalities };
-  return processSingleFileContent(file, config, options);
+  return readFileContent(file, config, options);
 }
 
 /** Writes a page image for each page asked for, as the real program does. */

@@ -15,7 +15,10 @@ export interface FileContentResult extends FileReadResult {
   stats?: BigIntStats;
 }
 
-/** Reads any file for the model, and tells which state of it that was. */
+/**
+ * Reads any file for the model, and tells which state of it that was. Failures are part of the answer;
+ * only a cancelled read throws.
+ */
 export async function readFileContent(
   file: string | OpenedFile,
   config: ReaderConfig,

@@ -8,7 +8,6 @@ import { Config } from '../../config/config.ts';
 import type { InputModalities } from '../../models/modelModalities.ts';
 import { getCellDisplayId, parseNotebook } from './notebook.ts';
 import { isCacheableReadResult, readFileContent } from './readFileContent.ts';
-import { processSingleFileContent } from './readForModel.ts';
 import type { ReadForModelOptions } from './readResult.ts';
 
 let folder: string;
@@ -30,7 +29,7 @@ function session(modalities: InputModalities = {}): Config {
 }
 
 const read = (file: string, options?: ReadForModelOptions) =>
-  processSingleFileContent(file, session(), options);
+  readFileContent(file, session(), options);
 
 describe('text', () => {
   const lines = (count: number) => Array.from({ length: count }, (_, index) => `line ${index + 1}`);
@@ -186,7 +185,7 @@ describe('images', () => {
   const picture = (width: number, height: number) =>
     sharp({ create: { width, height, channels: 3, background: 'red' } });
   const readImage = async (file: string, options: ReadForModelOptions = {}, image = true) => {
-    const result = await processSingleFileContent(file, session({ image }), options);
+    const result = await readFileContent(file, session({ image }), options);
     const parts = [result.llmContent]
       .flat()
       .flatMap(part => (typeof part === 'string' ? [] : part));
@@ -231,10 +230,7 @@ describe('images', () => {
 
   test('a damaged image never reaches the provider', async () => {
     const bytes = (await picture(900, 900).png().toBuffer()).subarray(0, 12);
-    const result = await processSingleFileContent(
-      write('damaged.png', bytes),
-      session({ image: true }),
-    );
+    const result = await readFileContent(write('damaged.png', bytes), session({ image: true }));
     expect(result.error).toContain('Failed to render');
   });
 });

@@ -25,35 +25,6 @@ import {
 import { readTextForModel } from './textForModel.ts';
 import { readWholeHandle } from './textRange.ts';
 
-/** Failures are part of the answer; only a cancelled read throws. */
-export async function processSingleFileContent(
-  filePath: string,
-  config: ReaderConfig,
-  options?: ReadForModelOptions,
-): Promise<FileReadResult>;
-export async function processSingleFileContent(
-  filePath: string,
-  config: ReaderConfig,
-  offset: number | undefined,
-  limit?: number,
-  pages?: string,
-): Promise<FileReadResult>;
-export async function processSingleFileContent(
-  filePath: string,
-  config: ReaderConfig,
-  optionsOrOffset: ReadForModelOptions | number = {},
-  limit?: number,
-  pages?: string,
-): Promise<FileReadResult> {
-  const options =
-    typeof optionsOrOffset === 'number' || limit !== undefined || pages !== undefined
-      ? { offset: Number(optionsOrOffset) || 0, limit, pages }
-      : optionsOrOffset;
-  return readPath(filePath, config, options, (handle, size) =>
-    readOpenFile({ path: filePath, handle, size }, config, options, false),
-  );
-}
-
 /** Opens a path that may be anything, and reads only regular files: a pipe would block for ever. */
 export async function readPath<Result>(
   filePath: string,

@@ -242,8 +242,8 @@ export class DefaultTranscriptReplayMachine {
     if (name === ToolNames.TODO_WRITE) {
       const plan = extractTranscriptTodoPlan(resultDisplay, undefined);
       if (!plan) return;
-      const { planId: todoPlanId, todos } = plan;
-      const options = { ...meta, todoPlanId, planToolCallId: callId };
+      const { planId: todoPlanId, sessionWorkflow, todos } = plan;
+      const options = { ...meta, todoPlanId, sessionWorkflow, planToolCallId: callId };
       yield emit(createTranscriptPlanUpdate(todos, this.cumulativeUsage, options));
       return;
     }

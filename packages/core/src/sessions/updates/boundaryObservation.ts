@@ -5,6 +5,7 @@
 import {
   type BoundaryArtifact,
   type DiagnosticValue,
+  isToolResultBoundaryDiagnosticsEnabled,
   observeToolResultBoundary,
 } from '../../engine/content/resultBoundaryDiagnostics.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
@@ -71,8 +72,29 @@ export function acpToolResultValues(update: unknown): DiagnosticValue[] {
   ];
 }
 
+/** Right before a message to a client is written. */
+export function observeAcpToolResultWire(message: unknown): void {
+  if (!isToolResultBoundaryDiagnosticsEnabled()) return;
+  attempt(() => {
+    const updates = acpWireUpdates(message).filter(update => projectedAcpUpdates.has(update));
+    if (updates.length === 0) return;
+    const wireUtf8Bytes = Buffer.byteLength(JSON.stringify(message));
+    for (const update of updates) {
+      const projection = projectedAcpUpdates.get(update);
+      projectedAcpUpdates.delete(update);
+      if (!projection) continue;
+      const { sessionId, mutated, artifact } = projection;
+      observeToolResultBoundary({
+        ...{ stage: 'acp_wire', sessionId, toolCallId: readText(update, 'toolCallId') },
+        ...{ wireUtf8Bytes, mutated, artifacts: [artifact] },
+        values: () => acpToolResultValues(update),
+      });
+    }
+  });
+}
+
 /** The updates that one message to a client carries. */
-export function acpWireUpdates(message: unknown): object[] {
+function acpWireUpdates(message: unknown): object[] {
   if (readText(message, 'method') === 'session/update') {
     return keepObjects([readMember(readMember(message, 'params'), 'update')]);
   }

@@ -72,6 +72,7 @@ export class ToolCallEmitter extends BaseEmitter {
       await this.sendUpdate(
         createTranscriptPlanUpdate(plan.todos, undefined, {
           ...{ todoPlanId: plan.planId, planToolCallId: callId },
+          sessionWorkflow: plan.sessionWorkflow,
           ...(subagent && { extra: { ...subagent } }),
         }),
       );

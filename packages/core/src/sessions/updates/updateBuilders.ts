@@ -154,11 +154,17 @@ type PlanTodo = Partial<Pick<TodoItem, 'id'>> & Omit<TodoItem, 'id'>;
 export function createTranscriptPlanUpdate(
   todos: readonly PlanTodo[],
   cumulativeUsage: object | undefined,
-  { todoPlanId, extra, ...meta }: { todoPlanId?: string | undefined } & MetaOptions,
+  {
+    todoPlanId,
+    sessionWorkflow,
+    extra,
+    ...meta
+  }: { todoPlanId?: string | undefined; sessionWorkflow?: true | undefined } & MetaOptions,
 ): SessionUpdate {
   const facts = {
     ...(cumulativeUsage && { stats: { ...cumulativeUsage } }),
     ...(todoPlanId && { tarnTodoPlan: { id: todoPlanId } }),
+    ...(sessionWorkflow && { tarnSessionWorkflow: true }),
     ...extra,
   };
   return {

@@ -200,7 +200,12 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     if (!status?.size) return false;
     const cache = this.config.getFileReadCache();
     const check = cache.check(status);
-    const isKnown = check.state === 'fresh' && check.entry.wasReadWhole && check.entry.isCacheable;
+    const isKnown =
+      check.state === 'fresh' &&
+      check.entry.wasReadWhole &&
+      check.entry.isCacheable &&
+      // In an editor the user may have typed on without saving it.
+      (await this.config.getFileSystemService()?.isAsLastSeen?.(this.path)) !== false;
     // A model that asks again all the same may not see the text: it then gets it.
     if (isKnown) cache.markReadEvictedFromHistory(status);
     return isKnown;

@@ -26,7 +26,10 @@ export interface TodoWriteParams {
   todos: TodoItem[];
 }
 
-type TodoToolConfig = Pick<Config, 'getSessionId' | 'getHookSystem' | 'setActiveTodoReminder'>;
+type TodoToolConfig = Pick<
+  Config,
+  'getSessionId' | 'getHookSystem' | 'setActiveTodoReminder' | 'isSessionWorkflowEnabled'
+>;
 
 const DESCRIPTION = `Keeps the todo list of the current task, which the user sees. Use it when the task takes three or more steps, or when the user asks for several things or for a list. Do not use it for a single simple step or for a question.
 
@@ -112,10 +115,17 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { todos } = this.params;
-    const old = await readPlan(this.listId);
+    const { config, listId } = this;
+    const isOfSession = listId === config.getSessionId() && config.isSessionWorkflowEnabled();
+    const flags = isOfSession ? ({ sessionWorkflow: true } as const) : {};
+    const old = await readPlan(listId);
     if (this.action === 'update' && isDeepStrictEqual(old.todos, todos)) {
       refreshActiveTodoReminder(this.config, todos);
-      return describe('The todo list has not changed.', { ...old, todos }, { unchanged: true });
+      return describe(
+        'The todo list has not changed.',
+        { ...old, todos },
+        { ...flags, unchanged: true },
+      );
     }
     const changes = detectTodoChanges(old.todos, todos);
     const objections = await this.fireHooks(changes, old, 'validation', signal);
@@ -127,7 +137,7 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
     await writeTodosToFile(todos, planId, this.listId);
     await this.fireHooks(changes, old, 'postWrite', signal);
     refreshActiveTodoReminder(this.config, todos);
-    return describe('The todo list is saved.', { planId, todos });
+    return describe('The todo list is saved.', { planId, todos }, flags);
   }
 
   /** Gives the reasons of the hooks that refuse something. */
@@ -198,7 +208,7 @@ function refuse(reason: string): ToolResult {
 function describe(
   message: string,
   { planId, todos }: TodoPlan,
-  flags: { unchanged?: true } = {},
+  flags: { unchanged?: true; sessionWorkflow?: true },
 ): ToolResult {
   const list = todos.map(({ id, status, content, blockedBy }) => {
     const waits = blockedBy?.length ? ` (after ${blockedBy.join(', ')})` : '';
