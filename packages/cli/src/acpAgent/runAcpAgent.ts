@@ -47,11 +47,19 @@ export async function runAcpAgent(
   try {
     return tarn ? await shutDown(tarn) : 0;
   } finally {
+    await endTelemetry(start.config);
     monitor.dispose();
     unregister();
     process.stdin.destroy();
     connection.close();
   }
+}
+
+/** All sessions share it, so none of them has ended it. */
+async function endTelemetry(config: Config): Promise<void> {
+  if (!config.getTelemetryEnabled()) return;
+  const { shutdownTelemetry } = await import('@tarn-code/core/telemetry/sdk/initializeTelemetry');
+  await shutdownTelemetry();
 }
 
 async function shutDown(tarn: TarnAgent): Promise<number> {

@@ -13,6 +13,8 @@ export interface CollectedSpan {
   parentSpanId: string | undefined;
   attributes: Record<string, unknown>;
   status: number | undefined;
+  /** The ids of other spans. */
+  links: string[];
 }
 
 export interface OtlpCollector {
@@ -55,6 +57,7 @@ export async function startOtlpCollector(): Promise<OtlpCollector> {
         parentSpanId: span['parentSpanId'] ? String(span['parentSpanId']) : undefined,
         attributes: readAttributes(span['attributes']),
         status: Object(span['status']).code,
+        links: collect({ links: span['links'] }, 'links').map(link => String(link['spanId'])),
       })),
     records: () =>
       collect(bodies, 'logRecords').map(record => ({

@@ -1,0 +1,51 @@
+import { join } from 'node:path';
+import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { startOtlpCollector } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
+import { expect, test } from 'vitest';
+
+const TRACE_ID = '0af7651916cd43dd8448eb211c80319c';
+const traceparent = `00-${TRACE_ID}-b7ad6b7169203331-00`;
+
+test('sessions that share a process are told apart, and a request with a trace is part of it', async () => {
+  const collector = await startOtlpCollector();
+  const home = createTestHome();
+  home.trustProject();
+  home.write(join(home.tarnHome, 'settings.json'), {
+    telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+  });
+  const answer = (word: string) => ({ when: { lastMessage: word }, text: `${word} is done.` });
+  const model = await startModelServer([answer('first'), answer('second')]);
+  Object.assign(home.env, model.env);
+  const client = await AcpTestClient.start({ home });
+  const first = await client.newSession(home.project);
+  const second = await client.newSession(home.project);
+  await Promise.all([
+    client.prompt(first.sessionId, 'first'),
+    client.request('session/prompt', {
+      sessionId: second.sessionId,
+      prompt: [{ type: 'text', text: 'second' }],
+      _meta: { 'tarn.daemon.traceparent': traceparent },
+    }),
+  ]);
+  client.child.kill('SIGTERM');
+  await client.ended;
+  await model.close();
+  home.remove();
+
+  const spans = collector.spans();
+  const sessionsOf = (name: string) =>
+    spans.filter(span => span.name === name).map(({ attributes }) => attributes['session.id']);
+  const both = [first.sessionId, second.sessionId].sort();
+  for (const name of ['tarn-code.interaction', 'tarn-code.model_request', 'POST']) {
+    expect(sessionsOf(name).sort(), name).toEqual(both);
+  }
+  const prompt = spans.find(({ name }) => name === 'tarn-code.daemon.prompt');
+  expect(prompt).toMatchObject({ traceId: TRACE_ID, parentSpanId: 'b7ad6b7169203331' });
+  const interactions = spans.filter(({ name }) => name === 'tarn-code.interaction');
+  expect(interactions.map(({ traceId }) => traceId)).not.toContain(TRACE_ID);
+  const linked = interactions.filter(({ links }) => links.includes(prompt?.spanId ?? ''));
+  expect(linked.map(({ attributes }) => attributes['session.id'])).toEqual([second.sessionId]);
+  await collector.close();
+});
