@@ -3,7 +3,6 @@ import { agent, MessageTooLargeError, ndJsonStream } from '@agentclientprotocol/
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import { shutdownTelemetry } from '@tarn-code/core/telemetry/sdk/initializeTelemetry';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
@@ -80,8 +79,6 @@ async function shutDown(tarn: TarnAgent): Promise<number> {
   } catch (error) {
     logger.error('[ACP] Shutdown error:', error);
   }
-  // It belongs to the process, so no session has ended it.
-  await shutdownTelemetry();
   return 0;
 }
 
