@@ -138,6 +138,11 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   await client.prompt(sessionId, 'Once more');
   expect(server.requests.at(-1)?.lastMessage).toContain('has changed since it was read');
   expect(buffers.get(path)).toBe('one\nchanged\ntyped\n');
+
+  buffers.set(path, 'typed since\n');
+  server.addSteps({ toolCalls: [{ name: 'read_file', arguments: { file_path: path } }] }, DONE);
+  await client.prompt(sessionId, 'Look again');
+  expect(server.requests.at(-1)?.lastMessage).toContain('typed since');
 });
 
 test('a cancelled turn ends at once with its command, and the next prompt runs', async () => {
