@@ -30,7 +30,10 @@ const HOOK = { hooks: [{ type: 'command', command: 'true' }] };
 /** In this order: later ones need what earlier ones have made. */
 function listGoodCalls(sessionId: string, promptId: string): Array<[string, GoodCall]> {
   const artifacts = { v: 1, sessionId, sequence: 1, recordedAt: '2026-01-01T00:00:00Z' };
-  const noFolder = { code: -32602, message: 'The session has no folder of its own.' };
+  const noFolder = {
+    code: -32602,
+    message: 'The session is not bound to the folder of its conversation.',
+  };
   return [
     [
       control('persist_artifacts'),
@@ -61,7 +64,8 @@ function listGoodCalls(sessionId: string, promptId: string): Array<[string, Good
       control('live_transcript'),
       { params: { entries: [{ role: 'user', text: 'Hi' }], model: 'v' } },
     ],
-    [control('recap'), { gives: { recap: expect.anything() } }],
+    // A short conversation needs none; the news above may make it long enough.
+    [control('recap'), { gives: { recap: expect.toBeOneOf([null, 'Fine.']) } }],
     [
       control('saved_workflow'),
       { params: { name: 'greet' }, gives: { workflow: { script: 'return 1;' } } },

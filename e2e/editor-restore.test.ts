@@ -74,7 +74,10 @@ test('after a crash the editor shows what was there, asks again, and can take it
   await load(second, sessionId);
   const shown = seen(second, sessionId);
   expect(shown.filter(([kind]) => kind !== 'user_message_chunk')).toEqual([
-    ...live,
+    // Live, a call is announced by its name while its arguments are still being written.
+    ...live.map(([kind, text, status, title]) => [
+      ...[kind, text, status, title && expect.stringContaining(title)],
+    ]),
     ['tool_call_update', undefined, 'failed', undefined],
     ['agent_message_chunk', expect.stringContaining('1 failed tool result'), undefined, undefined],
   ]);

@@ -134,7 +134,9 @@ test('a session has as many turns as it was given, and results of tools are not 
 test('whoever cancels while tools run loses no result', async () => {
   server.addSteps(call('run_shell_command', { command: 'npm test' }), DONE);
   const [cancelled] = await work([{ do: 'cancelledPrompt', text: 'test it' }, prompt('and now?')]);
-  expect(cancelled!.events).toEqual(['tool_call', 'turn_end', 'cancelled', 'turn_end']);
+  expect(cancelled!.events).toEqual([
+    ...['calls_begun', 'tool_call', 'turn_end', 'cancelled', 'turn_end'],
+  ]);
   const [answer, next] = server.requests[1]!.body.messages!.slice(-2);
   expect(JSON.stringify(answer)).toContain('All tests pass.');
   expect(JSON.stringify(next)).toContain('and now?');
