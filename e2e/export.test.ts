@@ -71,7 +71,7 @@ test('a session is exported as one safe page, and as the same data in other form
   expect(page.length - data.length).toBeLessThan(500_000);
 
   const shown = openPage(page, data);
-  expect(shown).toContain('<section class="user">Write <img src=x onerror=alert(1)></section>');
+  expect(shown).toContain('<div class="text">Write <img src=x onerror=alert(1)></div>');
   expect(shown).toContain('I write it to [home]/x, see ');
   expect(shown).toContain('</script><b>$& 95 % done');
   expect(shown).toContain('<span class="added">+const a = 1;</span>');
@@ -90,8 +90,8 @@ function openPage(page: string, data: string): string {
     setAttribute(name: string, value: string): void {
       this.attributes += ` ${name}="${value}"`;
     }
-    append(...children: Array<PageElement | string>): void {
-      this.children.push(...children);
+    append(child: PageElement | string): void {
+      this.children.push(child);
     }
     replaceChildren(): void {}
     toString(): string {
@@ -104,7 +104,8 @@ function openPage(page: string, data: string): string {
     createElement: (tag: string) => new PageElement(tag),
   };
   const [, script = ''] = /<script nonce="[\w-]{22}">(.*)<\/script>/s.exec(page) ?? [];
-  runInNewContext(script, { document, requestAnimationFrame: (run: () => void) => run(), Intl });
+  const setTimeout = (run: () => void) => run();
+  runInNewContext(script, { document, location: { hash: '' }, setTimeout, Intl });
   return String(main);
 }
 

@@ -75,6 +75,12 @@ test('a flowchart is drawn in its direction', () => {
   ]);
 });
 
+test('each label stands at its own edge, also where edges part', () => {
+  const source = 'flowchart LR\nA{Ok} -->|yes| B[Go]\nA -->|no| C[Stop]';
+  const lines = previewDiagram(source, 80).lines.filter(line => /[a-z]{2}/.test(line));
+  expect(lines).toEqual([expect.stringMatching(/Ok.*yes.*Go/), expect.stringMatching(/no.*Stop/)]);
+});
+
 test('nodes may be called like a setting, and a title may stand above', () => {
   const source = '---\ntitle: Clicks\n---\ngraph LR\nClick[Go] --> Style\nclass Click big';
   expect(previewDiagram(source, 24).lines[1]).toBe(' │  Go  │────▶│ Style │');

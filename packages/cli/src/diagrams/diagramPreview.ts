@@ -175,9 +175,13 @@ function drawHorizontalLabel(
   to: PositionedNode,
   label: string,
 ): void {
-  const { middle } = horizontalRun(from, to);
-  const x = Math.max(0, middle - Math.floor(stringWidth(label) / 2));
-  putText(canvas, x, Math.min(from.centerY, to.centerY), label, true);
+  const { isForward, middle, end } = horizontalRun(from, to);
+  const width = stringWidth(label);
+  // Edges that part from one box have only their ends for themselves.
+  const isBent = from.centerY !== to.centerY;
+  const beside = isForward ? Math.min(middle + 1, end - width) : end + 1;
+  const x = isBent ? beside : middle - Math.floor(width / 2);
+  putText(canvas, Math.max(0, x), to.centerY, label, true);
 }
 
 function horizontalRun(from: PositionedNode, to: PositionedNode) {

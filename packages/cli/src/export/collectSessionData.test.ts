@@ -49,7 +49,9 @@ test('what the user ran himself, and what he refused', async () => {
     await exportRecords(
       record('system', [], { subtype: 'slash_command', systemPayload: { outputHistoryItems } }),
       record('assistant', [{ functionCall: call }]),
-      record('tool_result', [{ functionResponse: { id: 'c' } }], { toolCallResult: refused }),
+      record('tool_result', [{ functionResponse: { id: 'c', response: { error: 'No, y' } } }], {
+        toolCallResult: refused,
+      }),
       record('system', [], { subtype: 'ui_telemetry', systemPayload: { uiEvent } }),
     ),
   ).toEqual([
@@ -57,6 +59,7 @@ test('what the user ran himself, and what he refused', async () => {
     {
       ...{ kind: 'permission', title: 'run_shell_command', outcome: 'rejected' },
       input: { kind: 'command', command: 'rm x' },
+      result: { kind: 'text', text: 'No, y' },
     },
   ]);
 });

@@ -29,6 +29,7 @@ export async function collectSessionData(
   const emitter = new ToolCallEmitter({ sessionId, sendUpdate: async () => {}, config });
   const context = new ExportContext({
     noticeRecordIds: new Set(records.filter(isNotice).map(({ uuid }) => uuid)),
+    newsRecordIds: new Set(records.filter(isNews).map(({ uuid }) => uuid)),
     gapRecordIds: new Set(gaps.map(({ childUuid }) => childUuid)),
     refusals: findRefusals(records),
   });
@@ -76,6 +77,10 @@ function findRefusals(records: readonly ChatRecord[]): Map<string, string> {
 }
 
 /** Said by the program, not by the model. */
-function isNotice({ type, subtype }: ChatRecord): boolean {
-  return type === 'system' || subtype === 'notification' || subtype === 'cron';
+function isNotice(record: ChatRecord): boolean {
+  return record.type === 'system' || isNews(record);
+}
+
+function isNews({ subtype }: ChatRecord): boolean {
+  return subtype === 'notification' || subtype === 'cron';
 }

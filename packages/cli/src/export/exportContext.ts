@@ -25,7 +25,8 @@ export interface ExportToolCall {
 }
 
 export type ExportMessage = { timestamp?: string } & (
-  | { type: 'user' | 'assistant' | 'thinking' | 'notice' | 'gap'; text: string }
+  | { type: 'user' | 'assistant' | 'thinking' | 'gap'; text: string }
+  | { type: 'notice'; text: string; isNews?: boolean }
   | { type: 'attachment'; mimeType: string; size: number }
   | { type: 'picture'; mimeType: string; data: string }
   | { type: 'shell'; command: string; output: string }
@@ -36,6 +37,8 @@ export type ExportMessage = { timestamp?: string } & (
 export interface ExportContextOptions {
   /** Records of which what is said comes from the program and not from the model. */
   noticeRecordIds: ReadonlySet<string>;
+  /** Those of them that tell of something that went on beside the conversation. */
+  newsRecordIds: ReadonlySet<string>;
   /** Records in front of which something is lost. */
   gapRecordIds: ReadonlySet<string>;
   /** Results of calls that were not allowed to run, with what was decided. */
@@ -78,7 +81,9 @@ export class ExportContext {
         const spoken = TEXT_TYPES[update.sessionUpdate];
         if (isNotice && this.addShell(spoken, content.text, sourceRecordId, time)) return;
         const type = isGap ? 'gap' : isNotice && spoken === 'assistant' ? 'notice' : spoken;
-        this.addText(type, content.text, readSegment(update._meta), time);
+        const isNews = type === 'notice' && this.options.newsRecordIds.has(sourceRecordId);
+        const facts = { ...time, ...(isNews && { isNews }) };
+        this.addText(type, content.text, readSegment(update._meta), facts);
         return;
       }
       case 'tool_call':
@@ -128,11 +133,11 @@ export class ExportContext {
     type: 'user' | 'assistant' | 'thinking' | 'notice' | 'gap',
     text: string,
     segment: string | undefined,
-    time: { timestamp?: string },
+    facts: { timestamp?: string; isNews?: boolean },
   ): void {
     const last = this.messages.at(-1);
     if (segment !== undefined && segment === this.segment && last?.type === type) last.text += text;
-    else this.messages.push({ type, text, ...time });
+    else this.messages.push({ type, text, ...facts });
     this.segment = segment;
   }
 

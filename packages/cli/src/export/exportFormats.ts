@@ -7,6 +7,8 @@ import type {
   ToolInput,
 } from './document/documentTypes.ts';
 import { describeToolInput } from './view/describeToolInput.ts';
+import { getLanguageFromPath } from './view/fileLanguage.ts';
+import { describeLosses } from './view/losses.ts';
 
 export const sessionExportFormatValues = ['html', 'md', 'json', 'jsonl'] as const;
 export type SessionExportFormat = (typeof sessionExportFormatValues)[number];
@@ -46,12 +48,12 @@ export function generateExportFilename(format: SessionExportFormat, now = new Da
   return `tarn-session-${day}-${time}.${format}`;
 }
 
-export function toMarkdown({ blocks, metadata }: ExportDocument): string {
+export function toMarkdown({ blocks, metadata, diagnostics }: ExportDocument): string {
   const facts = [metadata.repository, metadata.branch, metadata.model, metadata.startedAt];
   return [
     `# ${metadata.repository ?? 'Session'}`,
     facts.filter(Boolean).join(' · '),
-    ...(metadata.complete ? [] : ['> Some of this session was left out.']),
+    ...(metadata.complete ? [] : [`> Left out: ${describeLosses(diagnostics)}.`]),
     ...blocks.flatMap(describeBlock),
     '',
   ].join('\n\n');
@@ -75,11 +77,7 @@ function describeBlock(block: ExportBlock): string[] {
     case 'shell':
       return [fence([`$ ${block.command}`, block.output].filter(Boolean), 'console')];
     case 'permission':
-      return [
-        `**${toLine(block.title)}** (${block.outcome})`,
-        ...describeInput(block.input),
-        ...describeDiffs(block.diffs),
-      ];
+      return describeTool({ ...block, status: block.outcome });
     case 'tool':
       return describeTool(block);
   }
@@ -91,9 +89,9 @@ function toLine(title: string): string {
   return title.replaceAll('*', '\\*').split('\n', 1)[0] ?? '';
 }
 
-function describeInput(input: ToolInput | undefined): string[] {
+function describeInput(input: ToolInput | undefined, title: string): string[] {
   if (!input) return [];
-  const lines = describeToolInput(input);
+  const lines = describeToolInput(input, title);
   return lines.length > 0 ? [fence(lines, '')] : [];
 }
 
@@ -101,13 +99,20 @@ function describeDiffs(diffs: readonly FileDiff[] = []): string[] {
   return diffs.map(({ path, patch }) => fence([`--- ${path}`, patch], 'diff'));
 }
 
-function describeTool({ title, status, input, diffs = [], result }: ToolBlock): string[] {
+function describeTool({
+  title,
+  status,
+  input,
+  diffs = [],
+  result,
+}: Omit<ToolBlock, 'toolKind' | 'status'> & { status: string }): string[] {
   const text = result && ('text' in result ? result.text : 'summary' in result && result.summary);
+  const language = input?.kind === 'file_read' ? getLanguageFromPath(input.path) : '';
   return [
     `**${toLine(title)}** (${status.replace('_', ' ')})`,
-    ...describeInput(input),
+    ...describeInput(input, title),
     ...describeDiffs(diffs),
-    ...(text ? [fence([text], '')] : []),
+    ...(text ? [fence([text.trimEnd()], language)] : []),
   ];
 }
 

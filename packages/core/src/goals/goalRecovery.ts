@@ -36,17 +36,6 @@ export function isGoalRecoveryCandidate(record: RecoveryRecord): boolean {
   return record.subtype === 'goal_state' || listGoalStatusItems(record).length > 0;
 }
 
-/** No more of a record than a recovery reads. */
-export function normalizeGoalRecoveryRecord(record: RecoveryRecord): RecoveryRecord | undefined {
-  const { uuid, type, subtype = '' } = record;
-  if (subtype === 'goal_state') {
-    return { uuid, type, subtype, systemPayload: readGoalState(record) ?? null };
-  }
-  const outputHistoryItems = listGoalStatusItems(record);
-  if (outputHistoryItems.length === 0) return undefined;
-  return { uuid, type, subtype, systemPayload: { phase: 'result', outputHistoryItems } };
-}
-
 function readGoalState({ type, systemPayload }: RecoveryRecord): GoalStateRecord | undefined {
   return type === 'system' ? parseGoalStateRecordPayloadV2(systemPayload) : undefined;
 }

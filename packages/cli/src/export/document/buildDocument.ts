@@ -5,7 +5,6 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { CollectedSession } from '../collectSessionData.ts';
 import type { ExportMessage, ExportToolCall } from '../exportContext.ts';
-import { safePath } from '../redaction/links.ts';
 import { toToolInput } from '../view/toolInput.ts';
 import { DiagnosticCounter, ExportDocumentBudget, OpaqueDocumentIds } from './documentBudget.ts';
 import type {
@@ -22,6 +21,7 @@ import { fitDocumentToEnvelope } from './envelope.ts';
 import { makePatch, readPatch } from './patchText.ts';
 import { classifyPermissionResolutionForExport } from './permissionOutcome.ts';
 import { hasRasterSignature } from './rasterImages.ts';
+import { applyRecordExportPolicy } from './recordPolicy.ts';
 
 export const EXPORT_TRANSCRIPT_RENDERER_VERSION = '1';
 const MAX_PREVIEW_LENGTH = 4_000;
@@ -34,12 +34,12 @@ interface Policy {
 }
 
 /** What all formats say of a session, with everything taken out that is nobody else's business. */
-export async function createExportTranscriptDocumentV1({
-  messages,
-  metadata,
-  startTime,
-}: CollectedSession): Promise<ExportDocument> {
+export async function createExportTranscriptDocumentV1(
+  { messages, metadata, startTime }: CollectedSession,
+  records: readonly unknown[] = [],
+): Promise<ExportDocument> {
   const diagnostics = new DiagnosticCounter();
+  const isKnown = applyRecordExportPolicy(records, diagnostics);
   const policy = { budget: new ExportDocumentBudget(diagnostics), ids: new OpaqueDocumentIds() };
   const breathe = createBreather();
   const blocks: ExportBlock[] = [];
@@ -64,7 +64,7 @@ export async function createExportTranscriptDocumentV1({
     ...{ version: 1, rendererVersion: EXPORT_TRANSCRIPT_RENDERER_VERSION, blocks },
     diagnostics: diagnostics.toArray(),
     metadata: {
-      complete: !diagnostics.hasCompletenessLoss(),
+      complete: isKnown && !diagnostics.hasCompletenessLoss(),
       truncated: budget.isTruncated,
       ...{ exportedAt: metadata.exportTime, startedAt: startTime, ...facts },
       ...{ promptCount, totalTokens, filesWritten, linesAdded, linesRemoved },
@@ -98,6 +98,11 @@ function toBlock(message: ExportMessage, { budget, ids }: Policy): ExportBlock {
     case 'assistant':
     case 'thinking':
       return { kind: message.type, text: budget.text(message.text) };
+    case 'notice':
+      return {
+        ...{ kind: 'notice', text: budget.plainText(message.text) },
+        ...(message.isNews && { source: 'background_notification' }),
+      };
     default:
       return { kind: message.type, text: budget.plainText(message.text) };
   }
@@ -122,10 +127,13 @@ function toPermission(
   const input = toToolInput(call.toolName, call.rawInput, budget);
   const { value: outcome } = classifyPermissionResolutionForExport(refusal);
   const diffs = toDiffs(call, budget);
+  // With what the user has said to the model about it.
+  const result = sanitizeResultPreview({ kind: 'text', text: joinTexts(call.content) }, budget);
   return {
     ...{ kind: 'permission', title: toTitle(call, budget), outcome },
     ...(input && { input }),
     ...(diffs.length > 0 && { diffs }),
+    ...(result && { result }),
   };
 }
 
@@ -152,11 +160,11 @@ function toToolBlock(call: ExportToolCall, budget: ExportDocumentBudget): ToolBl
 
 function toDiffs({ content, diff }: ExportToolCall, budget: ExportDocumentBudget): FileDiff[] {
   const kept = readPatch(diff?.text);
-  if (diff && kept) return [{ path: safePath(diff.fileName), patch: budget.plainText(kept) }];
+  if (diff && kept) return [{ path: budget.path(diff.fileName), patch: budget.plainText(kept) }];
   const diffs = content.flatMap(entry => {
     if (entry.type !== 'diff') return [];
     const patch = budget.plainText(makePatch(entry.oldText, entry.newText));
-    return { path: safePath(entry.path), patch };
+    return { path: budget.path(entry.path), patch };
   });
   return budget.array(diffs);
 }

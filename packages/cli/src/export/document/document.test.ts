@@ -8,15 +8,16 @@ import { assertExportTranscriptDocumentV1 } from './documentValidation.ts';
 import { classifyPermissionResolutionForExport } from './permissionOutcome.ts';
 import { hasRasterSignature } from './rasterImages.ts';
 
-function build(...messages: ExportMessage[]) {
+const build = (...messages: ExportMessage[]) => createExportTranscriptDocumentV1(collect(messages));
+
+function collect(messages: ExportMessage[]): CollectedSession {
   const facts = { exportTime: '2026-01-02', cwd: '', promptCount: 1, totalTokens: 0 };
   const changes = { filesWritten: 0, linesAdded: 0, linesRemoved: 0, uniqueFiles: [] };
   const about = { sessionId: 's', startTime: '2026-01-01' };
-  const session: CollectedSession = {
+  return {
     ...{ ...about, messages },
     metadata: { ...about, ...facts, ...changes, gitRepo: '<b>', model: 'm' },
   };
-  return createExportTranscriptDocumentV1(session);
 }
 const codes = ({ diagnostics }: Awaited<ReturnType<typeof build>>) =>
   diagnostics.map(({ code }) => code);
@@ -30,6 +31,31 @@ test('what was taken out is counted, and the document says that it is not comple
   expect(document.metadata).toMatchObject({ complete: false, truncated: false, model: 'm' });
   expect(document.metadata).not.toHaveProperty('repository');
   expect(codes(document)).toEqual(['repository_rejected', 'url_sanitized']);
+});
+
+test('no text moves a cursor, turns a line round or is half a character', async () => {
+  const text = 'a\u001b[2J\u202eb \ud83e c';
+  const call = { callId: 'c', toolName: 'x', status: 'completed' } as const;
+  const diff = { type: 'diff', path: `/home/ann/${text}`, oldText: '', newText: text } as const;
+  const document = await build(
+    { type: 'user', text },
+    { type: 'tool', call: { ...call, title: text, content: [diff] } },
+  );
+  expect(document.blocks).toMatchObject([
+    { text: 'ab \ufffd c' },
+    { title: 'ab \ufffd c', diffs: [{ path: 'ab \ufffd c', patch: '+ab \ufffd c' }] },
+  ]);
+});
+
+test('a session of a newer version says that not all of it is shown', async () => {
+  const session = collect([{ type: 'user', text: 'a' }]);
+  session.metadata.gitRepo = 'painter';
+  const records = [{ type: 'user' }, { type: 'system', subtype: 'ui_telemetry' }];
+  const document = await createExportTranscriptDocumentV1(session, records);
+  expect(document.metadata.complete).toBe(true);
+  const newer = await createExportTranscriptDocumentV1(session, [...records, { type: 'dream' }]);
+  expect(newer.metadata.complete).toBe(false);
+  expect(codes(newer)).toEqual(['record_internal_excluded', 'record_unknown_excluded']);
 });
 
 test('a session that is too long keeps its beginning', async () => {

@@ -1,5 +1,6 @@
+import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { redactHomePathStructures } from '../redaction/homePaths.ts';
-import { isSafeDisplayUrl, LINK_OMITTED, TEXT_OMITTED } from '../redaction/links.ts';
+import { isSafeDisplayUrl, LINK_OMITTED, safePath, TEXT_OMITTED } from '../redaction/links.ts';
 import { normalizeNavigableUrl } from '../redaction/navigableUrl.ts';
 import { transformRichMarkdownTasks } from '../redaction/richMarkdown.ts';
 import type { ExportDiagnostic, Severity } from './documentTypes.ts';
@@ -81,7 +82,9 @@ export class ExportDocumentBudget {
   }
 
   /** Shown as it is. */
-  plainText(value: string): string {
+  plainText(given: string): string {
+    // Nothing in it may move a cursor or turn a line round, and half a character is none.
+    const value = sanitizeTerminalText(given).replace(/\p{Surrogate}/gu, '\ufffd');
     if (Buffer.byteLength(value) > EXPORT_TRANSCRIPT_LIMITS_V1.maxTextBytes) {
       this.markTruncated('text_omitted');
       return TEXT_OMITTED;
@@ -89,6 +92,11 @@ export class ExportDocumentBudget {
     const { text, omissions } = redactHomePathStructures(this.sanitizeEmbeddedUrls(value));
     for (const code of omissions) this.markContentLoss(code);
     return text;
+  }
+
+  /** Only its last part. */
+  path(value: string): string {
+    return this.plainText(safePath(value));
   }
 
   /** The address of a page, without what may be private in it. */

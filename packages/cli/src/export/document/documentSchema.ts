@@ -30,12 +30,11 @@ const todoList = object(
 const time = { time: { type: 'number' } };
 const input = {
   oneOf: [
-    object({ kind: one('command'), command: text }),
-    object({
-      kind: one('file_read'),
-      path: text,
-      range: object({}, { offset: count, limit: count }),
-    }),
+    object({ kind: one('command'), command: text }, { cwd: text }),
+    object(
+      { kind: one('file_read'), path: text },
+      { range: object({}, { offset: count, limit: count }) },
+    ),
     object({ kind: one('web_fetch'), url: text }),
     object({ kind: one('subagent_delegation'), agentName: text, task: text }),
     object({
@@ -50,9 +49,17 @@ const input = {
   ],
 };
 const diffs = list(object({ path: text, patch: text }));
+const result = {
+  oneOf: [
+    object({ kind: one('text'), text }),
+    object({ kind: one('generic'), summary: text }),
+    todoList,
+  ],
+};
 const block = {
   oneOf: [
-    object({ kind: one('user', 'assistant', 'thinking', 'notice', 'gap'), text }, time),
+    object({ kind: one('user', 'assistant', 'thinking', 'gap'), text }, time),
+    object({ kind: one('notice'), text }, { ...time, source: one('background_notification') }),
     object({ kind: one('image'), label: text }, { ...time, mimeType: text, data: text }),
     object({ kind: one('shell'), command: text, output: text }, time),
     object(
@@ -60,7 +67,7 @@ const block = {
         ...{ kind: one('permission'), title: text },
         outcome: one('approved', 'rejected', 'cancelled', 'expired', 'resolved'),
       },
-      { ...time, input, diffs },
+      { ...time, input, diffs, result },
     ),
     object({ kind: one('plan'), plan: todoList }, time),
     object(
@@ -71,13 +78,7 @@ const block = {
       {
         ...{ ...time, input },
         diffs,
-        result: {
-          oneOf: [
-            object({ kind: one('text'), text }),
-            object({ kind: one('generic'), summary: text }),
-            todoList,
-          ],
-        },
+        result,
       },
     ),
   ],

@@ -36,12 +36,13 @@ export interface ExportDiagnostic {
 }
 
 export type ExportBlock = { time?: number } & (
-  | { kind: 'user' | 'assistant' | 'thinking' | 'notice' | 'gap'; text: string }
+  | { kind: 'user' | 'assistant' | 'thinking' | 'gap'; text: string }
+  | { kind: 'notice'; text: string; source?: 'background_notification' }
   | { kind: 'image'; label: string; mimeType?: string; data?: string }
   | { kind: 'shell'; command: string; output: string }
   | ({ kind: 'permission'; outcome: PermissionOutcome } & Pick<
       ToolBlock,
-      'title' | 'input' | 'diffs'
+      'title' | 'input' | 'diffs' | 'result'
     >)
   | ({ kind: 'tool' } & ToolBlock)
   | { kind: 'plan'; plan: TodoPreview }
@@ -59,8 +60,8 @@ export interface ToolBlock {
 export type PermissionOutcome = 'approved' | 'rejected' | 'cancelled' | 'expired' | 'resolved';
 
 export type ToolInput =
-  | { kind: 'command'; command: string }
-  | { kind: 'file_read'; path: string; range: { offset?: number; limit?: number } }
+  | { kind: 'command'; command: string; cwd?: string }
+  | { kind: 'file_read'; path: string; range?: { offset?: number; limit?: number } }
   | { kind: 'web_fetch'; url: string }
   | { kind: 'subagent_delegation'; agentName: string; task: string }
   | { kind: 'ask_user_question'; questions: AskedQuestion[] };

@@ -1,48 +1,55 @@
 /** The script of an exported page: reads the data beside it, and draws it once. */
 import type { ExportDocument } from '../document/documentTypes.ts';
-import { drawPage, type PageNode } from './pageNodes.ts';
+import { drawPage } from './drawPage.ts';
+import type { PageNode } from './pageNode.ts';
 
 interface Element {
   textContent: string | null;
   setAttribute(name: string, value: string): void;
-  append(...children: Array<Element | string>): void;
+  append(child: Element | string): void;
   replaceChildren(): void;
+  scrollIntoView(): void;
 }
 
 declare const document: {
-  getElementById(id: string): Element;
+  getElementById(id: string): Element | null;
   createElement(tag: string): Element;
 };
-declare const requestAnimationFrame: (run: () => void) => void;
+declare const location: { hash: string };
+declare const setTimeout: (run: () => void, ms: number) => void;
 
-const FIRST_PART = 50;
-const PART = 500;
+/** Milliseconds at a time, so that a long session can be read while it is still being drawn. */
+const SLICE = 30;
 
-function toElement(node: PageNode): Element | string {
-  if (typeof node === 'string') return node;
-  const { tag, attributes, children } = node;
-  const element = document.createElement(tag);
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
-  element.append(...children.map(toElement));
-  return element;
-}
-
-const page = document.getElementById('page');
-const data: ExportDocument = JSON.parse(
-  document.getElementById('tarn-transcript').textContent ?? '',
-);
-page.replaceChildren();
-
-/** A long session shows its beginning at once. */
-function drawFrom(start: number, count: number): void {
-  const { blocks } = data;
-  const part = { ...data, blocks: blocks.slice(start, start + count) };
-  const nodes = drawPage(part);
-  const head = nodes.length - part.blocks.length;
-  page.append(...(start === 0 ? nodes : nodes.slice(head)).map(toElement));
-  if (start + count < blocks.length) {
-    requestAnimationFrame(() => drawFrom(start + count, PART));
+function* build(parent: Element, nodes: Iterable<PageNode>): Generator<void> {
+  for (const node of nodes) {
+    if (typeof node === 'string') {
+      parent.append(node);
+      continue;
+    }
+    const child = document.createElement(node.tag);
+    for (const [name, value] of Object.entries(node.attributes)) child.setAttribute(name, value);
+    parent.append(child);
+    yield* build(child, node.children);
+    yield;
   }
 }
 
-drawFrom(0, FIRST_PART);
+function drawOn(work: Iterator<void>): void {
+  const end = Date.now() + SLICE;
+  while (Date.now() < end) {
+    if (!work.next().done) continue;
+    // What the address names was not there when the page was opened.
+    if (location.hash) document.getElementById(location.hash.slice(1))?.scrollIntoView();
+    return;
+  }
+  setTimeout(() => drawOn(work), 0);
+}
+
+const page = document.getElementById('page');
+const data = document.getElementById('tarn-transcript')?.textContent;
+if (page && data) {
+  const session: ExportDocument = JSON.parse(data);
+  page.replaceChildren();
+  drawOn(build(page, drawPage(session)));
+}

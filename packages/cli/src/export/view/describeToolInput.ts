@@ -1,20 +1,20 @@
 import type { ToolInput } from '../document/documentTypes.ts';
 
-/** The same words on the page and in Markdown. Runs in the page, too. */
-export function describeToolInput(input: ToolInput): string[] {
+/** The same words on the page and in Markdown: what the title has not said. Runs in the page, too. */
+export function describeToolInput(input: ToolInput, title: string): string[] {
   switch (input.kind) {
-    case 'command':
-      return [`$ ${input.command}`];
-    case 'file_read': {
-      const { offset, limit } = input.range;
-      const from = offset === undefined ? [] : [`from line ${offset + 1}`];
-      const count = limit === undefined ? [] : [`${limit} lines`];
-      return [`${input.path}: ${[...from, ...count].join(', ')}`];
+    case 'command': {
+      const { command, cwd } = input;
+      const place = cwd === undefined ? [] : [`in ${cwd}:`];
+      const isSaid = title.includes(command) && !command.includes('\n');
+      return isSaid && cwd === undefined ? [] : [...place, `$ ${command}`];
     }
+    case 'file_read':
+      return [];
     case 'web_fetch':
-      return [input.url];
+      return title.includes(input.url) ? [] : [input.url];
     case 'subagent_delegation':
-      return [...(input.agentName ? [`To ${input.agentName}:`] : []), input.task];
+      return [input.task];
     case 'ask_user_question':
       return input.questions.flatMap(({ question, options }) => [
         question,

@@ -4,7 +4,6 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { ExportDocumentBudget } from '../document/documentBudget.ts';
 import type { ToolInput } from '../document/documentTypes.ts';
-import { safePath } from '../redaction/links.ts';
 
 /** Nothing for calls whose title says it all. */
 export function toToolInput(
@@ -28,8 +27,9 @@ export function toToolInput(
         ...(typeof offset === 'number' && { offset }),
         ...(typeof limit === 'number' && { limit }),
       };
-      if (path === undefined || Object.keys(range).length === 0) return undefined;
-      return { kind: 'file_read', path: safePath(path), range };
+      if (path === undefined) return undefined;
+      const hasRange = Object.keys(range).length > 0;
+      return { kind: 'file_read', path: budget.path(path), ...(hasRange && { range }) };
     }
     case ToolNames.WEB_FETCH:
       return read('url') === undefined
@@ -38,7 +38,10 @@ export function toToolInput(
     default:
       return read('command') === undefined
         ? undefined
-        : { kind: 'command', command: show('command') };
+        : {
+            ...{ kind: 'command', command: show('command') },
+            ...(read('directory') && { cwd: budget.path(read('directory') ?? '') }),
+          };
   }
 }
 

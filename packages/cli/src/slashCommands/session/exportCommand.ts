@@ -10,6 +10,7 @@ import {
   parseSessionExportFormat,
   type SessionExportFormat,
 } from '../../export/exportFormats.ts';
+import { describeLosses, type Loss } from '../../export/view/losses.ts';
 import { t } from '../../i18n/translate.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import {
@@ -30,12 +31,10 @@ export const exportSession: CommandAction = async ({ services: { config } }, arg
   const format = named ?? 'html';
   const target = resolveExportTarget(config.getTargetDir(), folder, generateExportFilename(format));
   try {
-    const { problem, path, isComplete } = await writeExport(config, format, target);
+    const { problem, path, losses } = await writeExport(config, format, target);
     if (problem) return answer(problem);
     const lines = [t('The session was exported to {{path}}', { path })];
-    if (!isComplete) {
-      lines.push(t('Some private details or long texts were left out; the file says so, too.'));
-    }
+    if (losses) lines.push(t('Left out: {{losses}}.', { losses }));
     return answer(lines.join('\n'), 'info');
   } catch (error) {
     return answer(t('The export failed: {{message}}', { message: getErrorMessage(error) }));
@@ -45,7 +44,8 @@ export const exportSession: CommandAction = async ({ services: { config } }, arg
 interface WrittenExport {
   problem?: string;
   path: string;
-  isComplete: boolean;
+  /** What is missing in it, in words. */
+  losses: string;
 }
 
 async function writeExport(
@@ -53,7 +53,7 @@ async function writeExport(
   format: SessionExportFormat,
   target: ExportTarget,
 ): Promise<WrittenExport> {
-  const failed = (problem: string): WrittenExport => ({ problem, path: '', isComplete: false });
+  const failed = (problem: string): WrittenExport => ({ problem, path: '', losses: '' });
   if (!target.isInsideCwd) return failed(`${describeOutsideCwd()}.`);
   const before = await validateExistingExportParentWithinCwd(target);
   if (before) return failed(before);
@@ -67,7 +67,7 @@ async function writeExport(
     import('../../export/document/buildDocument.ts'),
   ]);
   const data = await collectSessionData(session.conversation, config, session.historyGaps);
-  const document = await createExportTranscriptDocumentV1(data);
+  const document = await createExportTranscriptDocumentV1(data, session.conversation.messages);
   const content = await EXPORT_FORMATS[format].render(document);
 
   await mkdir(target.outputDir, { recursive: true });
@@ -76,7 +76,19 @@ async function writeExport(
   if (after) return failed(after);
   const name = await install(content, target);
   const path = join(target.displayPath, '..', name);
-  return { path, isComplete: document.metadata.complete };
+  return { path, losses: describeLosses(document.diagnostics, nameLosses()) };
+}
+
+function nameLosses(): Record<Loss, string> {
+  return {
+    linkParts: t('private parts of links'),
+    links: t('links'),
+    names: t('names'),
+    texts: t('long or unreadable texts'),
+    pictures: t('pictures'),
+    records: t('unknown records'),
+    ending: t('the end of the session'),
+  };
 }
 
 /** Whole or not at all, and never in the place of another file. */

@@ -2,7 +2,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { t } from '../../i18n/translate.ts';
 
@@ -39,6 +39,7 @@ export async function validateExistingExportParentWithinCwd({
   resolvedCwd,
   outputDir,
 }: ExportTarget): Promise<string | undefined> {
+  logger.debug('Validating existing export parent realpath:', describe(resolvedCwd, outputDir));
   const root = await resolveCwd(resolvedCwd);
   const parent = await resolveNearestExisting(resolvedCwd, outputDir);
   if (isWithinRoot(parent, root)) return undefined;
@@ -52,6 +53,7 @@ export async function validateExportTargetWithinCwd({
   outputDir,
 }: ExportTarget): Promise<string | undefined> {
   const place = describe(resolvedCwd, outputDir);
+  logger.debug('Validating export target realpath:', place);
   try {
     const [root, folder] = await Promise.all([realpath(resolvedCwd), realpath(outputDir)]);
     if (isWithinRoot(folder, root)) return undefined;
@@ -59,6 +61,7 @@ export async function validateExportTargetWithinCwd({
     return `${describeOutsideCwd()} (target path resolves outside cwd via symlink; ${place})`;
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error;
+    logger.warn('Export target realpath validation failed: missing path', place);
     return `Export target directory is not accessible (path does not exist; ${place}).`;
   }
 }
@@ -74,10 +77,16 @@ async function resolveCwd(cwd: string): Promise<string> {
 
 async function resolveNearestExisting(cwd: string, folder: string): Promise<string> {
   for (let current = folder; isWithinRoot(current, cwd); current = dirname(current)) {
+    logger.debug('Resolving nearest existing export parent:', current);
     try {
-      return await realpath(current);
+      const found = await realpath(current);
+      logger.debug('Resolved nearest existing export parent:', found);
+      return found;
     } catch (error) {
-      if (!hasErrorCode(error, 'ENOENT')) throw error;
+      if (!hasErrorCode(error, 'ENOENT')) {
+        logger.warn('Failed to resolve existing export parent:', current, getErrorMessage(error));
+        throw error;
+      }
     }
     if (dirname(current) === current) break;
   }

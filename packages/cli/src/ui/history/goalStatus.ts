@@ -3,32 +3,6 @@ import type { GoalRecord, GoalStateCause } from '@tarn-code/core/goals/goalState
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from './historyItem.ts';
 
-export const GOAL_STATUS_KINDS = [
-  'set',
-  'achieved',
-  'cleared',
-  'failed',
-  'aborted',
-  'paused',
-  'checking',
-] as const;
-export type GoalStatusKind = (typeof GOAL_STATUS_KINDS)[number];
-
-/** After these the goal is over. */
-export const TERMINAL_GOAL_STATUS_KINDS: readonly GoalStatusKind[] = [
-  'achieved',
-  'aborted',
-  'failed',
-];
-
-export function isGoalStatusKind(value: unknown): value is GoalStatusKind {
-  return GOAL_STATUS_KINDS.some(kind => kind === value);
-}
-
-export function isTerminalGoalStatusKind(kind: GoalStatusKind): boolean {
-  return TERMINAL_GOAL_STATUS_KINDS.includes(kind);
-}
-
 /** Whether people are told. The silent ones come with every turn. */
 const IS_DISPLAYED: Record<GoalStateCause, boolean> = {
   create: true,

@@ -1,5 +1,6 @@
 import type { ChatCompressionInfo } from '@tarn-code/core/engine/compression/compressionStatus';
 import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
+import type { TranscriptGoalStatus } from '@tarn-code/core/sessions/replay/goalReplay';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import type {
   ToolCallConfirmationDetails,
@@ -9,7 +10,6 @@ import type { DoctorCheck } from '../../diagnostics/doctorChecks.ts';
 import type { SystemInfo } from '../../diagnostics/systemInfo.ts';
 import type { ContextUsage } from '../../slashCommands/shared/contextData.ts';
 import type { ListedTool, SummaryState } from '../../slashCommands/shared/resultTexts.ts';
-import type { GoalStatusKind } from './goalStatus.ts';
 
 /** What the conversation on the screen is made of, one record for each kind of entry. */
 export type HistoryItemContent = HistoryItemExtras &
@@ -94,14 +94,9 @@ export interface CompressionRecord extends Partial<ChatCompressionInfo> {
   isPending: boolean;
 }
 
-export interface GoalStatusItem {
+/** Only sessions of older versions have it. */
+export interface GoalStatusItem extends TranscriptGoalStatus {
   type: 'goal_status';
-  kind: GoalStatusKind;
-  condition: string;
-  iterations?: number;
-  setAt?: number;
-  durationMs?: number;
-  lastReason?: string;
 }
 
 interface HistoryItemExtras {

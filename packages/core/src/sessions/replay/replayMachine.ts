@@ -76,6 +76,8 @@ export class DefaultTranscriptReplayMachine {
   private readonly gapByChild = new Map<string, HistoryGap>();
   private goalState: ReplaySnapshot['goalState'];
   private goalCause: ReplaySnapshot['goalCause'];
+  /** What the todo tool was given, by call. */
+  private readonly todoArgs = new Map<string, unknown>();
   private finalized = false;
 
   constructor(options: ReplayMachineOptions = {}) {
@@ -218,7 +220,10 @@ export class DefaultTranscriptReplayMachine {
         ...{ callId, ...(rawCallId && { rawCallId }), toolName },
         ...{ sourceRecordId: uuid, sourceTimestamp: timestamp },
       });
-      if (toolName === ToolNames.TODO_WRITE) continue;
+      if (toolName === ToolNames.TODO_WRITE) {
+        this.todoArgs.set(callId, args);
+        continue;
+      }
       const metadata = this.resolveToolMetadata(toolName, args, uuid);
       yield emit(
         createTranscriptToolCallStartUpdate({ toolName, callId, metadata, args, ...meta }),
@@ -240,7 +245,8 @@ export class DefaultTranscriptReplayMachine {
     const { resultDisplay, status, error } = result ?? {};
     this.addUsage(usageFromTaskExecution(resultDisplay));
     if (name === ToolNames.TODO_WRITE) {
-      const plan = extractTranscriptTodoPlan(resultDisplay, undefined);
+      const plan = extractTranscriptTodoPlan(resultDisplay, this.todoArgs.get(callId));
+      this.todoArgs.delete(callId);
       if (!plan) return;
       const { planId: todoPlanId, sessionWorkflow, todos } = plan;
       const options = { ...meta, todoPlanId, sessionWorkflow, planToolCallId: callId };

@@ -3,7 +3,6 @@ import { wrapUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import {
   isUserPromptSubmitContextPartText,
   projectUserTranscriptForDisplay,
-  replaceTextPartsForDisplay,
   stripGeneratedAttachmentTokens,
 } from './userDisplay.ts';
 
@@ -31,13 +30,6 @@ test('a block of a hook is one whole block', () => {
   const overlapping = text.replace('\nfrom a hook\n', '\n');
   const cases = [` ${text}\n`, `${text}\n${text}`, overlapping, `x${text}`];
   expect(cases.map(isUserPromptSubmitContextPartText)).toEqual([true, false, false, false]);
-});
-
-test('the text takes the place of the first one', () => {
-  const parts = [{ text: 'a' }, IMAGE, { text: 'b' }];
-  expect(replaceTextPartsForDisplay(parts, 'x')).toEqual([{ text: 'x' }, IMAGE]);
-  expect(replaceTextPartsForDisplay(parts, '')).toEqual([IMAGE]);
-  expect(replaceTextPartsForDisplay([IMAGE], 'x')).toEqual([IMAGE, { text: 'x' }]);
 });
 
 test('references to attachments are taken off only where they were put', () => {

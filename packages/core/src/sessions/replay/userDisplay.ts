@@ -26,17 +26,6 @@ export function projectUserTranscriptForDisplay({
   return { displayText, parts: parts.filter(part => part.text === undefined) };
 }
 
-/** Puts the text in the place of all texts. Everything else stays where it is. */
-export function replaceTextPartsForDisplay(parts: readonly Part[], displayText: string): Part[] {
-  const index = parts.findIndex(part => typeof part.text === 'string');
-  const replacement: Part[] = displayText ? [{ text: displayText }] : [];
-  if (index < 0) return [...parts, ...replacement];
-  return parts.flatMap((part, at) => {
-    if (at === index) return replacement;
-    return typeof part.text === 'string' ? [] : part;
-  });
-}
-
 /** Takes off the references to attachments that were put behind the typed text. */
 export function stripGeneratedAttachmentTokens(displayText: string, payload: unknown): string {
   const references = readMember(payload, 'attachmentReferences');

@@ -64,18 +64,6 @@ export function closeToolCall(open: ToolCallReference[], response: ToolCallRefer
 }
 
 /** The last completed turn in a piece of the conversation. */
-export function resolveCompletedTurnBranchCandidateFromRecords(
-  records: readonly ChatRecord[],
-  startExclusiveRecordUuid: string | null,
-  pendingCallsAtStart: readonly ToolCallReference[],
-): BranchPoint | undefined {
-  return findCompletedTurn(
-    records.map(toBranchStep),
-    startExclusiveRecordUuid,
-    pendingCallsAtStart,
-  );
-}
-
 export function findCompletedTurn(
   steps: readonly BranchStep[],
   startExclusiveRecordUuid: string | null,

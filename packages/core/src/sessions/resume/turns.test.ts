@@ -3,8 +3,9 @@ import type { Part } from '../../engine/content/contentTypes.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import {
   closeToolCall,
+  findCompletedTurn,
   parseBranchCheckpointPayload,
-  resolveCompletedTurnBranchCandidateFromRecords,
+  toBranchStep,
 } from './branchPoints.ts';
 import { createNextPromptId, SessionTurnStateAccumulator } from './turnState.ts';
 
@@ -81,7 +82,7 @@ test.each<[string, ChatRecord[], object | undefined]>([
     { startExclusiveRecordUuid: '1', assistantRecordUuid: '3' },
   ],
 ])('the turn to fork from: %s', (_name, records, expected) => {
-  expect(resolveCompletedTurnBranchCandidateFromRecords(records, null, [])).toEqual(expected);
+  expect(findCompletedTurn(records.map(toBranchStep), null)).toEqual(expected);
 });
 
 test.each([

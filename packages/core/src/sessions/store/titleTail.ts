@@ -1,6 +1,5 @@
 // A session's title is found in the last bytes of its transcript, by looking for the text of its
 // record. Nothing is parsed: a list of sessions reads hundreds of files.
-import type { FileHandle } from 'node:fs/promises';
 import type { TitleSource } from '../records/recordKinds.ts';
 import { findInLastLines } from './transcriptEnds.ts';
 
@@ -33,19 +32,6 @@ export function readSessionTitleInfoFromFileSync(
   if (!found?.title) return {};
   const { title, source } = found;
   return source === 'auto' || source === 'manual' ? { title, source } : { title };
-}
-
-/** The end of a file that has grown since it was that long; nothing when it hasn't. */
-export async function readLatestTailIfGrown(
-  file: FileHandle,
-  previousSize: number,
-  buffer: Buffer,
-): Promise<{ text: string; size: number } | undefined> {
-  const { size } = await file.stat();
-  if (size <= previousSize) return undefined;
-  const length = Math.min(size, buffer.length);
-  const { bytesRead } = await file.read(buffer, 0, length, size - length);
-  return bytesRead > 0 ? { text: buffer.toString('utf8', 0, bytesRead), size } : undefined;
 }
 
 /** The value of the last field of that name, in a line that holds the given text. */

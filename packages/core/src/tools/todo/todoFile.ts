@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
@@ -41,17 +41,6 @@ export async function writeTodosToFile(
   await mkdir(getTodoFolder(), { recursive: true });
   const content = { ...(planId && { planId }), todos, sessionId: sessionId ?? 'default' };
   await atomicWriteFile(getTodoFilePath(sessionId), JSON.stringify(content, null, 2));
-}
-
-/** The sessions that have a list. */
-export async function listTodoSessions(): Promise<string[]> {
-  try {
-    const names = await readdir(getTodoFolder());
-    return names.filter(name => name.endsWith('.json')).map(name => name.replace('.json', ''));
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return [];
-    throw error;
-  }
 }
 
 async function readIfPresent(path: string): Promise<string | undefined> {

@@ -6,7 +6,7 @@ import { Config } from '../../config/config.ts';
 import { HookSystem } from '../../hooks/hookSystem.ts';
 import { promptIdContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import { buildActiveTodoReminder } from './activeTodoReminder.ts';
-import { getTodoFilePath, listTodoSessions, readTodoPlanFromFile } from './todoFile.ts';
+import { getTodoFilePath, readTodoPlanFromFile } from './todoFile.ts';
 import type { TodoItem } from './todoItem.ts';
 import { TodoWriteTool } from './todoWriteTool.ts';
 
@@ -54,8 +54,8 @@ test('a plan keeps its id until all is done, and an agent does not write into it
   expect((await read()).todos).toEqual([item('1', 'completed')]);
   await write(item('2'));
   expect((await read()).planId).not.toBe(planId);
-  const id = config.getSessionId();
-  expect((await listTodoSessions()).sort()).toEqual([id, `${id}-agent-helper`]);
+  const helperList = await readTodoPlanFromFile(`${config.getSessionId()}-agent-helper`);
+  expect(helperList.todos).toEqual([item('x')]);
 });
 
 test('a damaged file is kept aside and the list begins anew', async () => {
