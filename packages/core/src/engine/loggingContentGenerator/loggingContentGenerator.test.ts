@@ -161,10 +161,10 @@ test('captures show the request as it was sent, and nobody else can read them', 
   await expect(read(generator)).rejects.toThrow('400');
   const captures = join(folder, 'logs', 'openai');
   const list = () => readdirSync(captures).filter(name => name.endsWith('.json'));
-  await vi.waitFor(() => expect(list()).toHaveLength(2));
-  const [first, second] = list().map(name =>
-    JSON.parse(readFileSync(join(captures, name), 'utf8')),
-  );
+  const [first, second] = await vi.waitFor(() => {
+    expect(list()).toHaveLength(2);
+    return list().map(name => JSON.parse(readFileSync(join(captures, name), 'utf8')));
+  });
   expect(first).toMatchObject({
     context: { sessionId: 's' },
     request: server.requests[0]?.body,
