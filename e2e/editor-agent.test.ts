@@ -225,6 +225,29 @@ test('commands answer, failures can be read, and the session lives on', async ()
   ).rejects.toMatchObject({ code: -32602 });
 });
 
+test('an editor that knows forms shows one for what the agent wants to know', async () => {
+  let form: Frame = {};
+  const client = await connect({
+    capabilities: { elicitation: { form: {} } },
+    handlers: {
+      'elicitation/create': params => {
+        form = params;
+        return { action: 'accept', content: { 0: 'Milk' } };
+      },
+    },
+  });
+  const { sessionId } = await client.newSession(home.project);
+  const options = ['Tea', 'Milk'].map(label => ({ label, description: 'A drink.' }));
+  const questions = [{ question: 'Which drink?', header: 'Drink', options, multiSelect: false }];
+  server.addSteps({ toolCalls: [{ name: 'ask_user_question', arguments: { questions } }] }, DONE);
+  await client.prompt(sessionId, 'Bring a drink');
+  expect(form['requestedSchema'].properties[0].oneOf).toMatchObject([
+    { const: 'Tea' },
+    { const: 'Milk' },
+  ]);
+  expect(server.requests.at(-1)?.lastMessage).toBe('Which drink? Milk');
+});
+
 test('without a key the client learns how to sign in', async () => {
   const keyless = Object.fromEntries(Object.keys(server.env).map(name => [name, '']));
   const client = await connect({ env: keyless });
@@ -272,7 +295,10 @@ test('a command that ends in the background speaks up by itself, once', async ()
   await client.prompt(sessionId, 'Build in the background and tell me');
   expect(client.text()).toContain('It runs.');
   await client.waitFor(() => client.frames.some(({ method }) => method === '_tarncode/end_turn'));
-  expect(client.text().split('The build is done.')).toHaveLength(2);
+  // Editors join what comes one after the other, unless it is kept apart.
+  expect(client.text()).toMatch(/^It runs\.\n\n.*echo built\n\n\s*The build is done\.\s*$/);
+  const ids = client.updates().flatMap(({ messageId }) => messageId ?? []);
+  expect(new Set(ids).size).toBe(3);
   expect(server.requests).toHaveLength(3);
 });
 
@@ -299,6 +325,22 @@ test('the client chooses model, mode and effort, and brings a tool server along'
     .updates()
     .filter(update => update['sessionUpdate'] === 'config_option_update');
   expect(told.at(-1)?.['configOptions'][0]).toMatchObject({ id: 'mode', currentValue: 'default' });
+});
+
+test('the editor learns at once that a plan is being carried out', async () => {
+  const client = await connect({ answer: () => 'proceed_always' });
+  const { sessionId } = await client.newSession(home.project);
+  await client.request('session/set_mode', { sessionId, modeId: 'plan' });
+  server.addSteps(
+    { toolCalls: [{ name: 'exit_plan_mode', arguments: { plan: 'Dig a hole' } }] },
+    { text: 'I dig.', hold: 'digging' },
+  );
+  const turn = client.prompt(sessionId, 'Plan a hole');
+  await client.waitFor(() =>
+    client.updates().some(({ currentModeId }) => currentModeId === 'auto-edit'),
+  );
+  server.release('digging');
+  expect(await turn).toMatchObject({ stopReason: 'end_turn' });
 });
 
 test('the prompts of a tool server are there for the editor and for the model', async () => {

@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -291,6 +292,20 @@ test('a conversation with a folder of its own works only there', async () => {
   };
   await expect(client.newSession(folder, { _meta })).rejects.toMatchObject(unbound);
   expect(readdirSync(elsewhere)).toEqual([]);
+
+  const broken = (errorKind: string) => ({ code: -32004, data: { errorKind } });
+  rmSync(folder);
+  const missing = broken('working_directory_missing');
+  await expect(client.prompt(sessionId, 'And now?')).rejects.toMatchObject(missing);
+  await expect(client.newSession(folder, { _meta })).rejects.toMatchObject(missing);
+  mkdirSync(folder);
+  await expect(client.prompt(sessionId, 'And now?')).rejects.toMatchObject(
+    broken('working_directory_compromised'),
+  );
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder}-old`, folder);
+  server.addSteps(DONE);
+  await client.prompt(sessionId, 'And now?');
 });
 
 test('the user talks, the model looks and speaks, and an answer goes to a chat', async () => {

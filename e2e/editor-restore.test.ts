@@ -192,6 +192,37 @@ test('a session goes on in its worktree, live or not', async () => {
   expect(told?.lastMessage).toMatch(/worktrees\/side$/);
 });
 
+test('a conversation goes back to behind its summary, and to before it', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect();
+  const { sessionId } = await client.newSession(home.project);
+  const say = async (prompt: string, text: string) => {
+    server.addSteps({ text });
+    await client.prompt(sessionId, prompt);
+    const sent = server.requests.at(-1)?.bodyText ?? '';
+    return ['setting up the context', 'Tides', 'Currents', 'Summed up', 'Waves'].map(
+      words => sent.split(words).length - 1,
+    );
+  };
+  const filler = Array.from({ length: 3_000 }, (_, index) => index).join(' ');
+  await say(`Tides ${filler}`, 'High.');
+  await say(`Currents ${filler}`, 'Warm.');
+  await say(
+    '/compress',
+    `<state_snapshot>Summed up: ${'all is said. '.repeat(20)}</state_snapshot>`,
+  );
+  await say('Waves', 'Long.');
+  const goBack = async (label: string) => {
+    const method = 'tarn/status/session/rewind_snapshots';
+    const { snapshots } = await client.request(method, { sessionId });
+    const { promptId } = snapshots.find(({ text }: Frame) => text.startsWith(label));
+    await client.request('rewindSession', { sessionId, promptId });
+    return say('And now?', 'Fine.');
+  };
+  expect(await goBack('Waves')).toEqual([1, 0, 0, 1, 0]);
+  expect(await goBack('Currents')).toEqual([1, 1, 0, 0, 0]);
+});
+
 test('a trusted parent that vanishes leaves nothing at work behind', async () => {
   const { server, home } = scene;
   const client = await scene.connect({ isDaemon: true, answer: () => undefined });

@@ -48,7 +48,7 @@ test('a result waits behind an open question, and is told when the turn is over'
   answer({ outcome: { outcome: 'selected', optionId: 'proceed_once' } });
   await turn;
   await client.waitFor(() => countEnds(client) === 1);
-  expect(client.text()).toMatch(/Touched\..*Built\.$/s);
+  expect(client.text()).toMatch(/Touched\..*Built\.\s*$/s);
   expect(server.requests).toHaveLength(4);
 });
 
@@ -84,7 +84,7 @@ test('news about something else come between, and the plan goes on with its own 
     const { turnId, turnComplete } = _meta?.backgroundTask ?? {};
     return turnId && turnComplete ? [[content.text, turnId]] : [];
   });
-  expect(answers.map(([text]) => text)).toEqual(['The old one.', 'The new one.', 'Tidy.']);
+  expect(answers.map(([text]) => text.trim())).toEqual(['The old one.', 'The new one.', 'Tidy.']);
   expect(new Set(answers.map(([, turnId]) => turnId)).size).toBe(3);
 });
 
@@ -272,4 +272,29 @@ test('a goal lets a prompt go first, and goes on after a rewind to before it', a
   expect(listTold()[2]).toContain('Hi there');
   expect(server.requests.at(-1)?.bodyText).not.toContain('Hi there');
   expect(server.requests.at(-1)?.bodyText).toContain('working toward a Goal');
+});
+
+test('a goal that was paused stays so when the conversation goes back to before that', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect({ programArguments: ['-y'] });
+  const { sessionId } = await client.newSession(home.project);
+  const control = (request: object) =>
+    client.request('tarn/control/session/goal', { sessionId, request });
+  server.addSteps({ text: 'first', hold: 'first' }, { text: 'Hello.' }, { text: 'x', hold: 'x' });
+  await control({ action: 'create', objective: 'the wall stands' });
+  await expect.poll(() => server.requests.length).toBe(1);
+  const turn = client.prompt(sessionId, 'Hi there');
+  server.release('first');
+  await turn;
+  await expect.poll(() => server.requests.length).toBe(3);
+  await control({ action: 'pause' });
+  server.release('x');
+  const { snapshots } = await client.request('tarn/status/session/rewind_snapshots', { sessionId });
+  const { promptId } = snapshots.at(-1);
+  await client.request('rewindSession', { sessionId, promptId });
+  const states = client.updates().flatMap(({ _meta }) => _meta?.goalState ?? []);
+  expect(states.at(-1)).toMatchObject({
+    goal: { status: 'paused', lastReason: expect.stringContaining('taken back') },
+  });
+  expect(server.requests).toHaveLength(3);
 });

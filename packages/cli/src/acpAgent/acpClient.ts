@@ -11,6 +11,7 @@ import { CLIENT_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { markMessageBounds } from './updates/messageBounds.ts';
 
 /** What the client is told besides what happens in the conversation. */
 export type SessionStateUpdate = Extract<
@@ -23,6 +24,8 @@ export class AcpClient {
   capabilities: ClientCapabilities = {};
   /** Methods beside those of the protocol that the agent may call. */
   private offered: ReadonlySet<string> = new Set();
+  /** A daemon keeps messages apart by what it knows of them. */
+  private needsBreaks = true;
   private readonly connection: AgentContext;
 
   constructor(connection: AgentContext) {
@@ -33,6 +36,7 @@ export class AcpClient {
   readOffers(meta: unknown, isTrusted: boolean): void {
     const given = readMember(meta, CLIENT_META_KEYS.offers);
     const methods = Array.isArray(given) ? given.map(String) : [];
+    this.needsBreaks = !isTrusted;
     this.offered = new Set(methods.filter(method => isTrusted || OFFERED_BY_ANY.has(method)));
   }
 
@@ -44,7 +48,10 @@ export class AcpClient {
   sendUpdate(sessionId: string, update: SessionUpdate | SessionStateUpdate): Promise<void> {
     // Updates may say more than the protocol's own types know.
     const method: string = 'session/update';
-    return this.connection.notify(method, { sessionId, update });
+    const { needsBreaks } = this;
+    return this.connection.notify(method, {
+      ...{ sessionId, update: markMessageBounds(update, { needsBreaks }) },
+    });
   }
 
   request<Answer>(method: string, params: object, signal?: AbortSignal): Promise<Answer> {
@@ -56,9 +63,10 @@ export class AcpClient {
   }
 
   /** Nobody waits for it, and a client that is gone misses it. */
-  notify(method: string, params: object): void {
+  notify(method: string, params: object, onFailure?: (error: unknown) => void): void {
     this.connection.notify(method, params).catch(error => {
       logger.debug(`${method} could not be sent:`, error);
+      onFailure?.(error);
     });
   }
 }

@@ -31,6 +31,7 @@ export async function authenticate(
   methodId: string,
   { config, settings }: Signing,
   client: AcpClient,
+  signal: AbortSignal,
 ): Promise<void> {
   if (!isAuthType(methodId)) throw invalidParams(`Unknown authentication method: ${methodId}`);
   const showAddress = ({
@@ -39,7 +40,11 @@ export async function authenticate(
     verification_uri_complete: string;
   }) => client.notify(NOTIFY_METHODS.authUpdate, { _meta: { authUri } });
   const isAccount = methodId === AuthType.TARN_OAUTH;
-  if (isAccount) tarnOAuth2Events.once('auth-uri', showAddress);
+  const giveUp = () => tarnOAuth2Events.emit('auth-cancel');
+  if (isAccount) {
+    tarnOAuth2Events.once('auth-uri', showAddress);
+    signal.addEventListener('abort', giveUp, { once: true });
+  }
   try {
     await clearCachedCredentialFile();
     await refreshAuthWithPersistedReasoning({ config, settings }, methodId);
@@ -47,7 +52,8 @@ export async function authenticate(
   } catch (error) {
     throw internalError(`Authentication failed: ${formatError(error)}`);
   } finally {
-    if (isAccount) tarnOAuth2Events.off('auth-uri', showAddress);
+    tarnOAuth2Events.off('auth-uri', showAddress);
+    signal.removeEventListener('abort', giveUp);
   }
 }
 

@@ -14,6 +14,7 @@ import { TarnAgent } from './tarnAgent.ts';
 import { observeMessages } from './updates/observeMessages.ts';
 import { startEventLoopMonitor } from './upkeep/eventLoopMonitor.ts';
 import { shutdownManagedAgent } from './upkeep/managedParent.ts';
+import { waitForSessionDrain } from './upkeep/sessionWaits.ts';
 
 /** Serves one client over the standard streams until it leaves. Gives the exit status. */
 export async function runAcpAgent(
@@ -71,15 +72,24 @@ async function shutDown(tarn: TarnAgent): Promise<number> {
       return 1;
     }
   }
+  const sessions = [...tarn.sessions.values()];
+  // Nobody is left to see what becomes of them, and hooks may take their time.
+  for (const session of sessions) session.run(() => session.cancel());
+  const hooks = new SessionEndHooks().fireOnce(sessions);
+  await waitForSessionDrain(hooks, HOOKS_TIMEOUT_MS, 'close').catch(error =>
+    logger.warn('SessionEnd hooks are left behind:', error),
+  );
   try {
-    const configs = [...tarn.sessions.values()].map(({ config }) => config);
-    await new SessionEndHooks().fireOnce(configs);
-    await tarn.disposeSessions();
+    await waitForSessionDrain(tarn.disposeSessions(), SESSIONS_TIMEOUT_MS, 'close');
     await tarn.mcpPools.shutDown();
   } catch (error) {
     logger.error('[ACP] Shutdown error:', error);
   }
   return 0;
 }
+
+/** The end of the process then ends those that are still at work. */
+const HOOKS_TIMEOUT_MS = 3_000;
+const SESSIONS_TIMEOUT_MS = 10_000;
 
 const logger = createDebugLogger('ACP');

@@ -9,6 +9,7 @@ import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { loadCliConfig } from '../config/cliConfig.ts';
+import { runInOwnEnvironment } from '../config/environment/ownEnvironment.ts';
 import { describeWaitingServers } from '../config/mcpServers/waitingServers.ts';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
@@ -67,14 +68,23 @@ export function readWantedSessionId({
 }
 
 /** Makes a session ready for its first prompt. On a failure nothing of it is left. */
-export async function createSession(
+export function createSession(
+  request: SessionRequest,
+  args: CliArgs,
+  host: SessionHost & ServerHost,
+): Promise<CreatedSession> {
+  return runInOwnEnvironment(() => createInEnvironment(request, args, host));
+}
+
+async function createInEnvironment(
   request: SessionRequest,
   args: CliArgs,
   host: SessionHost & ServerHost,
 ): Promise<CreatedSession> {
   const { sessionId, cwd, signal, show, conversation } = request;
-  await assertFolder(cwd);
+  // Its daemon may make such a folder anew, and needs to know what is wrong with it.
   if (conversation) await assertConversationFolder(conversation, sessionId, cwd);
+  else await assertFolder(cwd);
   const profiler = createSessionStartProfiler(
     request.origin === 'resumed' ? 'acp-load' : 'acp-new',
     { sessionId },

@@ -80,8 +80,8 @@ export class TarnAgent {
   static register(app: AgentApp, getAgent: () => Promise<TarnAgent>): void {
     app
       .onRequest('initialize', async ({ params }) => (await getAgent()).initialize(params))
-      .onRequest('authenticate', async ({ params }) =>
-        (await getAgent()).authenticate(params.methodId),
+      .onRequest('authenticate', async ({ params, signal }) =>
+        (await getAgent()).authenticate(params.methodId, signal),
       )
       .onRequest('session/new', async ({ params }) => (await getAgent()).newSession(params))
       .onRequest('session/load', async ({ params }) => loadSession(await getAgent(), params))
@@ -127,8 +127,8 @@ export class TarnAgent {
     return this.life.signal;
   }
 
-  async authenticate(methodId: string): Promise<void> {
-    await authenticate(methodId, this, this.client);
+  async authenticate(methodId: string, signal: AbortSignal): Promise<void> {
+    await authenticate(methodId, this, this.client, signal);
   }
 
   // Sessions

@@ -16,6 +16,8 @@ export interface WriteTextFileRequest {
   content: string;
   /** What reading the file gave, so that it keeps its form. */
   _meta?: TextFileMeta;
+  /** Ends the wait for an editor that holds the text. What has begun on the disk is brought to its end. */
+  signal?: AbortSignal | undefined;
 }
 
 /**
@@ -31,7 +33,7 @@ export interface FileSystemService {
    * Whether the text is still the one that was read or written last. There where times on the disk
    * say little, because the text may lie unsaved in an editor. Nothing when that is not known.
    */
-  isAsLastSeen?(path: string): Promise<boolean | undefined>;
+  isAsLastSeen?(path: string, signal?: AbortSignal): Promise<boolean | undefined>;
   /**
    * Where the file lies whose status and bytes count. There where writes are kept away from the real
    * files; such a service makes the folders of new files itself.

@@ -78,15 +78,16 @@ export async function startGoalTurns(config: Config): Promise<GoalRuntime> {
   return runtime;
 }
 
-/** After a rewind: the goal is that of the conversation that is left, and may wait for its user. */
-export async function takeGoalBack(
-  config: Config,
-  { isPaused = true }: { isPaused?: boolean } = {},
-): Promise<void> {
+/**
+ * After a rewind: the goal is that of the conversation that is left. It goes on only if the agent has
+ * worked for one until now; else the user did not want that, or no longer.
+ */
+export async function takeGoalBack(config: Config): Promise<void> {
+  const wasActive = config.getGoalRuntime()?.getSnapshot().goal?.status === 'active';
   await config.rebaseGoalRuntimeFromActiveTranscript();
   const runtime = config.getGoalRuntime();
   if (!runtime) return;
-  if (isPaused && runtime.getSnapshot().goal?.status === 'active') {
+  if (!wasActive && runtime.getSnapshot().goal?.status === 'active') {
     await runtime.dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_REWIND });
   }
   bindGoalTurns(config, runtime);

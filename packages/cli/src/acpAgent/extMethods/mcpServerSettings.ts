@@ -10,7 +10,12 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { invalidParams } from '../requestErrors.ts';
 import type { ExtHandlers } from './extHandler.ts';
-import { redactRecord, restoreAddress, restoreSecretRecord } from './redactedSecrets.ts';
+import {
+  isSameOrigin,
+  redactRecord,
+  restoreAddress,
+  restoreSecretRecord,
+} from './redactedSecrets.ts';
 import { readChoice, readPositiveNumber, readRecord, readRequiredString } from './requestFields.ts';
 import { openSettings, readScope, readSources, SCOPES, type ScopeName } from './settingsScopes.ts';
 
@@ -131,7 +136,11 @@ export function toStoredMcpServerConfig(
   const address = given[getAddressName(transport)];
   const secrets = isProgram ? 'env' : 'headers';
   const texts = readTexts(given[secrets]);
-  const record = texts && restoreSecretRecord(texts, readRecordOf(stored[secrets]));
+  const isKnownPlace = isProgram
+    ? given['command'] === stored['command']
+    : isSameOrigin(address, stored['httpUrl'] ?? stored['url'] ?? stored['tcp']);
+  const record =
+    texts && restoreSecretRecord(texts, isKnownPlace ? readRecordOf(stored[secrets]) : {});
   return Object.fromEntries([
     ...kept,
     ...take(COMMON_FIELDS),

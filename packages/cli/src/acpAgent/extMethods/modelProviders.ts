@@ -21,6 +21,7 @@ import { setValuesReversibly } from '../../config/settings/reversibleWrite.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
 import { invalidParams } from '../requestErrors.ts';
 import type { ExtHandlers } from './extHandler.ts';
+import { isSameOrigin } from './redactedSecrets.ts';
 import {
   normalizeOptionalNumber,
   readOptionalString,
@@ -51,8 +52,7 @@ export const MODEL_PROVIDER_HANDLERS: ExtHandlers = {
       resolveBaseUrl(provider);
     const apiKey =
       readOptionalString(params['apiKey'], 'apiKey') ??
-      // It was given for that host, and no other one may learn of it.
-      (getHost(baseUrl) === getHost(existing?.baseUrl) ? existing?.key : undefined);
+      (isSameOrigin(baseUrl, existing?.baseUrl) ? existing?.key : undefined);
     if (!apiKey) throw invalidParams('Missing apiKey');
     const modelIds = readStringArray(params['modelIds'], 'modelIds');
     const plan = buildInstallPlan(provider, {
@@ -73,10 +73,6 @@ function chooseBaseUrl(
 ): string | undefined {
   const isSame = existing && given === sanitizeProviderBaseUrl(existing.baseUrl);
   return isSame ? existing.baseUrl : (given ?? existing?.baseUrl);
-}
-
-function getHost(url = ''): string {
-  return URL.canParse(url) ? new URL(url).host : '';
 }
 
 /** All that a form for the provider needs. */

@@ -24,3 +24,11 @@ export function restoreSecretRecord(
 export function restoreAddress(given: string, stored: unknown): string {
   return typeof stored === 'string' && redactUrlCredentials(stored) === given ? stored : given;
 }
+
+/** A secret was given for one place, and no other may learn of it. */
+export function isSameOrigin(given: unknown, stored: unknown): boolean {
+  const [one, other] = [given, stored].map(address =>
+    typeof address === 'string' && URL.canParse(address) ? new URL(address).origin : undefined,
+  );
+  return one !== undefined && one === other;
+}

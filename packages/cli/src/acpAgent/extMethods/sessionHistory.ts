@@ -1,4 +1,3 @@
-import { RequestError } from '@agentclientprotocol/sdk';
 import {
   SERVE_CONTROL_EXT_METHODS,
   SERVE_STATUS_EXT_METHODS,
@@ -6,7 +5,10 @@ import {
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
-import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindConversation';
+import {
+  rewindConversation,
+  UnknownPromptError,
+} from '@tarn-code/core/engine/conversation/rewindConversation';
 import { listRewindPoints } from '@tarn-code/core/sessions/resume/rewindPoints';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { fireSessionDeleteHook } from '../../hooks/sessionDeleteHook.ts';
@@ -75,14 +77,17 @@ async function rewindSession(
     const release = await session.gates.beginHistoryMutationAfterNews();
     try {
       const rewindFiles = params['rewindFiles'] !== false;
-      const result = await rewindConversation(session.config, promptId, { rewindFiles });
-      if (!result) {
-        throw new RequestError(-32602, `The conversation has no prompt ${promptId}`, {
+      const { isRewound, point, filesChanged, filesFailed } = await rewindConversation(
+        session.config,
+        promptId,
+        { rewindFiles },
+      ).catch(error => {
+        if (!(error instanceof UnknownPromptError)) throw error;
+        throw invalidParams(`The conversation has no prompt ${promptId}`, {
           errorKind: 'prompt_not_found',
         });
-      }
-      session.noteHistoryChange();
-      const { isRewound, point, filesChanged, filesFailed } = result;
+      });
+      if (isRewound) session.noteHistoryChange();
       return {
         ...{ success: isRewound, rewound: isRewound, prompt: point.text },
         ...{ filesChanged, filesFailed },

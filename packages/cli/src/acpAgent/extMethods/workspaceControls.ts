@@ -47,7 +47,9 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
   },
   async [workspaceModelProvidersReload](agent) {
     const outcomes = await Promise.allSettled(
-      [...agent.sessions.values()].map(session => session.reloadModelProvidersFromDisk()),
+      [...agent.sessions.values()].map(session =>
+        session.run(() => session.reloadModelProvidersFromDisk()),
+      ),
     );
     const failures = outcomes.flatMap(it => (it.status === 'rejected' ? [it.reason] : []));
     for (const failure of failures) {

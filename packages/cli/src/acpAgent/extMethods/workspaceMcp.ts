@@ -24,7 +24,7 @@ export const WORKSPACE_MCP_HANDLERS: ExtHandlers = {
   async [workspaceMcpRestart](agent, params) {
     const serverName = readRequiredString(params['serverName'], 'serverName');
     await agent.workspaceMcp.restart(serverName);
-    return { serverName, restarted: agent.workspaceMcp.listConfigs(serverName).length > 0 };
+    return { serverName, restarted: agent.workspaceMcp.isKnown(serverName) };
   },
   [workspaceMcp]: agent => buildWorkspaceMcpStatus(agent, agent.workspaceMcp.config, 'workspace'),
   [workspaceMcpTools]: async (agent, { serverName }) =>

@@ -56,8 +56,8 @@ export class AcpFileSystemService implements FileSystemService {
     }
     const size = request.stats?.size ?? (await stat(path)).size;
     // The editor would have to send all of it for a few lines.
-    if (size > MAX_WHOLE_BYTES) return this.local.readTextFile(request);
-    const text = await this.readFromClient({ path }, signal);
+    const isLong = size > MAX_WHOLE_BYTES;
+    const text = isLong ? undefined : await this.readFromClient({ path }, signal);
     if (text === undefined) {
       // From now on its times on the disk say whether it has changed.
       if (request.isForModel) this.seen.delete(path);
@@ -69,21 +69,27 @@ export class AcpFileSystemService implements FileSystemService {
   }
 
   async writeTextFile(request: WriteTextFileRequest): Promise<void> {
-    const { path, content, _meta } = request;
+    const { path, content, _meta, signal } = request;
     if (!this.capabilities.writeTextFile || (await this.isLocal(path))) {
+      return this.local.writeTextFile(request);
+    }
+    const size = (await stat(path).catch(() => undefined))?.size ?? 0;
+    if (Math.max(size, content.length) > MAX_WHOLE_BYTES) {
+      this.seen.delete(path);
       return this.local.writeTextFile(request);
     }
     const text = _meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content;
     const { sessionId } = this;
-    await this.client.request('fs/write_text_file', { path, content: text, sessionId });
+    // The editor may still write it later. Then it is not what was seen last, and has to be read again.
+    await this.client.request('fs/write_text_file', { path, content: text, sessionId }, signal);
     this.seen.set(path, fingerprint(text));
   }
 
-  async isAsLastSeen(path: string): Promise<boolean | undefined> {
+  async isAsLastSeen(path: string, signal?: AbortSignal): Promise<boolean | undefined> {
     const last = this.seen.get(path);
     if (last === undefined) return undefined;
     // An editor that has closed it shows the saved text again.
-    const text = (await this.readFromClient({ path })) ?? (await this.readSavedText(path));
+    const text = (await this.readFromClient({ path }, signal)) ?? (await this.readSavedText(path));
     return text === undefined ? undefined : fingerprint(text) === last;
   }
 
@@ -174,6 +180,7 @@ function fingerprint(text: string): string {
     .digest('base64url');
 }
 
+/** A message that is longer than the editor takes ends the connection. */
 const MAX_WHOLE_BYTES = 10 * 1024 * 1024;
 
 const logger = createDebugLogger('ACP');

@@ -4,6 +4,7 @@ import {
 } from '@tarn-code/core/agents/runtime/approvalSource';
 import { ApprovalMode, readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
+import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
 import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import {
   isCompleted,
@@ -45,7 +46,7 @@ export class CallApprovals {
   private readonly host: ApprovalHost;
   private readonly emitter: ToolCallEmitter;
   /** A call that no longer waits was answered elsewhere: by a hook, or by another mode. */
-  private readonly asked = new Map<string, AbortController>();
+  private readonly asked = new Map<string, Question>();
   /** By the first call of each answer. */
   private readonly batches = new Map<string, Batch>();
 
@@ -63,7 +64,7 @@ export class CallApprovals {
         this.withdraw(callId);
       } else if (!this.asked.has(callId)) {
         const controller = new AbortController();
-        this.asked.set(callId, controller);
+        this.asked.set(callId, { call, controller, isOfAgent: agent !== undefined });
         const batch = this.batches.get(batchId) ?? { tail: Promise.resolve(), isRejected: false };
         this.batches.set(batchId, batch);
         const either = AbortSignal.any([signal, controller.signal]);
@@ -89,8 +90,16 @@ export class CallApprovals {
     });
   }
 
+  /** The user has changed the mode while he was asked: some calls need no answer in the new one. */
+  approveForMode(): Promise<void> {
+    const { config } = this.host;
+    const questions = [...this.asked.values()].filter(({ isOfAgent }) => !isOfAgent);
+    const calls = questions.map(({ call }) => call);
+    return approveWaitingCalls(calls, config.getApprovalMode(), config);
+  }
+
   private withdraw(callId: string): void {
-    this.asked.get(callId)?.abort(new Error('The call was answered elsewhere.'));
+    this.asked.get(callId)?.controller.abort(new Error('The call was answered elsewhere.'));
     this.asked.delete(callId);
   }
 
@@ -109,7 +118,10 @@ export class CallApprovals {
         : await this.putToUser(call, signal, agent?.asker);
       finishCard(outcome !== ToolConfirmationOutcome.Cancel);
       if (outcome === ToolConfirmationOutcome.Cancel && !payload) batch.isRejected = true;
+      const { config } = this.host;
+      const mode = config.getApprovalMode();
       await onConfirm(outcome, payload);
+      if (config.getApprovalMode() !== mode) await this.approveForMode();
     } catch (error) {
       finishCard(false);
       // The turn is over, or somebody else has answered.
@@ -157,7 +169,7 @@ export class CallApprovals {
     notify(`Tarn Code needs your permission to use ${request.name}`, 'permission_prompt');
     const toolCall = {
       ...{ toolCallId: request.callId, status: 'pending', ...metadata, title },
-      ...{ content: buildPermissionRequestContent(details), rawInput: args },
+      ...{ content: buildPermissionRequestContent(details, title), rawInput: args },
       _meta: { toolName: request.name },
     };
     if (details.type === 'ask_user_question') {
@@ -188,6 +200,13 @@ export class CallApprovals {
 }
 
 type AskingAgent = Omit<AgentQuestions, 'calls'>;
+
+interface Question {
+  call: WaitingToolCall;
+  controller: AbortController;
+  /** Agents have modes of their own. */
+  isOfAgent: boolean;
+}
 
 interface Batch {
   /** The questions of one answer come one after the other. */

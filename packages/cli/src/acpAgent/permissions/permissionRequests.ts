@@ -1,31 +1,48 @@
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
-import { toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
+import { toDiffEntry, toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
-/** What the user reads before the answer. */
+/** What the user reads before the answer, below the title. As much as in a terminal. */
 export function buildPermissionRequestContent(
   details: ToolCallConfirmationDetails,
+  title: string,
 ): ToolCallContent[] {
   const { autoModeFallback, warnings = [] } = details;
-  const hasWarnings = details.type === 'exec' || details.type === 'edit';
   return [
     ...(autoModeFallback ? [toTextEntry(autoModeFallback.message)] : []),
-    ...(hasWarnings ? warnings.map(toTextEntry) : []),
-    ...(details.type === 'edit'
-      ? [
-          {
-            ...({ type: 'diff', path: details.filePath || details.fileName } as const),
-            ...{ oldText: details.originalContent ?? '', newText: details.newContent },
-          },
-        ]
-      : []),
-    ...(details.type === 'plan' ? [toTextEntry(details.plan)] : []),
+    ...warnings.map(text => toTextEntry(makeVisibleLine(text))),
+    ...describeCall(details, title),
   ];
+}
+
+function describeCall(details: ToolCallConfirmationDetails, title: string): ToolCallContent[] {
+  switch (details.type) {
+    case 'edit':
+      return [
+        toDiffEntry({
+          ...{ path: details.filePath || details.fileName, fileDiff: details.fileDiff },
+          ...{ oldText: details.originalContent ?? '', newText: details.newContent },
+        }),
+      ];
+    case 'plan':
+      return [toTextEntry(makeVisible(details.plan))];
+    case 'info': {
+      const prompt = makeVisibleLine(details.prompt);
+      return [
+        ...(title.includes(prompt) ? [] : [toTextEntry(prompt)]),
+        // The arguments may name no more than the file in which it stands.
+        ...(details.script ? [toTextEntry(makeVisible(details.script))] : []),
+      ];
+    }
+    default:
+      return [];
+  }
 }
 
 /**

@@ -52,7 +52,7 @@ async function askByForm(
     signal,
   );
   const content = readMember(response, 'content');
-  if (response.action !== 'accept' || !isRecord(content)) return CANCELLED;
+  if (readMember(response, 'action') !== 'accept' || !isRecord(content)) return CANCELLED;
   return accept(content);
 }
 

@@ -17,6 +17,7 @@ import {
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { runInEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { describeFailedServers } from '../../config/mcpServers/waitingServers.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
@@ -73,6 +74,8 @@ export class Session {
   managedConversation: ManagedConversation | undefined;
   readonly noteActivity: () => void;
   messageRewriter: MessageRewriteMiddleware | undefined;
+  /** That in which the session was made. */
+  private readonly environment = process.env;
   private readonly updates: UpdateQueue;
   private readonly automaticTurns: AutomaticTurns;
   private prompts: Promise<unknown> = Promise.resolve();
@@ -101,7 +104,10 @@ export class Session {
     this.continuation = new StopContinuation(this);
     this.midTurnMessages = new MidTurnMessages(this);
     this.goalCards = new GoalCards(this);
-    this.choices = new SessionChoices(id, config, client, () => this.notePlanModeChange());
+    this.choices = new SessionChoices(id, config, client, isAboutPlan => {
+      if (isAboutPlan) this.notePlanModeChange();
+      void this.approvals.approveForMode();
+    });
     this.liveConversation = new LiveConversation(this);
     this.automaticTurns = new AutomaticTurns(this);
     this.gates = new SessionGates({
@@ -110,11 +116,13 @@ export class Session {
     });
   }
 
-  /** Logs, figures and files of what happens inside belong to this session. */
+  /** Logs, figures, variables and files of what happens inside belong to this session. */
   run<Result>(work: () => Result): Result {
-    const { config, settings } = this;
-    return runInRuntimeFolder(settings.merged, config.getTargetDir(), () =>
-      sessionIdContext.run(config.getSessionId(), work),
+    const { config, settings, environment } = this;
+    return runInEnvironment(environment, () =>
+      runInRuntimeFolder(settings.merged, config.getTargetDir(), () =>
+        sessionIdContext.run(config.getSessionId(), work),
+      ),
     );
   }
 
@@ -135,6 +143,7 @@ export class Session {
     await this.config.assertCanStartTurn().catch(error => {
       throw toRequestError(error);
     });
+    await this.managedConversation?.assertReady();
     this.gates.assertOpen();
   }
 
@@ -257,6 +266,8 @@ export class Session {
   // What the client is told
 
   async sendAvailableCommandsUpdate(): Promise<void> {
+    // Those of a folder that may be another one by now are not to be read.
+    if (this.managedConversation?.isHeld) return;
     const commands = await buildAvailableCommandsSnapshot(this.config);
     // To look for commands can itself be taken for a change of them.
     if (isDeepStrictEqual(commands, this.toldCommands)) return;

@@ -35,14 +35,14 @@ export async function runPromptTurn(
       stopReason,
       finalText,
     });
-    if (delivery && stopReason === 'end_turn')
-      scheduleChannelDelivery(session, delivery, finalText);
+    // What the model could still say is an answer, too.
+    const isAnswered = stopReason === 'end_turn' || stopReason === 'max_tokens';
+    if (delivery && isAnswered) scheduleChannelDelivery(session, delivery, finalText);
     await config.getChatRecordingService()?.flush();
     const branchPoint = config.getChatRecordingService()?.takeBranchPoint();
     return {
       stopReason,
-      ...(stopReason === 'end_turn' &&
-        branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
+      ...(isAnswered && branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
     };
   } catch (error) {
     if (signal.aborted) {
@@ -94,8 +94,9 @@ async function answer(
       await onComplete?.();
     }
   }
-  // The prompt may need their tools.
-  await waitForAbortable(config.waitForMcpReady(), signal);
+  // The prompt may need their tools, but a server that never answers must not keep the user waiting.
+  const patience = AbortSignal.any([signal, AbortSignal.timeout(TOOL_SERVERS_TIMEOUT_MS)]);
+  await waitForAbortable(config.waitForMcpReady(), patience).catch(() => signal.throwIfAborted());
   const content = await buildPromptContent(prompt, config, messages, signal).catch(error => {
     signal.throwIfAborted();
     if (error instanceof RequestError) throw error;
@@ -103,6 +104,8 @@ async function answer(
   });
   return session.continuation.run({ ...common, ...content });
 }
+
+const TOOL_SERVERS_TIMEOUT_MS = 10_000;
 
 /** Files and pictures beside it make a prompt of anything. */
 function readCommand(prompt: readonly ContentBlock[]): string | undefined {

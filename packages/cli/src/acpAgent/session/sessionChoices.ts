@@ -18,14 +18,19 @@ export class SessionChoices {
   private readonly id: string;
   private readonly config: Config;
   private readonly client: AcpClient;
-  private readonly onPlanModeChange: () => void;
+  private readonly onModeChange: (isAboutPlan: boolean) => void;
   private lastMode: string;
 
-  constructor(id: string, config: Config, client: AcpClient, onPlanModeChange: () => void) {
+  constructor(
+    id: string,
+    config: Config,
+    client: AcpClient,
+    onModeChange: (isAboutPlan: boolean) => void,
+  ) {
     this.id = id;
     this.config = config;
     this.client = client;
-    this.onPlanModeChange = onPlanModeChange;
+    this.onModeChange = onModeChange;
     this.lastMode = config.getApprovalMode();
   }
 
@@ -33,7 +38,7 @@ export class SessionChoices {
     const before = this.config.getApprovalMode();
     this.lastMode = changeMode(this.config, modeId);
     const modes: readonly string[] = [before, this.lastMode];
-    if (before !== this.lastMode && modes.includes(ApprovalMode.PLAN)) this.onPlanModeChange();
+    if (before !== this.lastMode) this.onModeChange(modes.includes(ApprovalMode.PLAN));
     this.client.notify(MODE_UPDATE_METHOD, describeMode(this.config, this.id));
     this.tellOptions();
   }

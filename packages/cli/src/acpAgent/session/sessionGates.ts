@@ -128,12 +128,13 @@ export class SessionGates {
     }
   }
 
-  /** Counts as a turn until `run` has ended. */
+  /** Counts as a turn until `run` has ended. Fails when the session was closed since it was asked. */
   async runTurn<Result>(
     kind: TurnKindOfSession,
     controller: AbortController,
     run: () => Promise<Result>,
   ): Promise<Result> {
+    this.assertOpen();
     const completion = run();
     const turn: ActiveTurn = { kind, controller, completion };
     this.turns.add(turn);

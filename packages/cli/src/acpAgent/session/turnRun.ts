@@ -45,6 +45,11 @@ export async function runTurn(
     if (event.type === 'turn_end' && HAS_ANSWERED.includes(event.reason))
       notifications.noteAnswer();
     noteTodoPlan(session.config, event);
+    // With a plan, or with the last answer, the user may have changed the mode for all that follows.
+    if (event.type === 'calls_finished') {
+      // The end of the turn tries it again.
+      session.choices.tellOwnChanges().catch(() => {});
+    }
     updates.listener(event, prompt);
   });
   await session.midTurnMessages.settle(end.reason === 'cancelled');
@@ -60,7 +65,8 @@ export async function runTurn(
   if (note) await messages.emitNotice(note, 'turn_end');
   if (guard.note) return { stopReason: 'max_turn_requests', finalText: updates.finalText };
   return {
-    ...{ stopReason: STOP_REASONS[end.reason], finalText: updates.finalText },
+    stopReason: end.reason === 'finished' && end.isCut ? 'max_tokens' : STOP_REASONS[end.reason],
+    finalText: updates.finalText,
     hasAnswered: end.reason === 'finished' && !end.isStoppedByHooks,
   };
 }

@@ -126,7 +126,7 @@ export function buildMcpResourcesStatus(
 }
 
 function describeOneServer(agent: TarnAgent, config: Config, serverName: string): object {
-  const isKnown = agent.workspaceMcp.listConfigs(serverName).length > 0;
+  const isKnown = agent.workspaceMcp.isKnown(serverName);
   const isConfigured = isKnown || Object.hasOwn(config.getMergedMcpServers(), serverName);
   const error = `There is no tool server "${serverName}"`;
   const errors = isConfigured ? [] : [{ kind: 'mcp_server', status: 'error', error }];

@@ -82,8 +82,9 @@ export class TurnUpdates {
         for (const call of event.calls) this.reportResult(call);
         return;
       case 'news':
-        for (const { displayText } of event.entries) {
-          this.send(this.messages.emitMessage(displayText, 'assistant'));
+        for (const { kind, displayText } of event.entries) {
+          // What the user has said stands there already.
+          if (kind !== 'prompt') this.send(this.messages.emitNotice(displayText, 'news'));
         }
         return;
       default:

@@ -13,7 +13,6 @@ import { waitForSessionDrain } from './sessionWaits.ts';
 export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
   agent.beginShutdown();
   const sessions = [...agent.sessions.values()];
-  const configs = sessions.map(({ config }) => config);
   const failures: unknown[] = [];
   const attempt = async (what: string, step: () => unknown) => {
     try {
@@ -35,7 +34,7 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
       }),
     ),
   );
-  await attempt('Hooks have failed', () => new SessionEndHooks().fireOnce(configs, true));
+  await attempt('Hooks have failed', () => new SessionEndHooks().fireOnce(sessions, true));
   for (const { config, run } of sessions.map(each => ({ ...each, run: each.run.bind(each) }))) {
     await attempt('A transcript could not be closed', () =>
       run(async () => {

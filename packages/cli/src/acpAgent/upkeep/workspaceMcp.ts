@@ -9,11 +9,16 @@ import { getMCPDiscoveryState, MCPDiscoveryState } from '@tarn-code/core/mcp/mcp
 import type { RuntimeAddResult, RuntimeRemoveResult } from '@tarn-code/core/mcp/runtimeServers';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { loadCliConfig } from '../../config/cliConfig.ts';
+import { runInEnvironment, runInOwnEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { updateSessionMcpServers } from '../../config/mcpServers/sessionMcpServers.ts';
-import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
+import { SettingScope } from '../../config/settings/settings.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import type { RuntimeMcpAddRequest } from '../extMethods/runtimeMcp.ts';
+import type { Session } from '../session/acpSession.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
+
+/** A session, or the workspace itself. `run` gives what happens inside the variables of its folder. */
+type Workplace = Pick<Session, 'config' | 'settings' | 'run'>;
 
 export type DiscoveryState = 'not_started' | 'in_progress' | 'completed';
 
@@ -26,7 +31,7 @@ export class WorkspaceMcp {
   private readonly agent: TarnAgent;
   private lastRound: Promise<void> | undefined;
   private lastRestart: Promise<void> = Promise.resolve();
-  private own: { config: Config; settings: LoadedSettings } | undefined;
+  private own: Workplace | undefined;
 
   constructor(agent: TarnAgent) {
     this.agent = agent;
@@ -63,12 +68,15 @@ export class WorkspaceMcp {
   /** Takes over what the settings say by now, and begins anew with the servers that are named. */
   reload({ all, names }: { all: boolean; names: readonly string[] }): { accepted: true } {
     return this.enqueue('reload', async () => {
-      const sessions = this.listSessions();
+      const sessions = this.listWorkplaces();
       await Promise.all(
-        sessions.map(({ config, settings }) => {
-          settings.reloadScopesFromDiskAtomically([SettingScope.User, SettingScope.Workspace]);
-          return updateSessionMcpServers(config, settings);
-        }),
+        sessions.map(session =>
+          session.run(() => {
+            const { config, settings } = session;
+            settings.reloadScopesFromDiskAtomically([SettingScope.User, SettingScope.Workspace]);
+            return updateSessionMcpServers(config, settings);
+          }),
+        ),
       );
       const configured = sessions.flatMap(({ config }) => Object.keys(config.getMcpServers()));
       for (const name of all ? new Set(configured) : names) await this.restart(name);
@@ -88,16 +96,19 @@ export class WorkspaceMcp {
   /** Changes a server in every live configuration that has it. */
   async reconcile(name: string, operation: 'discover' | 'disable' | 'disconnect'): Promise<void> {
     const failures: unknown[] = [];
-    for (const config of this.listConfigs(name)) {
+    for (const session of this.listWorkplaces(name)) {
+      const { config } = session;
       const registry = config.getToolRegistry();
       try {
-        if (operation === 'disable') await registry?.disableMcpServer(name);
-        else if (operation === 'disconnect') {
-          await registry?.getMcpClientManager()?.disconnectServer(name);
-        } else {
-          await registry?.discoverToolsForServer(name);
-          await config.getLlmClient()?.setTools();
-        }
+        await session.run(async () => {
+          if (operation === 'disable') await registry?.disableMcpServer(name);
+          else if (operation === 'disconnect') {
+            await registry?.getMcpClientManager()?.disconnectServer(name);
+          } else {
+            await registry?.discoverToolsForServer(name);
+            await config.getLlmClient()?.setTools();
+          }
+        });
       } catch (error) {
         failures.push(error);
       }
@@ -146,10 +157,11 @@ export class WorkspaceMcp {
     change: (manager: McpClientManager) => Promise<unknown>,
   ): Promise<void> {
     await Promise.all(
-      [...this.agent.sessions.values()].map(async ({ config }) => {
+      [...this.agent.sessions.values()].map(async session => {
+        const { config } = session;
         const manager = config.getMcpClientManager();
         try {
-          if (manager) await change(manager);
+          if (manager) await session.run(() => change(manager));
           await config.getLlmClient()?.setTools();
         } catch (error) {
           logger.warn(`A session does not follow the change of ${name}: ${getErrorMessage(error)}`);
@@ -161,10 +173,8 @@ export class WorkspaceMcp {
   // Configurations
 
   /** A server that nobody has configured stands for none. */
-  listConfigs(serverName: string): Config[] {
-    return this.listSessions()
-      .map(({ config }) => config)
-      .filter(config => Object.hasOwn(config.getMergedMcpServers(), serverName));
+  isKnown(serverName: string): boolean {
+    return this.listWorkplaces(serverName).length > 0;
   }
 
   async dispose(): Promise<void> {
@@ -173,15 +183,18 @@ export class WorkspaceMcp {
     await own?.config.shutdown({ shutdownTelemetry: false, skipSessionWriter: true });
   }
 
-  private listSessions(): Array<{ config: Config; settings: LoadedSettings }> {
-    return [...(this.own ? [this.own] : []), ...this.agent.sessions.values()];
+  /** Those that have the server, if one is named. */
+  private listWorkplaces(serverName?: string): Workplace[] {
+    const all = [...(this.own ? [this.own] : []), ...this.agent.sessions.values()];
+    if (serverName === undefined) return all;
+    return all.filter(({ config }) => Object.hasOwn(config.getMergedMcpServers(), serverName));
   }
 
   private connecting: Promise<Config> | undefined;
 
   /** Makes the configuration that belongs to no session, once. */
   private connect(): Promise<Config> {
-    this.connecting ??= this.createConfig().catch(error => {
+    this.connecting ??= runInOwnEnvironment(() => this.createConfig()).catch(error => {
       this.connecting = undefined;
       throw error;
     });
@@ -189,8 +202,8 @@ export class WorkspaceMcp {
   }
 
   private async createConfig(): Promise<Config> {
-    const { args, config: process, mcpPools } = this.agent;
-    const folder = process.getTargetDir();
+    const { args, config: started, mcpPools } = this.agent;
+    const folder = started.getTargetDir();
     const settings = loadSettings(folder);
     const { resume: _resumed, worktree: _worktree, sessionId: _id, ...common } = args;
     const config = await loadCliConfig(settings, common, {
@@ -202,7 +215,8 @@ export class WorkspaceMcp {
       },
     });
     await config.initialize();
-    this.own = { config, settings };
+    const { env } = process;
+    this.own = { config, settings, run: work => runInEnvironment(env, work) };
     await config.waitForMcpReady();
     return config;
   }

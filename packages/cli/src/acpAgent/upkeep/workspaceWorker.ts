@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Config } from '@tarn-code/core/config/config';
 import { deriveConfig } from '@tarn-code/core/config/derivedConfig';
 import { loadCliConfig } from '../../config/cliConfig.ts';
+import { runInOwnEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { ensureAuthenticated } from '../authentication.ts';
@@ -18,16 +19,18 @@ export async function withWorkspaceConfig<Result>(
     ({ config }) => config.getProjectRoot() === folder,
   );
   if (session) return session.run(() => run(createHiddenWorkspaceMemoryConfig(session.config)));
-  const settings = loadSettings(folder);
-  return runInRuntimeFolder(settings.merged, folder, async () => {
-    const config = await createWorkspaceConfig(agent, folder, settings);
-    try {
-      await ensureAuthenticated({ config, settings });
-      await config.initialize();
-      return await run(config);
-    } finally {
-      await config.shutdown({ shutdownTelemetry: false, skipSessionWriter: true });
-    }
+  return runInOwnEnvironment(() => {
+    const settings = loadSettings(folder);
+    return runInRuntimeFolder(settings.merged, folder, async () => {
+      const config = await createWorkspaceConfig(agent, folder, settings);
+      try {
+        await ensureAuthenticated({ config, settings });
+        await config.initialize();
+        return await run(config);
+      } finally {
+        await config.shutdown({ shutdownTelemetry: false, skipSessionWriter: true });
+      }
+    });
   });
 }
 
@@ -35,7 +38,7 @@ export async function withWorkspaceConfig<Result>(
 export async function createWorkspaceConfig(
   { args }: TarnAgent,
   folder: string,
-  settings = loadSettings(folder),
+  settings = loadSettings(folder, { skipLoadEnvironment: true }),
 ): Promise<Config> {
   await assertFolder(folder);
   const { resume: _resumed, worktree: _worktree, sessionId: _id, ...common } = args;

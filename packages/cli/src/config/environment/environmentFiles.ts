@@ -42,26 +42,41 @@ export function reloadEnvironment(
 
 /** For a caller that loads the settings again: values of the first time would win over the files. */
 export function takeBackEnvironment(isWanted: (key: string) => boolean = () => true): void {
-  for (const [key, value] of appliedValues) {
+  const { applied, ofProject } = getSources();
+  for (const [key, value] of applied) {
     if (!isWanted(key)) continue;
     // A value that other code has changed since then belongs to that code.
     if (process.env[key] === value) delete process.env[key];
     dotEnvSourcedKeys.delete(key);
     settingsEnvSourcedKeys.delete(key);
-    appliedValues.delete(key);
-    projectValues.delete(key);
+    applied.delete(key);
+    ofProject.delete(key);
   }
 }
 
 /** The variables that have their value from the project. */
 export function getProjectEnvironment(): ReadonlyMap<string, string> {
-  return projectValues;
+  return getSources().ofProject;
 }
 
-const projectValues = new Map<string, string>();
-
 /** What came from files, as it was written into the environment. */
-const appliedValues = new Map<string, string>();
+export function getAppliedEnvironment(): ReadonlyMap<string, string> {
+  return getSources().applied;
+}
+
+interface EnvironmentSources {
+  applied: Map<string, string>;
+  ofProject: Map<string, string>;
+}
+
+/** Sessions of one process may have different ones. */
+const sourcesOf = new WeakMap<object, EnvironmentSources>();
+
+function getSources(): EnvironmentSources {
+  const sources = sourcesOf.get(process.env) ?? { applied: new Map(), ofProject: new Map() };
+  sourcesOf.set(process.env, sources);
+  return sources;
+}
 
 /**
  * The first two say which files an administrator trusts. The last says where the user's files lie: by
@@ -101,13 +116,14 @@ function applyEnvFile(
   sourcedKeys: Set<string>,
 ): void {
   reportRejectedLoaderKeys(file.path, Object.keys(file.parsedEnv));
+  const { applied, ofProject } = getSources();
   for (const [key, value] of Object.entries(file.parsedEnv)) {
     if (process.env[key] !== undefined || NEVER_FROM_FILES.has(key.toUpperCase())) continue;
     if (!canApplyParsedEnvKey(file, key, excluded, { reload })) continue;
     process.env[key] = value;
-    appliedValues.set(key, value);
+    applied.set(key, value);
     sourcedKeys.add(key);
-    if (!file.isHomeScopedEnvFile) projectValues.set(key, value);
+    if (!file.isHomeScopedEnvFile) ofProject.set(key, value);
   }
 }
 

@@ -1,4 +1,4 @@
-import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindSession';
+import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindConversation';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItem } from '../history/historyItem.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
@@ -23,21 +23,18 @@ export async function rewind(
   if (choice === 'cancel') return;
   const { config } = session.starting;
   const { history, requests } = session;
-  let restoredCount = 0;
-  if (choice !== 'conversation') {
-    const files = config.getFileHistoryService();
-    const result = await files?.rewind(item.promptId, choice === 'both');
-    if (result && result.filesFailed.length > 0) {
-      throw new Error(
-        t('These files could not be restored, so the conversation stays as it is: {{files}}', {
-          files: result.filesFailed.join(', '),
-        }),
-      );
-    }
-    restoredCount = result?.filesChanged.length ?? 0;
+  const result =
+    choice === 'code'
+      ? await config.getFileHistoryService()?.rewind(item.promptId, false)
+      : await rewindConversation(config, item.promptId, { rewindFiles: choice === 'both' });
+  if (result && result.filesFailed.length > 0) {
+    throw new Error(
+      t('These files could not be restored, so the conversation stays as it is: {{files}}', {
+        files: result.filesFailed.join(', '),
+      }),
+    );
   }
   if (choice !== 'code') {
-    await rewindConversation(config, item.promptId);
     const items = history.items.get();
     history.loadHistory(
       items.slice(
@@ -50,6 +47,6 @@ export async function rewind(
   if (choice === 'conversation') return;
   history.addItem({
     type: 'info',
-    text: t('Restored files: {{count}}', { count: String(restoredCount) }),
+    text: t('Restored files: {{count}}', { count: String(result?.filesChanged.length ?? 0) }),
   });
 }

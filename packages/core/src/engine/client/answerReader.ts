@@ -7,9 +7,10 @@ import {
 } from '../chat/toolCallIds.ts';
 import { getFunctionCalls } from '../content/content.ts';
 import type { FunctionCall } from '../content/contentTypes.ts';
-import type {
-  GenerateContentResponse,
-  UsageMetadata,
+import {
+  FinishReason,
+  type GenerateContentResponse,
+  type UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
 import type { ThoughtSummary } from './turnEvents.ts';
 import type { TurnOptions } from './turnOptions.ts';
@@ -20,6 +21,8 @@ export type AnswerPiece =
 export class AnswerReader {
   calls: ToolCallRequestInfo[] = [];
   usage: UsageMetadata | undefined;
+  /** The model had more to say than it may say in one go. */
+  isCut = false;
   /** Thoughts that are complete, for whoever compares them. */
   finishedThoughts: ThoughtSummary[] = [];
   private thought = '';
@@ -38,7 +41,9 @@ export class AnswerReader {
 
   read(response: GenerateContentResponse): AnswerPiece[] {
     this.usage = response.usageMetadata ?? this.usage;
-    const parts = response.candidates?.[0]?.content?.parts ?? [];
+    const { content, finishReason } = response.candidates?.[0] ?? {};
+    if (finishReason) this.isCut = finishReason === FinishReason.MAX_TOKENS;
+    const parts = content?.parts ?? [];
     const pieces = parts.flatMap((part): AnswerPiece[] => {
       if (part.thought) return this.readThought(part.text ?? '');
       if (!part.text) return [];

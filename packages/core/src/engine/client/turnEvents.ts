@@ -101,6 +101,8 @@ export interface TurnEndEvent {
   message?: string;
   /** Hooks would have had it go on for ever. */
   isStoppedByHooks?: true;
+  /** The last answer has reached the output limit of the model, also after all attempts to go on. */
+  isCut?: true;
   usage?: UsageMetadata;
 }
 

@@ -97,6 +97,7 @@ class Turn {
   private readonly options: TurnOptions;
   private usage: UsageMetadata | undefined;
   private isInHistory = false;
+  private isCut = false;
 
   constructor(client: LlmClient, given: PartUnion, signal: AbortSignal, options: TurnOptions) {
     this.client = client;
@@ -312,6 +313,7 @@ class Turn {
     client.modelTurnCount++;
     yield* reader.endThought();
     this.usage = reader.usage ?? this.usage;
+    this.isCut = reader.isCut;
     return yield* this.judgeAnswer(reader, isRepeating);
   }
 
@@ -385,8 +387,14 @@ class Turn {
 
   private end(reason: TurnEndEvent['reason'], message?: string): TurnEndEvent {
     const { usage } = this;
-    if (reason === 'answered') this.config.getChatRecordingService()?.recordBranchCheckpoint();
-    return { type: 'turn_end', reason, ...(message && { message }), ...(usage && { usage }) };
+    const isAnswered = reason === 'answered';
+    if (isAnswered) this.config.getChatRecordingService()?.recordBranchCheckpoint();
+    return {
+      ...{ type: 'turn_end', reason },
+      ...(message && { message }),
+      ...(isAnswered && this.isCut && { isCut: true }),
+      ...(usage && { usage }),
+    };
   }
 
   private getModel(): string {

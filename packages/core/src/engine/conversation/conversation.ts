@@ -86,7 +86,7 @@ export type ConversationListener = (event: ConversationEvent, prompt: RunningPro
 
 /** Whatever the reason, the history is complete: each call in it has its answer. */
 export type ConversationEnd =
-  | { reason: 'finished'; message?: string; isStoppedByHooks?: true }
+  | { reason: 'finished'; message?: string; isStoppedByHooks?: true; isCut?: true }
   /** A hook has refused the prompt. */
   | { reason: 'blocked'; message: string }
   /** The user has refused every call, and wants to say something himself. */
@@ -509,14 +509,18 @@ function isNewAnswer(event: TurnEvent): boolean {
 }
 
 function describeEnd(
-  { reason, message, isStoppedByHooks }: TurnEndEvent,
+  { reason, message, isStoppedByHooks, isCut }: TurnEndEvent,
   limit: TurnLimit,
 ): ConversationEnd {
   const said = message === undefined ? {} : { message };
   switch (reason) {
     case 'answered':
     case 'tool_calls':
-      return { reason: 'finished', ...said, ...(isStoppedByHooks && { isStoppedByHooks }) };
+      return {
+        ...{ reason: 'finished', ...said },
+        ...(isStoppedByHooks && { isStoppedByHooks }),
+        ...(isCut && { isCut }),
+      };
     case 'blocked':
       return { reason, message: message ?? '' };
     case 'limit':

@@ -15,27 +15,36 @@ export interface RewoundConversation extends RewindResult {
   point: RewindPoint;
 }
 
+/** Nothing has changed. */
+export class UnknownPromptError extends Error {
+  override readonly name = 'UnknownPromptError';
+  constructor() {
+    super('The conversation can not be taken back to this prompt.');
+  }
+}
+
 /**
- * Takes back a prompt and all that came after it. Nothing may be at work in the session. Gives nothing
- * when the conversation has no such prompt.
+ * Takes back a prompt and all that came after it. The transcript decides what that means: the model
+ * gets what a resume would give it. Nothing may be at work in the session.
  */
 export async function rewindConversation(
   config: Config,
   promptId: string,
   { rewindFiles }: { rewindFiles: boolean },
-): Promise<RewoundConversation | undefined> {
+): Promise<RewoundConversation> {
   const recorder = config.getChatRecordingService();
   const client = config.getLlmClient();
-  if (!recorder || !client)
+  if (!recorder || !client) {
     throw new Error('This conversation is not saved, so it can not go back.');
-  await recorder.flush();
-  const points = listRewindPoints(
-    await recorder.readActiveTranscriptChain(),
-    config.getSessionId(),
-  );
+  }
+  const records = await recorder.readActiveTranscriptChain();
+  const points = listRewindPoints(records, config.getSessionId());
   const index = findRewindPoint(points, promptId);
   const point = points[index];
-  if (!point) return undefined;
+  // The recorder counts turns, too. Where it counts others, the cut would be at the wrong place.
+  if (!point || points.length !== recorder.getTurnParentUuids().length) {
+    throw new UnknownPromptError();
+  }
   const files =
     rewindFiles && point.promptId
       ? await config.getFileHistoryService()?.rewind(point.promptId)
@@ -44,14 +53,18 @@ export async function rewindConversation(
   if (filesFailed.length > 0) return { isRewound: false, point, filesChanged, filesFailed };
 
   await recorder.rewindToTurn(index);
-  const left = new SessionApiHistoryAccumulator();
-  for (const record of await recorder.readActiveTranscriptChain()) left.add(record);
-  const history = client.getHistoryShallow();
-  client.setHistory([...history.slice(0, getStartupContextLength(history)), ...left.finish()]);
+  const history = new SessionApiHistoryAccumulator();
+  for (const record of await recorder.readActiveTranscriptChain()) history.add(record);
+  const left = history.finish();
+  const current = client.getHistoryShallow();
+  client.setHistory([
+    ...current.slice(0, getStartupContextLength(current)),
+    // A compressed conversation was written down with the opening that it had then.
+    ...left.slice(getStartupContextLength(left)),
+  ]);
   if (config.getGoalRuntime()) {
     const { takeGoalBack } = await import('../../goals/goalTurns.ts');
-    // Below a daemon the user may be away, and would have to resume it.
-    await takeGoalBack(config, { isPaused: false });
+    await takeGoalBack(config);
   }
   return { isRewound: true, point, filesChanged, filesFailed };
 }

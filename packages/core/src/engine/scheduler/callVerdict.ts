@@ -62,7 +62,7 @@ async function tellOfDenial(
 /** Whether a call that waits for an answer would run without one by now. */
 export async function needsNoAnswer(
   config: Config,
-  { invocation, request }: WaitingToolCall,
+  { invocation, request }: Pick<WaitingToolCall, 'invocation' | 'request'>,
   signal: AbortSignal,
 ): Promise<boolean> {
   const args = getRunningArguments(invocation);

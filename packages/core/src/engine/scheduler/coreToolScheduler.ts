@@ -90,6 +90,8 @@ export class CoreToolScheduler {
   private isScheduling = false;
   private isRunningCalls = false;
   private mustRunAgain = false;
+  /** How often an answer has stood for other calls, too. */
+  private releaseCount = 0;
   private isFinishing = false;
 
   constructor(options: CoreToolSchedulerOptions) {
@@ -164,6 +166,7 @@ export class CoreToolScheduler {
 
   private async takeIn(entry: CallEntry, signal: AbortSignal): Promise<void> {
     const { request } = entry;
+    const { releaseCount } = this;
     try {
       if (signal.aborted) return this.cancel(entry);
       // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
@@ -188,7 +191,13 @@ export class CoreToolScheduler {
       // A call that is refused says what it was about, too.
       entry.call = { ...call, status: 'validating' };
       entry.judgedPlaces = readPlaces(invocation);
-      if (verdict.kind === 'run') this.change(entry, call);
+      // While this call was judged, an answer to another one may have allowed it, too.
+      const isReleased =
+        verdict.kind === 'ask' &&
+        releaseCount !== this.releaseCount &&
+        (await entry.runInContext(() => needsNoAnswer(this.config, call, signal)));
+      if (signal.aborted) return this.cancel(entry);
+      if (verdict.kind === 'run' || isReleased) this.change(entry, call);
       else if (verdict.kind === 'ask') this.ask(entry, call, verdict);
       else if (isAboutText(tool, verdict.errorType) && this.hasOpenChangeBefore(entry)) {
         entry.isPostponed = true;
@@ -282,6 +291,7 @@ export class CoreToolScheduler {
 
   /** Who allows something always has answered the other questions about it, too. */
   private async releaseOthers(answered: CallEntry, signal: AbortSignal): Promise<void> {
+    this.releaseCount++;
     for (const entry of this.batch?.entries ?? []) {
       const { call } = entry;
       const isOpen = () => entry.call === call && !entry.answer;

@@ -7,7 +7,7 @@ import { readTelemetryPromptId } from './turnState.ts';
 /** A prompt to whose beginning the conversation can go back. */
 export interface RewindPoint {
   recordId: string;
-  /** Under which the files were kept. Missing when the model has never answered. */
+  /** Under which the files were kept. Old transcripts tell it only with the model's answer. */
   promptId?: string;
   /** The id that a daemon has given it. */
   daemonPromptId?: string;
@@ -29,10 +29,12 @@ export function listRewindPoints(records: readonly ChatRecord[], sessionId: stri
   return points;
 }
 
-function toPoint({ uuid, timestamp, message, systemPayload, daemonPromptId }: ChatRecord) {
+function toPoint(record: ChatRecord): RewindPoint {
+  const { uuid, timestamp, message, systemPayload, promptId, daemonPromptId } = record;
   const said = message?.parts?.flatMap(({ text }) => text ?? []).join('\n') ?? '';
   return {
     ...{ recordId: uuid, timestamp, text: readText(systemPayload, 'displayText') ?? said },
+    ...(promptId !== undefined && { promptId }),
     ...(daemonPromptId !== undefined && { daemonPromptId }),
   };
 }

@@ -1,6 +1,7 @@
 /** How a client sees the result of a tool, live and when the session is shown again. */
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readText } from '../../utils/json/members.ts';
+import { cutMiddle } from '../../utils/text/formatters.ts';
 import type { ToolCallContent } from './sessionUpdate.ts';
 
 export interface ToolResultContentOptions {
@@ -55,13 +56,38 @@ export function extractDiffContent(display: unknown): ToolCallContent | undefine
   if (isTruncatedSessionDiffDisplay(display)) {
     return toTextEntry(buildTruncatedDiffPreviewText(display));
   }
-  return {
-    type: 'diff',
+  return toDiffEntry({
     path: readText(display, 'filePath') ?? readText(display, 'fileName') ?? '',
     oldText: readText(display, 'originalContent') ?? '',
     newText: readText(display, 'newContent') ?? '',
-  };
+    fileDiff: readText(display, 'fileDiff') ?? '',
+  });
 }
+
+interface ShownDiff {
+  path: string;
+  oldText: string;
+  newText: string;
+  /** Only the lines that change, with some around them. */
+  fileDiff: string;
+}
+
+/**
+ * The text before and after. Of a very long one only what changes: a message that is longer than a
+ * client takes ends the connection, and with it all sessions.
+ */
+export function toDiffEntry({ path, oldText, newText, fileDiff }: ShownDiff): ToolCallContent {
+  if (!isTooLongToShow(oldText, newText)) return { type: 'diff', path, oldText, newText };
+  const shown = cutMiddle(fileDiff, MAX_SHOWN_TEXT_LENGTH);
+  return toTextEntry(`${path} is too long to be shown. This changes in it:\n${shown}`);
+}
+
+export function isTooLongToShow(...texts: readonly string[]): boolean {
+  return texts.reduce((sum, text) => sum + text.length, 0) > MAX_SHOWN_TEXT_LENGTH;
+}
+
+/** The texts stand in a message twice, and a character may take several bytes. */
+export const MAX_SHOWN_TEXT_LENGTH = 2 * 1024 * 1024;
 
 /** A diff of which the saved session has only a preview. */
 export function isTruncatedSessionDiffDisplay(

@@ -2,6 +2,8 @@
 import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 import type { TodoItem } from '../../tools/todo/todoItem.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
+import { readText } from '../../utils/json/members.ts';
+import { cutMiddle } from '../../utils/text/formatters.ts';
 import type {
   MessageUpdateKind,
   PlanEntry,
@@ -12,7 +14,9 @@ import type {
 } from './sessionUpdate.ts';
 import {
   buildToolResultContent,
+  isTooLongToShow,
   isTruncatedSessionDiffDisplay,
+  MAX_SHOWN_TEXT_LENGTH,
   type ToolResultContentOptions,
 } from './toolResultContent.ts';
 import { type MetaOptions, withMeta } from './updateMeta.ts';
@@ -143,10 +147,19 @@ export function getToolContentText(entries: readonly ToolCallContent[]): string 
 }
 
 export function getReplayRawOutput(display: unknown): unknown {
-  if (!isTruncatedSessionDiffDisplay(display)) return display;
+  if (!isTruncatedSessionDiffDisplay(display)) return withoutLongTexts(display);
   const { fileName, fileDiff, fileDiffTruncated } = display;
   if (fileDiffTruncated === true || typeof fileDiff !== 'string') return undefined;
   return { fileName, fileDiff };
+}
+
+/** The content tells already what has changed. */
+function withoutLongTexts(display: unknown): unknown {
+  if (typeof display === 'string') return cutMiddle(display, MAX_SHOWN_TEXT_LENGTH);
+  const texts = ['originalContent', 'newContent', 'fileDiff'].map(
+    key => readText(display, key) ?? '',
+  );
+  return isTooLongToShow(...texts) ? { fileName: readText(display, 'fileName') } : display;
 }
 
 type PlanTodo = Partial<Pick<TodoItem, 'id'>> & Omit<TodoItem, 'id'>;

@@ -49,7 +49,7 @@ export async function calculateEdit(
   const text = current ? toWorkingLines(current.content, meta) : null;
   const oldString = toWorkingLines(params.old_string, meta);
   const newString = toWorkingLines(params.new_string, meta);
-  const read = await checkModelKnows(config, filePath, 'editing');
+  const read = await checkModelKnows(config, filePath, 'editing', signal);
   if (!read.ok) {
     const lines = status && text && showCurrentPlace(config, filePath, status, text, oldString);
     return fail(null, lines ? `${read.reason} ${lines}` : read.rawMessage, read.type);

@@ -91,8 +91,9 @@ export async function assertPriorRead(
   config: FileChangeConfig,
   filePath: string,
   purpose: PriorReadPurpose,
+  signal?: AbortSignal,
 ): Promise<void> {
-  const check = await checkModelKnows(config, filePath, purpose);
+  const check = await checkModelKnows(config, filePath, purpose, signal);
   if (!check.ok) throw new StructuredToolError(check.rawMessage, check.type);
 }
 
@@ -101,9 +102,10 @@ export async function checkModelKnows(
   config: FileChangeConfig,
   filePath: string,
   purpose: PriorReadPurpose,
+  signal?: AbortSignal,
 ): Promise<PriorReadResult> {
   if (config.getFileReadCacheDisabled()) return { ok: true };
-  const isAsLastSeen = await getFiles(config).isAsLastSeen?.(filePath);
+  const isAsLastSeen = await getFiles(config).isAsLastSeen?.(filePath, signal);
   const place = await locateFile(config, filePath);
   return checkPriorRead(config.getFileReadCache(), filePath, purpose, isAsLastSeen, place);
 }
@@ -129,6 +131,7 @@ export async function writeChangedText(
   meta: TextFileMeta | undefined,
   /** The model gave the whole text, and not just a part of it. */
   isWholeText: boolean,
+  signal?: AbortSignal,
 ): Promise<void> {
   const cache = config.getFileReadCache();
   const readStatus = async () =>
@@ -141,7 +144,7 @@ export async function writeChangedText(
   if (!getFiles(config).locate) await ensureParentDirectoriesExist(filePath);
   // The file keeps its byte order mark, so one that the model has written would be a second.
   const text = isWholeText && meta?.bom ? content.replace(/^\ufeff/, '') : content;
-  await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta });
+  await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta, signal });
   config.getCommitAttributionService().recordEdit(filePath, currentContent, text);
 
   const after = await readStatus();

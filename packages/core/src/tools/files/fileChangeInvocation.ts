@@ -74,7 +74,8 @@ export abstract class FileChangeInvocation<
     if (!isOwn) assertStillShown(filePath, shownText, currentContent);
     signal.throwIfAborted();
     const isWholeText = scope === 'whole' || !currentContent;
-    await writeChangedText(config, filePath, { currentContent, newContent }, meta, isWholeText);
+    const change = { currentContent, newContent };
+    await writeChangedText(config, filePath, change, meta, isWholeText, signal);
     noteOwnChange(cache, filePath, currentContent, newContent);
   }
 }

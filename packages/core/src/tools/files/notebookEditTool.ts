@@ -202,7 +202,7 @@ export class NotebookEditInvocation extends FileChangeInvocation<NotebookEditPar
   }
 
   async prepareEdit(signal: AbortSignal): Promise<PreparedNotebookEdit & { meta: TextFileMeta }> {
-    await assertPriorRead(this.config, this.filePath, 'editing');
+    await assertPriorRead(this.config, this.filePath, 'editing', signal);
     const current = await readCurrentText(this.config, this.filePath, signal);
     if (!current) {
       const message = `${this.filePath} does not exist. Create a notebook with ${ToolNames.WRITE_FILE}.`;

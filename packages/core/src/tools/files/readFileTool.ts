@@ -118,7 +118,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { file_path: _path, offset, limit, pages, byte_offset: byteOffset, region } = this.params;
     const isWholeRead = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
-    if (isWholeRead && (await this.isKnownToModel())) {
+    if (isWholeRead && (await this.isKnownToModel(signal))) {
       return { llmContent: UNCHANGED, returnDisplay: 'Unchanged since it was last read' };
     }
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
@@ -192,7 +192,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
   }
 
   /** The text still stands in the history, and nobody has changed the file since. */
-  private async isKnownToModel(): Promise<boolean> {
+  private async isKnownToModel(signal: AbortSignal): Promise<boolean> {
     if (this.config.getFileReadCacheDisabled()) return false;
     const place = await locateFile(this.config, this.path);
     const status = await stat(place, { bigint: true }).catch(() => undefined);
@@ -205,7 +205,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
       check.entry.wasReadWhole &&
       check.entry.isCacheable &&
       // In an editor the user may have typed on without saving it.
-      (await this.config.getFileSystemService()?.isAsLastSeen?.(this.path)) !== false;
+      (await this.config.getFileSystemService()?.isAsLastSeen?.(this.path, signal)) !== false;
     // A model that asks again all the same may not see the text: it then gets it.
     if (isKnown) cache.markReadEvictedFromHistory(status);
     return isKnown;

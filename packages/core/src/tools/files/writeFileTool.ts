@@ -96,7 +96,7 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
   }
 
   async propose(signal: AbortSignal): Promise<ProposedText & { meta?: TextFileMeta }> {
-    await assertPriorRead(this.config, this.filePath, 'overwriting');
+    await assertPriorRead(this.config, this.filePath, 'overwriting', signal);
     const current = await readCurrentText(this.config, this.filePath, signal);
     const { content } = this.params;
     if (!current) return { currentContent: null, newContent: content };

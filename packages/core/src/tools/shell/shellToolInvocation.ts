@@ -318,9 +318,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       const text = `The pattern was not found in ${filePath}, so nothing was changed.`;
       return { llmContent: text, returnDisplay: text };
     }
-    // Once this has begun it is waited for: a file is never left half changed.
+    // Once this has begun on the disk it is waited for: a file is never left half changed.
     const change = { currentContent: originalContent, newContent };
-    await writeChangedText(this.config, filePath, change, meta, false);
+    await writeChangedText(this.config, filePath, change, meta, false, limit.signal);
     const { summary } = describeChange(filePath, originalContent, newContent);
     return {
       llmContent: summary,

@@ -1,9 +1,11 @@
+import type { BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { RequestError } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { invalidParams } from '../../requestErrors.ts';
@@ -46,6 +48,11 @@ export class ManagedConversation {
   constructor(session: ManagedSession, expectation: ManagedConversationExpectation) {
     this.session = session;
     this.expectation = expectation;
+  }
+
+  /** Nothing happens by itself yet. */
+  get isHeld(): boolean {
+    return this.state !== 'released';
   }
 
   /** The daemon loads the session anew. Another folder is possible only when it has let go of this one. */
@@ -98,7 +105,7 @@ export class ManagedConversation {
   }
 }
 
-/** Also before anything in the folder is read: it may be another one by now, or a link to one. */
+/** Also before anything in the folder is read: it may be gone, or another one by now. */
 export async function assertConversationFolder(
   { canonicalSessionId, root, child }: ManagedConversationExpectation,
   sessionId: string,
@@ -109,8 +116,9 @@ export async function assertConversationFolder(
     child.name === basename(child.canonicalPath) &&
     root.canonicalPath === dirname(child.canonicalPath) &&
     child.canonicalPath === targetDir;
-  if (isOurs && (await isFolder(root)) && (await isFolder(child))) return;
-  throw managedConversationBindingError();
+  if (!isOurs) throw managedConversationBindingError();
+  await assertFolderIdentity(root);
+  await assertFolderIdentity(child);
 }
 
 /** Nothing when the session has no such folder. */
@@ -143,14 +151,33 @@ function readDigits(value: unknown): string | undefined {
   return typeof value === 'string' && /^\d+$/.test(value) ? value : undefined;
 }
 
-async function isFolder({ canonicalPath, device, inode }: FolderIdentity): Promise<boolean> {
+async function assertFolderIdentity({
+  canonicalPath,
+  device,
+  inode,
+}: FolderIdentity): Promise<void> {
+  let status: BigIntStats;
+  let place: string;
   try {
-    const status = await lstat(canonicalPath, { bigint: true });
-    if (!status.isDirectory() || (await realpath(canonicalPath)) !== canonicalPath) return false;
-    return String(status.dev) === device && String(status.ino) === inode;
-  } catch {
-    return false;
+    status = await lstat(canonicalPath, { bigint: true });
+    place = status.isSymbolicLink() ? '' : await realpath(canonicalPath);
+  } catch (error) {
+    throw managedConversationDirectoryError(hasErrorCode(error, 'ENOENT', 'ENOTDIR'));
   }
+  // Behind a link the session would work elsewhere, so it is bound to no folder of ours any more.
+  if (place !== canonicalPath) throw managedConversationBindingError();
+  const isSame = String(status.dev) === device && String(status.ino) === inode;
+  if (!isSame || !status.isDirectory()) throw managedConversationDirectoryError(false);
+}
+
+function managedConversationDirectoryError(isMissing: boolean): Error {
+  return isMissing
+    ? new RequestError(-32004, 'The standalone working directory is missing.', {
+        errorKind: 'working_directory_missing',
+      })
+    : new RequestError(-32004, 'The standalone working directory identity is compromised.', {
+        errorKind: 'working_directory_compromised',
+      });
 }
 
 export function managedConversationBindingError(): Error {
