@@ -233,15 +233,25 @@ test.each([
   };
   server.addSteps({ text: 'First.' });
   terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Do you trust this folder?');
+  await terminal.waitForText('❯ 1. Yes, trust this folder');
   expect(readHook()).toBeUndefined();
-  terminal.press(key);
+  await answerTrustQuestion(key);
   await terminal.waitForText(PROMPT);
   // The first request waits for the hooks of the start.
   await terminal.type('hello\n');
   await terminal.waitForText('First.');
   expect(readHook()).toBe(expected);
 });
+
+/** It takes keys once the keyboard has rested. */
+async function answerTrustQuestion(key: string): Promise<void> {
+  const isOpen = () => terminal.screen().lines.some(line => line.includes('Do you trust'));
+  await terminal.waitForText('Do you trust');
+  while (isOpen()) {
+    terminal.press(key);
+    await new Promise(resolve => setTimeout(resolve, 100));
+  }
+}
 
 test('the answer counts in a home that can not be written, and there is no question about the home', async () => {
   home.remove();
@@ -250,8 +260,7 @@ test('the answer counts in a home that can not be written, and there is no quest
   const env = { ...server.env, TARN_HOME: join(home.home, 'link') };
   symlinkSync(join(home.home, 'gone', 'tarn'), env.TARN_HOME);
   terminal = startTarn([], { home, env, columns: 100, rows: 30 });
-  await terminal.waitForText('Do you trust this folder?');
-  terminal.press('enter');
+  await answerTrustQuestion('enter');
   await terminal.waitForText('counts for this session only');
   await terminal.close();
 
@@ -261,14 +270,15 @@ test('the answer counts in a home that can not be written, and there is no quest
   await terminal.waitForText(PROMPT);
 });
 
-test('the trust question fits a light terminal, and what was typed before does not answer it', async () => {
+test('the trust question fits a light terminal, and what is typed meanwhile does not answer it', async () => {
   home.remove();
   home = createTestHome();
   server.addSteps({ text: 'First.' });
   const traits = { columns: 100, rows: 30, terminal: { background: '#ffffff' } } as const;
   terminal = startTarn([], { home, env: server.env, ...traits });
-  await terminal.type('hello\n');
-  await terminal.waitForText('Do you trust this folder?');
+  await terminal.type('hel');
+  await terminal.waitForText('❯ 1. Yes, trust this folder');
+  await terminal.type('lo\n');
   expect(terminal.output().toString()).toContain(getColorCode(TarnLight.colors.AccentYellow));
   terminal.press('escape');
   await terminal.waitForText('First.');

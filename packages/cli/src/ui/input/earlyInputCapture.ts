@@ -8,6 +8,8 @@ import {
   isStringIntroducer,
 } from './escapeSequences.ts';
 import { parseKittyKey } from './keyDecoding.ts';
+import type { KeypressEvent } from './keypressEvent.ts';
+import { PASTE_END, PASTE_START } from './pasteBuffer.ts';
 
 const logger = createDebugLogger('EARLY_INPUT');
 
@@ -91,6 +93,18 @@ export function stopEarlyInputCapture(): void {
   isCapturing = false;
   inputBuffer.captured = true;
   logger.debug(`Stopped early input capture: ${inputBuffer.totalBytes} bytes`);
+}
+
+/** Keys that came to a question and were meant for the prompt behind it. */
+export function keepForPrompt({
+  paste,
+  sequence,
+}: Pick<KeypressEvent, 'paste' | 'sequence'>): void {
+  const text = Buffer.from(sequence);
+  const bytes = paste ? Buffer.concat([PASTE_START, text, PASTE_END]) : text;
+  if (inputBuffer.totalBytes + bytes.length > MAX_CAPTURED_BYTES) return;
+  inputBuffer.chunks.push(bytes);
+  inputBuffer.totalBytes += bytes.length;
 }
 
 export function hasCapturedInput(): boolean {

@@ -1,11 +1,13 @@
 import type { ReactNode } from 'react';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { keepForPrompt } from '../../input/earlyInputCapture.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import type { QuestionProps } from './askBeforeStart.tsx';
 
 interface StartQuestionProps<Answer> extends QuestionProps<Answer> {
@@ -20,6 +22,7 @@ interface StartQuestionProps<Answer> extends QuestionProps<Answer> {
 /** Asked before anything of the project counts. */
 export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactNode {
   const { title, texts, options, refusal, width, height, onAnswer, onLeave } = props;
+  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey: keepForPrompt });
   useKeypress(
     key => {
       if (keyMatchers.interrupt(key) || keyMatchers.endOfInput(key)) onLeave();
@@ -47,7 +50,8 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
           />
           <RadioButtonSelect
             items={options.map(option => ({ key: option.label, ...option }))}
-            onSelect={onAnswer}
+            isFocused={guard.takesKeys}
+            onSelect={answer => guard.isOpen() && onAnswer(answer)}
             leavesPageKeys
           />
         </>
