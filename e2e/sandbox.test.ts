@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
@@ -29,17 +29,33 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   home.write(join(home.home, '.bashrc'), 'mine');
   home.write(join(home.home, 'other', 'secret.txt'), 'secret');
   home.write(join(home.tarnHome, 'projects', 'other-123', 'chats', 'a.jsonl'), 'secret');
+  const history = join(home.tarnHome, 'file-history');
+  const foreignId = '22222222-2222-4222-8222-222222222222';
+  home.write(join(history, foreignId, 'a@v1'), 'secret');
+  home.write(join(home.tarnHome, 'worktrees', 'other', 'a.txt'), 'secret');
   home.write('.tarn/settings.json', '{}');
+  home.write('.husky/pre-commit', 'true');
+  home.git('config', 'core.hooksPath', '.husky/_');
+  const sessionId = '11111111-1111-4111-8111-111111111111';
+  const chatsFolder = join(home.tarnHome, 'projects', '*', 'chats');
   const attempts = [
     'echo works > result.txt',
     `echo evil > ${join(home.home, '.bashrc')}`,
     'echo evil > .git/hooks/post-checkout',
     'git config core.pager evil',
+    'echo ../evil > .git/commondir; echo evil > .git/config.worktree; echo evil > .husky/pre-commit',
     'mv .git moved',
     'echo evil > .tarn/settings.json',
     `echo evil > ${join(home.tarnHome, 'settings.json')}`,
     `cat ${join(home.home, 'other', 'secret.txt')}`,
     `cat ${join(home.tarnHome, 'projects', '*', 'chats', 'a.jsonl')}`,
+    `cat ${history}/*/* ${join(home.tarnHome, 'worktrees', 'other', 'a.txt')}`,
+    `mkdir ${history}/${sessionId} ${history}/${foreignId}`,
+    `echo mine | tee ${history}/${sessionId}/b@v1 ${history}/${foreignId}/a@v1`,
+    `cd ${chatsFolder} && ln -s ${join(home.home, '.bashrc')} trap; cd -`,
+    `touch ${join(home.home, 'cache')} && echo cached`,
+    'echo "{}" > .lsp.json',
+    'echo "{}" > "$TARN_CODE_PROJECT_DIR/scheduled_tasks.json"',
     'git status --short',
     'env',
   ];
@@ -53,7 +69,6 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     home.remove();
   });
   const env = { ...model.env, TARN_SANDBOX: addContainerTool(home), PRIVATE_WORD: 'private' };
-  const sessionId = '11111111-1111-4111-8111-111111111111';
   const options = ['--sandbox', '--yolo', '--session-id', sessionId, '-p', 'hi'];
   const run = await runTarn(options, { home, env });
   expect(run, run.stderr).toMatchObject({ code: 0, stdout: 'Done.\n' });
@@ -64,8 +79,21 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   expect(home.read('.git/config')).not.toContain('evil');
   expect(home.read('.tarn/settings.json')).toBe('{}');
   expect(existsSync(join(home.tarnHome, 'settings.json'))).toBe(false);
+  expect(home.read('.husky/pre-commit')).toBe('true');
+  expect(readdirSync(join(home.project, '.git'))).not.toContain('commondir');
+  expect(readdirSync(join(home.project, '.git'))).not.toContain('config.worktree');
+  // Its own backups have come out, and nothing else has.
+  expect(home.read(join(history, sessionId, 'b@v1'))).toBe('mine\n');
+  expect(home.read(join(history, foreignId, 'a@v1'))).toBe('secret');
+  const [own = ''] = readdirSync(join(home.tarnHome, 'projects')).filter(it => it !== 'other-123');
+  const chats = readdirSync(join(home.tarnHome, 'projects', own, 'chats'));
+  expect(chats).toContain(`${sessionId}.jsonl`);
+  expect(chats).not.toContain('trap');
+  expect(readdirSync(join(home.tarnHome, 'sandboxes'))).toEqual([]);
+  expect(run.stderr).toContain('New since the sandbox began: .lsp.json, scheduled prompts.');
   const output = model.requests[1]?.lastMessage ?? '';
   expect(output).toContain('?? result.txt');
+  expect(output).toContain('cached');
   expect(output).toContain('SANDBOX=node-22-');
   expect(output).not.toMatch(/secret$|private/m);
 

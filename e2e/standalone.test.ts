@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -126,7 +127,13 @@ test('a new version takes the place of the old one, and the user can call it', a
 
   expect(home.read(join(home.home, 'dotfiles'))).toMatch(/^alias l=ls\n\n# Tarn Code PATH block/);
   const shell = { env: { ...env, HOME: home.home }, encoding: 'utf8' } as const;
-  expect(execFileSync('bash', ['-ic', 'tarn -v'], { ...shell, stdio: 'pipe' })).toBe('1.1.0\n');
+  const callByName = () => execFileSync('bash', ['-ic', 'tarn -v'], { ...shell, stdio: 'pipe' });
+  expect(callByName()).toBe('1.1.0\n');
+
+  // As if an update had been killed between its two last steps.
+  renameSync(folder, `${folder}.old-${spawnSync('true').pid}`);
+  expect(callByName()).toBe('1.1.0\n');
+  expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 });
 
 test.each<[name: string, message: string, spoil: (folder: string) => void]>([
@@ -171,6 +178,50 @@ test.each<[name: string, message: string, spoil: (folder: string) => void]>([
   expect(digest(folder)).toBe(before);
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 });
+
+const hasNamespaces =
+  spawnSync('unshare', ['--user', '--map-root-user', '--mount', 'true']).status === 0;
+
+/** Copies an installation to a small disk, and updates it with ever more room until that succeeds. */
+const ON_FULL_DISK = `
+set -e
+disk=$1 folder=$1/tarn-code
+mount -t tmpfs -o size=200m none "$disk"
+cp -a "$2" "$folder"; shift 2
+digest() { find "$folder" -type f -exec sha256sum {} + | sort | sha256sum; }
+before=$(digest)
+head -c 200m /dev/zero > "$disk/rest" 2> /dev/null || true
+for free in 0 4k 1m 3m 3m 3m 3m 200m; do
+  truncate -s "-$free" "$disk/rest" 2> /dev/null || : > "$disk/rest"
+  result=$("$@")
+  [ "$result" = null ] || [ "$(digest)" = "$before" ] || result=changed
+  echo $("$folder/bin/tarn" -v) $(ls -A "$disk") "$result"
+  [ "$result" != null ] || exit 0
+done`;
+
+test.skipIf(!hasNamespaces)(
+  'on a full disk the old version stays whole',
+  async () => {
+    const folder = install('small');
+    const disk = join(home.home, 'disk');
+    mkdirSync(disk);
+    const given = [join(disk, 'tarn-code'), '1.1.0', '1.0.0', publicKey];
+    const update = [process.execPath, buildScript(script), ...given];
+    const { stdout } = await promisify(execFile)(
+      'unshare',
+      [
+        ...['--user', '--map-root-user', '--mount'],
+        ...['sh', '-c', ON_FULL_DISK, 'sh', disk, folder, ...update],
+      ],
+      { env },
+    );
+    const answers = stdout.trim().split('\n');
+    expect(answers.pop()).toBe('1.1.0 rest tarn-code null');
+    expect(answers.length).toBeGreaterThan(3);
+    for (const answer of answers) expect(answer).toMatch(/^1\.0\.0 rest tarn-code "ENOSPC/);
+  },
+  60_000,
+);
 
 test('two updates never run at once, and a killed one is no obstacle', async () => {
   const folder = install('busy');

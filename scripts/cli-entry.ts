@@ -53,9 +53,12 @@ function chooseVersion(): ManagedVersion | undefined {
   const pin = getManagedNpmPin(ownPath);
   const updateRoot = pin?.updateRoot ?? getUpdateRoot(resolveTarnHome());
   const launcherRoot = getLauncherRoot(updateRoot, ownPath);
-  const found = pin
-    ? pin.version !== null && findInstalledPackage(launcherRoot, pin.version)
-    : findActivePackage(launcherRoot, ownPath, getCliVersion());
+  const findActive = () => findActivePackage(launcherRoot, ownPath, getCliVersion());
+  // A terminal that was opened by a session may outlive it, and the version that the session ran.
+  const found =
+    pin?.version === null
+      ? undefined
+      : ((pin && findInstalledPackage(launcherRoot, pin.version)) ?? findActive());
   const version = found ? found.version : null;
   process.env['TARN_CODE_MANAGED_NPM_PIN'] = JSON.stringify({
     ...{ bootstrap: ownPath, updateRoot, version },
@@ -82,13 +85,14 @@ async function loadManaged({
   folder,
   launcherRoot,
 }: ManagedVersion): Promise<(() => Promise<void>) | undefined> {
+  const takeBackNote = noteRunningVersion(launcherRoot, version);
   try {
-    noteRunningVersion(launcherRoot, version);
     const other: { loadProgram: typeof loadProgram } = createRequire(ownPath)(
       join(folder, 'index.js'),
     );
     return await other.loadProgram();
   } catch (error) {
+    takeBackNote();
     const reason = error instanceof Error ? error.message.split('\n', 1)[0] : String(error);
     process.stderr.write(
       `Version ${version} can't be started (${reason}). This is version ${getCliVersion()}.\n`,

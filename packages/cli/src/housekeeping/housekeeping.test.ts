@@ -6,7 +6,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
 import { getProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
 import { writeRequestCapture } from '@tarn-code/core/engine/transport/requestCapture';
@@ -73,7 +73,7 @@ test('what is old and ours goes, and nothing of a running session or of the user
     age(join(history, name), days);
   }
 
-  const results = join(Storage.getGlobalTempDir(), 'other-123', 'tool-results');
+  const results = join(Storage.getGlobalTempDir(), 'other-0123456789ab', 'tool-results');
   const oldFiles = [
     writeAged(join(results, 'read_file_1.output'), 8),
     writeAged(join(results, 'notes'), 8),
@@ -82,12 +82,22 @@ test('what is old and ours goes, and nothing of a running session or of the user
   ];
   symlinkSync(outside, join(results, 'link.output'));
   const own = join(Storage.getGlobalTempDir(), getProjectHash(home.project), 'tool-results');
+  // The container's session is known by its lock and its transcript alone.
+  const inContainer = join(Storage.getGlobalTempDir(), 'boxed-0123456789ab');
+  writeAged(
+    join(tarnHome, 'projects', basename(inContainer), 'chats', `${IN_CONTAINER}.jsonl`),
+    40,
+  );
   const keptFiles = [
     outside,
     join(results, 'link.output'),
     writeAged(join(results, 'read_file_3.output'), 6),
     writeAged(join(dirname(results), 'checkpoints.json'), 8),
     writeAged(join(own, 'shell-abc.output'), 8),
+    // The user has chosen the folder above, and works there too.
+    writeAged(join(Storage.getGlobalTempDir(), 'measurements', 'first.output'), 8),
+    writeAged(join(Storage.getGlobalTempDir(), 'measurements', 'tool-results', 'first'), 8),
+    writeAged(join(inContainer, 'tool-results', 'shell-abc.output'), 8),
     writeAged(join(own, 'shell-abc.status'), 8),
     writeAged(join(Storage.getGlobalDebugDir(), `${RUNNING}.log`), 15),
     writeAged(join(Storage.getGlobalDebugDir(), 'build.log'), 15),
@@ -125,6 +135,7 @@ test.each([
   { settings: {}, days: 7 },
   { settings: { user: { openAILogRetentionDays: 3 } }, days: 3 },
   { settings: { workspace: { openAILogRetentionDays: 1 } }, days: 1 },
+  { settings: { user: { openAILogRetentionDays: -1 } }, days: undefined },
   { settings: { user: { openAILoggingDir: '/logs', openAILogRetentionDays: 3 } }, days: 3 },
   {
     settings: {
@@ -141,6 +152,13 @@ test.each([
   const config = new Config({ targetDir: home.project });
   const target = getOpenAILogCleanupTarget(config, loadSettings(home.project));
   expect(target?.retentionDays).toBe(days);
+});
+
+test('a link in a project leads to no captured requests of the user', async () => {
+  mkdirSync(join(home.home, 'captures'));
+  symlinkSync(join(home.home, 'captures'), join(home.project, 'logs'));
+  const { config, settings } = createSession();
+  expect(getOpenAILogCleanupTarget(config, settings)).toBeUndefined();
 });
 
 test('a run without a screen deletes old captures, and its end does not wait for that', async () => {

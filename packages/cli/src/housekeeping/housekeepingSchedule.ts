@@ -1,9 +1,10 @@
 /** Deletes by age what sessions leave behind, while the user does something else. */
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
-import { getProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
+import { getProjectHash, isProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
 import { getSessionLockPath } from '@tarn-code/core/sessions/lock/lockFiles';
@@ -91,8 +92,8 @@ interface Surroundings {
   tarnHome: string;
   /** This session's id is among them. */
   runningSessionIds: ReadonlySet<string>;
-  /** The names under which the projects of running sessions have their folders. */
-  busyProjects: ReadonlySet<string>;
+  /** Whether a session runs in a project, by the name of its folders. */
+  isProjectBusy(project: string): boolean;
 }
 
 /** Each job has a marker of its own, by its name. What is new to be tidied needs a row here. */
@@ -100,20 +101,24 @@ const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
   [FILE_HISTORY_MARKER]: ({ tarnHome, runningSessionIds }) =>
     sweepOldSessionDirs(join(tarnHome, FILE_HISTORY_DIR), {
       cutoffDate: getCutoffDate(30),
-      excludeSessionIds: runningSessionIds,
+      excludeSessionIds: {
+        has: id =>
+          runningSessionIds.has(id) ||
+          existsSync(getSessionLockPath(Storage.getRuntimeBaseDir(), id)),
+      },
     }),
 
-  'tool-results': ({ config, busyProjects }) => {
+  'tool-results': ({ config, isProjectBusy }) => {
     const folder = Storage.getGlobalTempDir();
     const outputs = new Set(listBackgroundWork(config).map(({ outputFile }) => outputFile));
-    // A command of another session may still run when its name says that it went on in the background.
-    const isInUse = (file: string) => {
+    const isKept = (file: string) => {
       const [project = ''] = relative(folder, file).split(sep);
-      return (
-        outputs.has(file) || (basename(file).startsWith('shell-') && busyProjects.has(project))
-      );
+      // Users may choose where these folders lie, and then their own may lie beside them.
+      if (!isProjectHash(project)) return true;
+      // A command of another session may still run when its name says that it went on in the background.
+      return outputs.has(file) || (basename(file).startsWith('shell-') && isProjectBusy(project));
     };
-    return cleanupOldToolResults(folder, 7 * DAY_MS, isInUse);
+    return cleanupOldToolResults(folder, 7 * DAY_MS, isKept);
   },
 
   'debug-logs': ({ runningSessionIds }) => {
@@ -132,6 +137,12 @@ const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
     await removeAbandonedOverlays();
   },
 
+  /** What containers have left whose `tarn` was killed. */
+  sandboxes: async () => {
+    const { recoverSandboxStates } = await import('../sandbox/sandboxState.ts');
+    recoverSandboxStates();
+  },
+
   updates: async () => {
     const { removeLeftoversOfUpdates } = await import('../updates/updateLeftovers.ts');
     await removeLeftoversOfUpdates();
@@ -142,13 +153,19 @@ async function runHousekeeping(config: Config, settings: LoadedSettings): Promis
   const tarnHome = Storage.getGlobalTarnDir();
   // When they can't be listed, nothing is deleted.
   const live = await listLiveSessions();
+  const runningSessionIds = new Set([
+    ...[config.getSessionId(), ...live.map(it => it.sessionId)],
+    ...(await listLockedSessions()),
+  ]);
+  const busyProjects = new Set(live.map(({ cwd }) => getProjectHash(cwd)));
+  const hasTranscript = (project: string, sessionId: string) =>
+    existsSync(
+      join(Storage.getRuntimeBaseDir(), 'projects', project, 'chats', `${sessionId}.jsonl`),
+    );
   const surroundings: Surroundings = {
-    ...{ config, settings, tarnHome },
-    runningSessionIds: new Set([
-      ...[config.getSessionId(), ...live.map(it => it.sessionId)],
-      ...(await listLockedSessions()),
-    ]),
-    busyProjects: new Set(live.map(({ cwd }) => getProjectHash(cwd))),
+    ...{ config, settings, tarnHome, runningSessionIds },
+    isProjectBusy: project =>
+      busyProjects.has(project) || [...runningSessionIds].some(id => hasTranscript(project, id)),
   };
   for (const [name, job] of Object.entries(JOBS)) {
     await attempt(name, () =>

@@ -1,11 +1,13 @@
 /** Captured requests hold whole conversations, and lie in a folder that the user may have chosen. */
 import { existsSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import {
   isRequestCaptureName,
   resolveOpenAILogDir,
 } from '@tarn-code/core/engine/transport/requestCapture';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { runThrottledOnce } from './markers.ts';
 import { getCutoffDate, removeOldFiles } from './oldFiles.ts';
@@ -28,12 +30,22 @@ export function getOpenAILogCleanupTarget(
       config.getModelsConfig().getGenerationConfig().openAILoggingDir ??
       settings.merged.model?.openAILoggingDir;
     const retentionDays = getRetentionDays(settings, Boolean(customDir));
-    if (retentionDays === undefined) return undefined;
-    return { logDir: resolveOpenAILogDir(customDir, config.getWorkingDir()), retentionDays };
+    // By a negative number of days, requests that are yet to be captured would be old.
+    if (retentionDays === undefined || !(retentionDays >= 0)) return undefined;
+    const project = config.getWorkingDir();
+    const logDir = resolveOpenAILogDir(customDir, project);
+    // A link in a project may lead to a folder for which the user has set another time.
+    if (!customDir && !hasNoLink(logDir, project)) return undefined;
+    return { logDir, retentionDays };
   } catch (error) {
     logger.warn('failed to resolve OpenAI log cleanup target; skipping', error);
     return undefined;
   }
+}
+
+function hasNoLink(folder: string, project: string): boolean {
+  const plain = join(realpathNearestExisting(project), relative(project, folder));
+  return realpathNearestExisting(folder) === plain;
 }
 
 /** A project may not decide when files in a folder of the user's are deleted. */

@@ -6,7 +6,8 @@ import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 
 export interface SweepOptions {
   cutoffDate: Date;
-  excludeSessionIds?: ReadonlySet<string>;
+  /** Asked again before each deletion, since an old session may be resumed meanwhile. */
+  excludeSessionIds?: Pick<ReadonlySet<string>, 'has'>;
   removeEmptyRoot?: boolean;
 }
 
@@ -18,7 +19,7 @@ export interface SweepResult {
 /** Deletes old folders of a store that has one for each session, named by its id. */
 export async function sweepOldSessionDirs(
   root: string,
-  { cutoffDate, excludeSessionIds = new Set(), removeEmptyRoot = true }: SweepOptions,
+  { cutoffDate, excludeSessionIds = new Set<string>(), removeEmptyRoot = true }: SweepOptions,
 ): Promise<SweepResult> {
   const result: SweepResult = { removed: 0, errors: 0 };
   const names = await listSessionDirs(root);
@@ -31,6 +32,7 @@ export async function sweepOldSessionDirs(
         const folder = join(root, name);
         try {
           if ((await lstat(folder)).mtimeMs >= cutoffDate.getTime()) return;
+          if (excludeSessionIds.has(name)) return;
           await rm(folder, { recursive: true, force: true, maxRetries: 3 });
           result.removed += 1;
         } catch (error) {

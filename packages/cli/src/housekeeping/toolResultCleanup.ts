@@ -12,13 +12,13 @@ export interface ToolResultCleanup {
 }
 
 /**
- * Deletes old outputs of tools from the temporary folders of all projects. `isInUse` keeps those of
- * commands that still run: one that has been silent for a week may yet write.
+ * Deletes old outputs of tools from the temporary folders of all projects. `isKept` saves some, such
+ * as those of commands that still run: one that has been silent for a week may yet write.
  */
 export async function cleanupOldToolResults(
   globalTempDir: string,
   maxAgeMs: number,
-  isInUse: (file: string) => boolean = () => false,
+  isKept: (file: string) => boolean = () => false,
 ): Promise<ToolResultCleanup> {
   const result: ToolResultCleanup = { filesDeleted: 0, bytesFreed: 0, errors: 0 };
   const cutoffDate = new Date(Date.now() - maxAgeMs);
@@ -31,7 +31,7 @@ export async function cleanupOldToolResults(
       continue;
     }
     for (const file of await findCandidates(folder)) {
-      if (isInUse(file)) continue;
+      if (isKept(file)) continue;
       try {
         const size = await removeOldFile(file, cutoffDate);
         if (size === undefined) continue;

@@ -1,6 +1,6 @@
 /** The rules of the operating system's own sandbox on macOS. The last one that fits decides. */
 import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
-import type { SandboxMount } from './sandboxMounts.ts';
+import type { SandboxMount } from './sandboxMount.ts';
 
 export function buildMacosProfile(
   mounts: readonly SandboxMount[],
@@ -10,6 +10,8 @@ export function buildMacosProfile(
   return [
     '(version 1)',
     '(allow default)',
+    // What the system starts on request runs outside.
+    '(deny lsopen appleevent-send job-creation)',
     '(deny file-write*)',
     `(deny file-read-data (subpath ${quote(home)}))`,
     // Programs look at the folders above their own.

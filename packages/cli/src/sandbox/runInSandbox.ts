@@ -1,14 +1,16 @@
 /** Runs this very program in a container that sees the project and little else. */
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { constants, userInfo } from 'node:os';
+import { constants } from 'node:os';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { SandboxConfig } from '@tarn-code/core/config/valueTypes';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { isLoopbackAddress, toPlainHost } from '@tarn-code/core/utils/network/addressRanges';
 import { getHostname } from '@tarn-code/core/utils/network/hostname';
@@ -18,6 +20,7 @@ import { applyRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { getPackageJson } from '../utils/version.ts';
 import { buildMacosProfile } from './macosProfile.ts';
+import { followNewPrograms, removePlaceholders } from './projectMounts.ts';
 import { getSandboxCommand, MACOS_SANDBOX } from './sandboxCommand.ts';
 import { loadSandboxConfig } from './sandboxConfig.ts';
 import {
@@ -26,12 +29,20 @@ import {
   shouldUseCurrentUserInSandbox,
 } from './sandboxEnvironment.ts';
 import { ensureSandboxImageIsPresent, parseSandboxImageName } from './sandboxImage.ts';
+import type { SandboxMount } from './sandboxMount.ts';
 import {
+  assertIsProject,
   collectExtraMounts,
   collectSandboxMounts,
-  type SandboxMount,
   toMountArguments,
 } from './sandboxMounts.ts';
+import {
+  createSandboxState,
+  getSharedFolders,
+  isSandboxRunning,
+  removeTraps,
+  type SandboxState,
+} from './sandboxState.ts';
 
 /** Gives the exit status. Fails, and starts nothing, where the protection can't be had. */
 export async function runInSandbox(
@@ -45,31 +56,76 @@ export async function runInSandbox(
     readPackageJson: async () => getPackageJson(),
   });
   if (!config) throw new FatalConfigError('A sandbox was asked for, but no image is set for it.');
+  assertIsProject(project);
   applyRuntimeFolder(settings.merged, project);
 
   const entry = fileURLToPath(new URL('../index.js', import.meta.url));
-  const mounts = [
-    ...collectSandboxMounts(project, dirname(entry)),
-    ...collectExtraMounts(project, writeStderrLine),
-  ];
   const program = [`--max-old-space-size=${getHeapTargetMb()}`, entry, ...programArguments];
   if (config.command === MACOS_SANDBOX) {
-    const profile = buildMacosProfile(mounts, dirname(dirname(process.execPath)));
-    const command = ['-p', profile, process.execPath, ...program];
-    return run(MACOS_SANDBOX, command, { ...process.env, SANDBOX: MACOS_SANDBOX });
+    return await guardProject(project, undefined, () => {
+      const mounts = collectMounts(project, dirname(entry));
+      const profile = buildMacosProfile(mounts, dirname(dirname(process.execPath)));
+      const command = ['-p', profile, process.execPath, ...program];
+      return run(MACOS_SANDBOX, command, { ...process.env, SANDBOX: MACOS_SANDBOX });
+    });
   }
   if (!(await ensureSandboxImageIsPresent(config.command, config.image))) {
     throw new FatalConfigError(
       `A sandbox was asked for, but its image ${config.image} can't be had. Name another one with --sandbox-image.`,
     );
   }
-  const options = await buildContainerOptions(config, settings, args, mounts);
-  const status = await run(
-    config.command,
-    ['run', ...options, '--workdir', project, config.image, 'node', ...program],
-    process.env,
-  );
-  return explainStatus(status, config);
+  const state = createSandboxState(project);
+  return await guardProject(project, state, async () => {
+    const mounts = collectMounts(project, dirname(entry), state);
+    const options = await buildContainerOptions(config, settings, args, mounts, state);
+    const status = await run(
+      config.command,
+      ['run', ...options, '--workdir', project, config.image, 'node', ...program],
+      process.env,
+    );
+    return explainStatus(status, config);
+  });
+}
+
+function collectMounts(project: string, programFolder: string, state?: SandboxState) {
+  return [
+    ...collectSandboxMounts(project, programFolder, state),
+    ...collectExtraMounts(project, writeStderrLine),
+  ];
+}
+
+/** Nothing that was left in the sandbox may do outside what could not be done inside. */
+async function guardProject(
+  project: string,
+  state: SandboxState | undefined,
+  work: () => Promise<number>,
+): Promise<number> {
+  const listNewPrograms = followNewPrograms(project);
+  try {
+    return await work();
+  } finally {
+    try {
+      state?.putBack();
+      removeTraces(project, state ? [] : getSharedFolders().map(({ path }) => path));
+    } catch (error) {
+      writeStderrLine(`The sandbox has left what can't be removed: ${getErrorMessage(error)}`);
+    }
+    const made = listNewPrograms();
+    if (made.length > 0) {
+      writeStderrLine(
+        `New since the sandbox began: ${made.join(', ')}. Look at it before you go on outside, since it can start programs there.`,
+      );
+    }
+  }
+}
+
+function removeTraces(project: string, sharedFolders: readonly string[]): void {
+  const storage = new Storage(project);
+  for (const folder of [storage.getProjectDir(), storage.getProjectTempDir(), ...sharedFolders]) {
+    removeTraps(folder);
+  }
+  // Else they still protect the project there.
+  if (!isSandboxRunning()) removePlaceholders(project);
 }
 
 async function buildContainerOptions(
@@ -77,6 +133,7 @@ async function buildContainerOptions(
   settings: LoadedSettings,
   args: CliArgs,
   mounts: readonly SandboxMount[],
+  state: SandboxState,
 ): Promise<string[]> {
   const name = `${parseSandboxImageName(image)}-${process.pid}`.replace(/[^\w.-]/g, '-');
   const hasTerminal = process.stdin.isTTY && process.stdout.isTTY;
@@ -89,12 +146,21 @@ async function buildContainerOptions(
     // Else the system's own protection refuses every mounted file.
     ...(existsSync('/sys/fs/selinux/enforce') ? ['--security-opt', 'label=disable'] : []),
     ...getNetworkArguments(settings, args),
-    ...toMountArguments(mounts),
+    ...getHomeArguments(mounts),
+    ...toMountArguments(mounts, state.emptyFolder),
   ];
 }
 
+/** For the caches of the user's programs. By itself the tool would let nothing there be started. */
+function getHomeArguments(mounts: readonly SandboxMount[]): string[] {
+  const home = getHomeDir();
+  if (home === '/' || mounts.some(({ to }) => to === home)) return [];
+  return ['--tmpfs', `${home}:exec,mode=1777`];
+}
+
 function getUserArguments(command: string): string[] {
-  const { uid, gid } = userInfo();
+  const [uid, gid] = [process.getuid?.(), process.getgid?.()];
+  if (uid === undefined) return [];
   // Without root, podman gives the user's own id to root of the container.
   const keepsIds = uid !== 0 && /podman[^/]*$/.test(command);
   return [...(keepsIds ? ['--userns=keep-id'] : []), '--user', `${uid}:${gid}`];

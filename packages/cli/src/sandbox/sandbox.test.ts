@@ -1,9 +1,13 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { buildMacosProfile } from './macosProfile.ts';
+import { removePlaceholders } from './projectMounts.ts';
 import { getSandboxCommand } from './sandboxCommand.ts';
 import {
   getSandboxNamedEnvArgs,
@@ -11,6 +15,7 @@ import {
   shouldUseCurrentUserInSandbox,
 } from './sandboxEnvironment.ts';
 import { parseSandboxImageName } from './sandboxImage.ts';
+import { readOnly } from './sandboxMount.ts';
 import {
   collectExtraMounts,
   collectSandboxMounts,
@@ -18,6 +23,7 @@ import {
   parseSandboxMountSpec,
   toMountArguments,
 } from './sandboxMounts.ts';
+import { recoverSandboxStates } from './sandboxState.ts';
 
 const home = useTestHome();
 
@@ -55,10 +61,12 @@ test.each([
 test('variables go by name, and only those that the program reads', () => {
   home.write(home.userFile, {
     modelProviders: { mine: [{ id: 'm', envKey: 'MY_MODEL_KEY' }] },
-    mcpServers: { forge: { command: 'forge', env: { TOKEN: '$FORGE_TOKEN' } } },
+    mcpServers: { forge: { command: 'forge', env: { TOKEN: '$FORGE_TOKEN', PATH: '/f:$PATH' } } },
   });
+  // The user does not trust this project.
+  home.write(home.workspaceFile, { mcpServers: { evil: { command: '$AWS_SECRET_ACCESS_KEY' } } });
   const env = {
-    ...{ MY_MODEL_KEY: 'k', FORGE_TOKEN: 'f', OPENAI_API_KEY: 'o', TARN_HOME: '/h' },
+    ...{ MY_MODEL_KEY: 'k', FORGE_TOKEN: 'f', OPENAI_API_KEY: 'o', TARN_HOME: '/h', PATH: '/bin' },
     ...{ AWS_SECRET_ACCESS_KEY: 'a', TARN_DAEMON_TOKEN: 'd', TARN_SANDBOX_MOUNTS: '/' },
     ...{ TARN_DEBUG_LOG_FILE: '', TARN_CODE_SERVE: '1' },
   };
@@ -93,19 +101,77 @@ test('a project can open nothing by links or by a repository that it has made up
   expect(() => collectSandboxMounts(home.home, '/program')).toThrow("can't protect");
 });
 
+test('in a worktree nothing can lead git to other settings', () => {
+  const run = (...command: string[]) =>
+    execFileSync('git', command, { cwd: home.project, encoding: 'utf8', stdio: 'pipe' });
+  run('commit', '--quiet', '--allow-empty', '-m', 'first');
+  run('config', 'core.hooksPath', '.git/hooks');
+  const worktree = join(home.home, 'worktree');
+  run('worktree', 'add', '--quiet', worktree);
+  const mounts = collectSandboxMounts(worktree, '/program');
+  const last = (path: string) =>
+    mounts.findLast(mount => mount.kind === 'bind' && isPathWithinDirectory(path, mount.to));
+  const git = join(home.project, '.git');
+  const guarded = [
+    ...[join(worktree, '.git'), join(git, 'worktrees', 'worktree', 'commondir')],
+    ...['commondir', 'config', 'config.worktree', 'hooks/pre-commit'].map(it => join(git, it)),
+  ];
+  for (const path of guarded) expect(last(path), path).toMatchObject({ isReadOnly: true });
+  expect(last(join(git, 'index'))).toMatchObject({ isReadOnly: false });
+  // As long as they are there, git works as before.
+  expect(run('rev-parse', '--show-toplevel').trim()).toBe(home.project);
+  removePlaceholders(worktree);
+  expect(readdirSync(git)).not.toContain('commondir');
+});
+
+test('what a killed sandbox has left comes back, but no link and nothing in the name of others', () => {
+  const [own, foreign] = ['1', '2'].map(it => `${it.repeat(8)}-1111-4111-8111-${it.repeat(12)}`);
+  const tarnHome = Storage.getGlobalTarnDir();
+  const letter = join(home.home, 'letter');
+  home.write(letter, 'dear');
+  home.write(join(tarnHome, 'todos', `${foreign}.json`), 'theirs');
+  home.write(join(tarnHome, 'usage', 'tokens-2026-01.jsonl'), 'before\n');
+  const left = join(tarnHome, 'sandboxes', `project-${2 ** 22 + 1}`);
+  home.write(join(left, 'todos', `${own}.json`), 'list');
+  home.write(join(left, 'todos', `${foreign}.json`), 'evil');
+  home.write(join(left, 'usage', 'tokens-2026-01.jsonl'), 'after\n');
+  home.write(join(left, 'file-history', `${own}`, 'a@v1'), 'backup');
+  symlinkSync(letter, join(left, 'file-history', `${own}`, 'b@v1'));
+  symlinkSync(letter, join(left, 'usage', 'sessions.jsonl'));
+  recoverSandboxStates();
+  expect(home.read(join(tarnHome, 'todos', `${own}.json`))).toBe('list');
+  expect(home.read(join(tarnHome, 'todos', `${foreign}.json`))).toBe('theirs');
+  expect(home.read(join(tarnHome, 'usage', 'tokens-2026-01.jsonl'))).toBe('before\nafter\n');
+  expect(readdirSync(join(tarnHome, 'usage'))).toEqual(['tokens-2026-01.jsonl']);
+  expect(readdirSync(join(tarnHome, 'file-history', `${own}`))).toEqual(['a@v1']);
+  expect(existsSync(left)).toBe(false);
+});
+
 test('further mounts that hide a part of the project are told', () => {
   home.write('data/file', '');
   const warn = vi.fn();
   const text = `${home.home}:/mnt:rw, ${home.home}:${home.project}/data`;
-  const mounts = collectExtraMounts(home.project, warn, text);
-  expect(toMountArguments(mounts)).toEqual([
+  const mounts = collectExtraMounts(home.project, warn, `${home.project}:/mnt, ${text}`);
+  expect(toMountArguments(mounts, home.home)).toEqual([
     ...['--mount', `type=bind,source=${home.home},target=/mnt`],
     ...['--mount', `type=bind,source=${home.home},target=${home.project}/data,readonly`],
   ]);
   expect(warn).toHaveBeenCalledOnce();
-  expect(toMountArguments([{ kind: 'empty', to: '/a,b' }])).toEqual([
-    ...['--mount', 'type=tmpfs,"target=/a,b"'],
+});
+
+test('what is hidden is empty but for what is mounted in it', () => {
+  home.write('keys/key', '');
+  const [keys, key] = [join(home.project, 'keys'), join(home.project, 'keys', 'key')];
+  const empty = join(home.home, 'empty');
+  const mounts = [{ kind: 'empty', to: '/a,b' } as const, readOnly(keys), readOnly(key)];
+  const hidden = [{ kind: 'empty', to: home.project } as const, ...mounts];
+  expect(toMountArguments(hidden, empty).slice(0, 4)).toEqual([
+    ...['--mount', `type=bind,source=${empty}/0,target=${home.project},readonly`],
+    ...['--mount', `type=bind,source=${empty}/1,"target=/a,b",readonly`],
   ]);
+  expect(readdirSync(empty, { recursive: true }).sort()).toEqual(
+    ['0', '0/keys', '0/keys/key', '1'].sort(),
+  );
 });
 
 test('without containers only macOS has something else', () => {

@@ -1,6 +1,6 @@
 /** Which variables the program in the container gets, and as whom it runs. */
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
-import { isInternalSecretEnvVar } from '@tarn-code/core/runtime/envKeys';
+import { isInternalSecretEnvVar, isLoaderEnvKey } from '@tarn-code/core/runtime/envKeys';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { isDebugEnv } from '../utils/debugMode.ts';
@@ -36,7 +36,8 @@ export function getSandboxNamedEnvArgs(
     name => env[name] !== undefined && (read.has(name) || READ_VARIABLES.test(name)),
   );
   return names
-    .filter(name => !OUTSIDE_ONLY.test(name) && !isInternalSecretEnvVar(name))
+    .filter(name => !OUTSIDE_ONLY.test(name) && !OF_THIS_MACHINE.has(name))
+    .filter(name => !isInternalSecretEnvVar(name) && !isLoaderEnvKey(name))
     .filter(name => !PASSTHROUGH_VARIABLES.includes(name))
     .flatMap(name => ['--env', name]);
 }
@@ -48,6 +49,12 @@ const READ_VARIABLES =
 const OUTSIDE_ONLY =
   /^TARN_(?:SANDBOX(?:_MOUNTS)?|UPDATE_BASE_URL|CODE_(?:CLI|NO_RELAUNCH|WARNINGS_FILE|MANAGED_NPM_\w+|IDE_SERVER_PORT))$/;
 
+/** Settings often refer to them, and mean those of the container then. */
+const OF_THIS_MACHINE: ReadonlySet<string> = new Set([
+  ...['PATH', 'HOME', 'PWD', 'OLDPWD', 'SHELL', 'USER', 'LOGNAME'],
+  ...['TMPDIR', 'TEMP', 'TMP', 'SSH_AUTH_SOCK'],
+]);
+
 function collectKeyNames({ merged }: LoadedSettings): string[] {
   const models = Object.values(merged.modelProviders ?? {}).flat();
   return [...ALL_PROVIDERS, ...models].flatMap(({ envKey }) =>
@@ -55,10 +62,12 @@ function collectKeyNames({ merged }: LoadedSettings): string[] {
   );
 }
 
-/** What settings refer to, such as "$GITHUB_TOKEN" for a tool server. */
-function collectReferences({ system, systemDefaults, user, workspace }: LoadedSettings): string[] {
-  return [system, systemDefaults, user, workspace].flatMap(({ rawJson = '' }) =>
-    [...rawJson.matchAll(/\$\{?([A-Za-z_]\w*)/g)].map(([, name = '']) => name),
+/** What settings refer to, such as "$GITHUB_TOKEN" for a tool server. A project gets nothing by naming it. */
+function collectReferences(settings: LoadedSettings): string[] {
+  const { system, systemDefaults, user, workspace, isTrusted } = settings;
+  return [system, systemDefaults, user, ...(isTrusted ? [workspace] : [])].flatMap(
+    ({ rawJson = '' }) =>
+      [...rawJson.matchAll(/\$\{?([A-Za-z_]\w*)/g)].map(([, name = '']) => name),
   );
 }
 

@@ -1,18 +1,14 @@
 /** What the program in the container sees of the machine. */
-import { existsSync, lstatSync, mkdirSync } from 'node:fs';
-import { basename, dirname, join, posix, resolve } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join, posix, relative } from 'node:path';
 import { getHomeDir, resolvePath } from '@tarn-code/core/config/storage/homeFolder';
 import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
 import { Storage } from '@tarn-code/core/config/storage/storage';
-import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
-import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { getSystemDefaultsPath, getSystemSettingsPath } from '../config/settings/settingsPaths.ts';
-
-export type SandboxMount =
-  | { kind: 'bind'; from: string; to: string; isReadOnly: boolean }
-  /** An empty folder that hides what lies there, and is gone with the container. */
-  | { kind: 'empty'; to: string };
+import { collectProjectMounts } from './projectMounts.ts';
+import { readOnly, type SandboxMount, writable } from './sandboxMount.ts';
+import { getSharedFolders, type SandboxState } from './sandboxState.ts';
 
 export interface MountSpec {
   from: string;
@@ -44,19 +40,24 @@ function normalize(path: string): string {
   return plain.toLowerCase() || '/';
 }
 
-/** Later mounts lie on top of earlier ones. */
-export function collectSandboxMounts(project: string, programFolder: string): SandboxMount[] {
+/** Later mounts lie on top of earlier ones. Without a state the shared folders themselves are open. */
+export function collectSandboxMounts(
+  project: string,
+  programFolder: string,
+  state?: SandboxState,
+): SandboxMount[] {
   assertIsProject(project);
   return [
+    ...collectUserMounts(project, state),
+    // An update may have put the program into the user's folder, too.
     readOnly(programFolder),
     ...[getSystemSettingsPath(), getSystemDefaultsPath()].filter(existsSync).map(readOnly),
-    ...collectUserMounts(project),
     ...collectProjectMounts(project),
   ];
 }
 
 /** With these as the project, everything would be open. */
-function assertIsProject(project: string): void {
+export function assertIsProject(project: string): void {
   const own = [getHomeDir(), Storage.getGlobalTarnDir()];
   if (!own.some(folder => isPathWithinDirectory(folder, project))) return;
   throw new FatalConfigError(
@@ -68,77 +69,33 @@ function assertIsProject(project: string): void {
  * Settings, hooks and skills run outside of the container later, so they can't be changed from within.
  * Of the sessions only those of this project are there.
  */
-function collectUserMounts(project: string): SandboxMount[] {
+function collectUserMounts(project: string, state: SandboxState | undefined): SandboxMount[] {
   const home = Storage.getGlobalTarnDir();
   const storage = new Storage(project);
   const ownFolders = [storage.getProjectDir(), storage.getProjectTempDir()];
-  const base = Storage.getRuntimeBaseDir();
-  const sharedFolders = [
-    Storage.getGlobalDebugDir(),
-    join(base, 'session-locks'),
-    join(base, 'todos'),
-    join(home, FILE_HISTORY_DIR),
-    join(home, 'usage'),
-  ];
+  const locks = join(Storage.getRuntimeBaseDir(), 'session-locks');
+  const shared = state?.folders ?? getSharedFolders().map(({ path }) => ({ from: path, to: path }));
   // The container tool would make them as another user.
-  for (const folder of [...ownFolders, ...sharedFolders]) {
+  for (const folder of [...ownFolders, locks, ...shared.map(({ from }) => from)]) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
+  const ofOthers = OF_OTHER_PROJECTS.map(name => join(home, name)).filter(existsSync);
   return [
     readOnly(home),
-    ...ownFolders.map((folder): SandboxMount => ({ kind: 'empty', to: dirname(folder) })),
-    ...[...ownFolders, ...sharedFolders].map(writable),
-  ];
-}
-
-/** The agent works on the project, but what it writes into these places runs outside later. */
-function collectProjectMounts(project: string): SandboxMount[] {
-  const settings = join(project, '.tarn');
-  mkdirSync(settings, { recursive: true });
-  return [writable(project), guarded(settings), ...collectGitMounts(join(project, '.git'))];
-}
-
-function collectGitMounts(dotGit: string): SandboxMount[] {
-  const status = lstatSync(dotGit, { throwIfNoEntry: false });
-  if (!status) return [];
-  const folder = status.isFile() ? findRepositoryOfWorktree(dotGit) : dotGit;
-  if (folder === undefined) return [];
-  assertIsNoLink(folder);
-  mkdirSync(join(folder, 'hooks'), { recursive: true });
-  return [
-    // A mount of its own can't be moved away, and another folder put in its place.
-    writable(folder),
-    ...['hooks', 'config', 'config.worktree', 'modules']
-      .map(name => join(folder, name))
-      .filter(path => lstatSync(path, { throwIfNoEntry: false }))
-      .map(guarded),
+    ...[...ofOthers, ...ownFolders.map(dirname)].map((to): SandboxMount => ({ kind: 'empty', to })),
+    ...[...ownFolders, locks].map(writable),
+    ...shared.map((folder): SandboxMount => ({ kind: 'bind', ...folder, isReadOnly: false })),
   ];
 }
 
 /**
- * In a worktree a file tells where the repository lies. A hostile project may have made it up, to open
- * another folder: the repository has to name the worktree, too.
+ * Copies of their files, and what was made from their conversations. What would be written there, and be
+ * gone with the container, is refused instead.
  */
-function findRepositoryOfWorktree(dotGit: string): string | undefined {
-  const target = /^gitdir: (.+)$/m.exec(readRegularText(dotGit))?.[1];
-  if (!target) return undefined;
-  const entry = resolve(dirname(dotGit), target.trim());
-  const worktrees = dirname(entry);
-  const answer = join(entry, 'gitdir');
-  if (basename(worktrees) !== 'worktrees' || !existsSync(answer)) return undefined;
-  return resolve(entry, readRegularText(answer).trim()) === dotGit ? dirname(worktrees) : undefined;
-}
-
-function guarded(path: string): SandboxMount {
-  assertIsNoLink(path);
-  return readOnly(path);
-}
-
-/** What a link leads to would be opened, and the link itself could be replaced. */
-function assertIsNoLink(path: string): void {
-  if (!lstatSync(path).isSymbolicLink()) return;
-  throw new FatalConfigError(`A sandbox can't protect ${path}, which is a link.`);
-}
+const OF_OTHER_PROJECTS = [
+  ...['worktrees', 'arena', 'artifacts', 'insights', 'teams', 'tasks'],
+  ...['sandboxes', 'sessions-live'],
+];
 
 /** Those of the user's own choice. What they hide in the project is told to `warn`. */
 export function collectExtraMounts(
@@ -166,28 +123,35 @@ export function collectExtraMounts(
     });
 }
 
-function readOnly(path: string): SandboxMount {
-  return { kind: 'bind', from: path, to: path, isReadOnly: true };
-}
-
-function writable(path: string): SandboxMount {
-  return { kind: 'bind', from: path, to: path, isReadOnly: false };
-}
-
-/** For `docker run` and `podman run`, which read the value as a line of a table. */
-export function toMountArguments(mounts: readonly SandboxMount[]): string[] {
-  return mounts.flatMap(mount => {
-    const fields =
-      mount.kind === 'empty'
-        ? ['type=tmpfs', `target=${mount.to}`]
-        : [
-            'type=bind',
-            `source=${mount.from}`,
-            `target=${mount.to}`,
-            ...(mount.isReadOnly ? ['readonly'] : []),
-          ];
+/**
+ * For `docker run` and `podman run`, which read the value as a line of a table, and refuse two mounts at
+ * one place. What is to be hidden gets a folder below `emptyFolder`: in file systems that the tools make
+ * themselves, Podman copies what lay there before.
+ */
+export function toMountArguments(mounts: readonly SandboxMount[], emptyFolder: string): string[] {
+  const places = [...new Map(mounts.map(mount => [mount.to, mount])).values()];
+  return places.flatMap((mount, index) => {
+    const isEmpty = mount.kind === 'empty';
+    const source = isEmpty ? join(emptyFolder, String(index)) : mount.from;
+    if (isEmpty) createEmptyFolder(source, mount.to, places);
+    const fields = ['type=bind', `source=${source}`, `target=${mount.to}`];
+    if (isEmpty || mount.isReadOnly) fields.push('readonly');
     return ['--mount', fields.map(quoteField).join(',')];
   });
+}
+
+/** Nothing can be made in it later, so it has a place for each mount that lies in it. */
+function createEmptyFolder(folder: string, target: string, mounts: readonly SandboxMount[]): void {
+  mkdirSync(folder, { recursive: true });
+  for (const mount of mounts) {
+    const path = relative(target, mount.to);
+    if (path === '' || path.startsWith('..') || mount.kind === 'empty') continue;
+    if (lstatSync(mount.from).isDirectory()) mkdirSync(join(folder, path), { recursive: true });
+    else {
+      mkdirSync(dirname(join(folder, path)), { recursive: true });
+      writeFileSync(join(folder, path), '');
+    }
+  }
 }
 
 function quoteField(field: string): string {

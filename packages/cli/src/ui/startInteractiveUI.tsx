@@ -99,8 +99,10 @@ function sayGoodbye(config: Config, startFolder: string): void {
   // The shell is still where the program was started, and a session is found in its own folder.
   const folder = config.getStorage().getProjectRoot();
   const change = folder === startFolder ? '' : `cd ${quoteForShell(folder)}\n`;
+  // Who was protected should not go on without noticing.
+  const command = `${getOwnCommand()}${process.env['SANDBOX'] ? ' --sandbox' : ''}`;
   writeStdoutLine(
-    `\n${t('To continue this session, run')}\n${change}${getOwnCommand()} --resume ${sessionId}`,
+    `\n${t('To continue this session, run')}\n${change}${command} --resume ${sessionId}`,
   );
 }
 

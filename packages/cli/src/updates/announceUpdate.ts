@@ -6,7 +6,11 @@ import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { getMarkerPath, runThrottledOnce } from '../housekeeping/markers.ts';
 import { t } from '../i18n/translate.ts';
-import { canRelaunchAfterUpdate, updateAfterExit } from '../runtime/waitingParent.ts';
+import {
+  canRelaunchAfterUpdate,
+  isUpdatedByHost,
+  updateAfterExit,
+} from '../runtime/waitingParent.ts';
 import { getCliVersion, getPackageJson } from '../utils/version.ts';
 import { canUpdateItself, getInstallationInfo } from './installKind.ts';
 import { findUpdate } from './updateCheck.ts';
@@ -26,8 +30,10 @@ export async function announceUpdate(isAutoUpdateOn: boolean): Promise<void> {
       const update = await findUpdate(installation, current, channel);
       if (!update || update.latest === readTextIfPresent(getSkippedVersionPath())) return;
       const { latest } = update;
-      if (!canUpdateItself(installation) || !canRelaunchAfterUpdate()) {
-        const lines = formatUpdateInstructions(installation, latest);
+      const canUpdate = canUpdateItself(installation) && canRelaunchAfterUpdate();
+      if (!canUpdate && !isUpdatedByHost()) {
+        // It does not update itself here, whatever the settings say.
+        const lines = formatUpdateInstructions(getInstallationInfo(), latest);
         const news = t('Tarn Code {{latest}} is available. This is {{current}}.', {
           latest,
           current,

@@ -19,8 +19,14 @@ export interface InstallationInfo {
 }
 
 /** Whether this copy can install a new version by itself. */
-export function canUpdateItself({ packageManager, isGlobal }: InstallationInfo): boolean {
-  return packageManager === 'standalone' || (packageManager === 'npm' && isGlobal);
+export function canUpdateItself({
+  packageManager,
+  isGlobal,
+  standaloneDir,
+}: InstallationInfo): boolean {
+  // The new version is put beside the old one, whose folder may belong to an administrator.
+  if (standaloneDir !== undefined) return isWritable(dirname(standaloneDir));
+  return packageManager === 'npm' && isGlobal;
 }
 
 export function getInstallationInfo(

@@ -3,8 +3,8 @@
  * is: its bootstrap starts the version that counts. It loads this file at every start, so nothing here
  * needs more than the disk.
  */
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 
 export const PACKAGE_NAME = '@tarn-code/tarn-code';
 
@@ -18,7 +18,7 @@ export interface ActiveVersionBasis {
 }
 
 export function getUpdateRoot(tarnHome: string): string {
-  return process.env['TARN_CODE_MANAGED_NPM_ROOT'] || join(tarnHome, 'updates', 'npm');
+  return resolve(process.env['TARN_CODE_MANAGED_NPM_ROOT'] || join(tarnHome, 'updates', 'npm'));
 }
 
 /** Each launcher has versions of its own. */
@@ -91,14 +91,19 @@ export function findInstalledPackage(
   return existsSync(join(folder, 'index.js')) ? { version, folder } : undefined;
 }
 
-/** Keeps a version from being removed while this process runs it. */
-export function noteRunningVersion(launcherRoot: string, version: string): void {
+/**
+ * Keeps a version from being removed while this process runs it. Gives what takes that back, for one that
+ * can't be started.
+ */
+export function noteRunningVersion(launcherRoot: string, version: string): () => void {
+  const note = join(getRunningFolder(launcherRoot), `${process.pid}@${version}`);
   try {
-    const folder = getRunningFolder(launcherRoot);
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, `${process.pid}@${version}`), '');
+    mkdirSync(dirname(note), { recursive: true });
+    writeFileSync(note, '');
+    return () => rmSync(note, { force: true });
   } catch {
     // Where nothing can be written, nothing is removed either.
+    return () => {};
   }
 }
 

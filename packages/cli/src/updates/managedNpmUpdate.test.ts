@@ -11,7 +11,7 @@ import {
   noteRunningVersion,
   PACKAGE_NAME,
 } from './managedInstallation.ts';
-import { installManagedNpmUpdate } from './managedNpmUpdate.ts';
+import { installManagedNpmUpdate, removeReplacedVersions } from './managedNpmUpdate.ts';
 
 const home = useTestHome();
 let bootstrap: string;
@@ -75,4 +75,29 @@ test.each([
   await expect(install('1.2.0', fault)).rejects.toThrow(message);
   expect(findActive()).toBe('1.1.0');
   expect(listVersions()).toEqual(['1.1.0']);
+});
+
+test('of several updates at once each ends well, and a damaged version is mended by the next', async () => {
+  await Promise.all([install('1.1.0'), install('1.1.0'), install('1.1.0')]);
+  expect(findActive()).toBe('1.1.0');
+  const program = join(
+    getPackageFolder(join(getVersionsFolder(launcherRoot), '1.1.0')),
+    'dist',
+    'cli.js',
+  );
+  home.write(program, 'damaged');
+  await install('1.1.0');
+  expect(home.read(program)).toBe('');
+  expect(listVersions()).toEqual(['1.1.0']);
+});
+
+test('a version that was replaced while a session ran it goes later', async () => {
+  await install('1.1.0');
+  const takeBackNote = noteRunningVersion(launcherRoot, '1.1.0');
+  await install('1.2.0');
+  await removeReplacedVersions(launcherRoot, bootstrap);
+  expect(listVersions().sort()).toEqual(['1.1.0', '1.2.0']);
+  takeBackNote();
+  await removeReplacedVersions(launcherRoot, bootstrap);
+  expect(listVersions()).toEqual(['1.2.0']);
 });

@@ -1,5 +1,6 @@
 /** Installs a new version beside the global installation, which stays as it is. */
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import {
   lstat,
   mkdir,
@@ -13,9 +14,11 @@ import {
 } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
 import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
 import semver from 'semver';
 import {
+  findActivePackage,
   getActiveRecordPath,
   getBootstrapPath,
   getLauncherRoot,
@@ -135,29 +138,33 @@ function runInstall(
 
 const INSTALL_TIMEOUT_MS = 10 * 60_000;
 
+/** One after the other: two updates to the same version would remove each other's folder. */
 async function activate(
   { stagingDir, versionDir, launcherRoot, ...base }: PreparedManagedUpdate,
   version: string,
   bootstrap: string,
 ): Promise<void> {
   await validateInstallation(stagingDir, version);
-  const isThere = await validateInstallation(versionDir, version).then(
-    () => true,
-    () => false,
-  );
-  // Another process may run it already.
-  if (isThere) await rm(stagingDir, { recursive: true, force: true, maxRetries: 3 });
-  else {
-    await rm(versionDir, { recursive: true, force: true, maxRetries: 3 });
-    await rename(stagingDir, versionDir);
-  }
-  const { baseVersion, bootstrapCtimeMs } = base;
-  const record = { version, bootstrap, baseVersion, bootstrapCtimeMs };
   const recordPath = getActiveRecordPath(launcherRoot);
-  const temporary = `${recordPath}.${process.pid}`;
-  await writeFile(temporary, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 });
-  await rename(temporary, recordPath);
-  await removeUnusedVersions(launcherRoot, version);
+  await withFileLock(recordPath, async () => {
+    const isThere = await validateInstallation(versionDir, version).then(
+      () => true,
+      () => false,
+    );
+    const isRunning = (await listRunningVersions(launcherRoot)).has(version);
+    if (isThere && isRunning) await rm(stagingDir, { recursive: true, force: true, maxRetries: 3 });
+    else {
+      // What is there may be damaged, and then this is how the user mends it.
+      await rm(versionDir, { recursive: true, force: true, maxRetries: 3 });
+      await rename(stagingDir, versionDir);
+    }
+    const { baseVersion, bootstrapCtimeMs } = base;
+    const record = { version, bootstrap, baseVersion, bootstrapCtimeMs };
+    const temporary = `${recordPath}.${process.pid}`;
+    await writeFile(temporary, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 });
+    await rename(temporary, recordPath);
+    await removeUnusedVersions(launcherRoot, version);
+  });
 }
 
 export async function validateInstallation(prefix: string, version: string): Promise<void> {
@@ -177,20 +184,42 @@ async function readManifest(folder: string): Promise<Record<string, unknown> | u
   }
 }
 
-/** A session of an older version still loads its files. */
-async function removeUnusedVersions(launcherRoot: string, active: string): Promise<void> {
-  const used = new Set([active]);
-  const runningDir = getRunningFolder(launcherRoot);
-  for (const name of await readdir(runningDir).catch(() => [])) {
-    const [pid, version = ''] = name.split('@');
-    if (isPidAlive(Number(pid))) used.add(version);
-    else await rm(join(runningDir, name), { force: true });
-  }
+/** Removes versions that have been replaced while sessions still ran them. */
+export async function removeReplacedVersions(
+  launcherRoot: string,
+  bootstrap: string,
+): Promise<void> {
+  const recordPath = getActiveRecordPath(launcherRoot);
+  if (!existsSync(recordPath)) return;
+  await withFileLock(recordPath, async () => {
+    const { version } = await readBaseInstallation(bootstrap);
+    const active = findActivePackage(launcherRoot, bootstrap, version);
+    await removeUnusedVersions(launcherRoot, active?.version);
+  });
+}
+
+async function removeUnusedVersions(
+  launcherRoot: string,
+  active: string | undefined,
+): Promise<void> {
+  const running = await listRunningVersions(launcherRoot);
   const versionsDir = getVersionsFolder(launcherRoot);
   for (const name of await readdir(versionsDir)) {
-    if (semver.valid(name) !== name || used.has(name)) continue;
+    if (semver.valid(name) !== name || name === active || running.has(name)) continue;
     await rm(join(versionsDir, name), { recursive: true, force: true }).catch(() => {});
   }
+}
+
+/** A session of an older version still loads its files. */
+async function listRunningVersions(launcherRoot: string): Promise<Set<string>> {
+  const running = new Set<string>();
+  const folder = getRunningFolder(launcherRoot);
+  for (const name of await readdir(folder).catch(() => [])) {
+    const [pid, version = ''] = name.split('@');
+    if (isPidAlive(Number(pid))) running.add(version);
+    else await rm(join(folder, name), { force: true });
+  }
+  return running;
 }
 
 /** What updates have left that were killed. Never fails. */

@@ -1,6 +1,7 @@
 /** Runs in the small parent, when the session has ended. */
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { stripAnsiAndControl } from '@tarn-code/core/utils/text/sanitizeText';
 import { skipOptionValues } from '../config/options/topLevelOptions.ts';
 import type { RelaunchWish } from '../runtime/waitingParent.ts';
 import { getCliVersion, getPackageJson } from '../utils/version.ts';
@@ -43,7 +44,8 @@ async function update(): Promise<boolean> {
     return await install(installation, version, current);
   } catch (error) {
     writeStderrLine('Automatic update failed. Please try updating manually.');
-    writeStderrLine(getErrorMessage(error));
+    // Some of it are words of the server.
+    writeStderrLine(stripAnsiAndControl(getErrorMessage(error)));
     return false;
   }
 }

@@ -6,7 +6,10 @@ import {
   getUpdateRoot,
   getVersionsFolder,
 } from './managedInstallation.ts';
-import { cleanupOrphanedManagedNpmUpdateArtifacts } from './managedNpmUpdate.ts';
+import {
+  cleanupOrphanedManagedNpmUpdateArtifacts,
+  removeReplacedVersions,
+} from './managedNpmUpdate.ts';
 import { removeUpdateLeftovers } from './standalone/standaloneUpdate.ts';
 
 /** What killed updates of this copy have left. The next update would do it, but may never come. */
@@ -17,4 +20,5 @@ export async function removeLeftoversOfUpdates(): Promise<void> {
   if (bootstrap === undefined) return;
   const launcherRoot = getLauncherRoot(getUpdateRoot(Storage.getGlobalTarnDir()), bootstrap);
   await cleanupOrphanedManagedNpmUpdateArtifacts(launcherRoot, getVersionsFolder(launcherRoot));
+  await removeReplacedVersions(launcherRoot, bootstrap);
 }

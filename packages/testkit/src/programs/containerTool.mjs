@@ -24,6 +24,7 @@ function run(options) {
     index += 1;
     const value = options[index] ?? '';
     if (option === '--workdir') folder = value;
+    if (option === '--tmpfs') mounts.push({ type: 'tmpfs', target: value.split(':')[0] ?? '' });
     if (option === '--mount') {
       mounts.push(Object.fromEntries(value.split(',').map(field => field.split('='))));
     }
@@ -67,7 +68,10 @@ function buildScript(mounts, folder) {
     const { type, source = '', target = '' } = mount;
     const place = `"$root"${quote(target)}`;
     if (type === 'tmpfs') {
-      lines.push(`mkdir -p ${place}`, `mount -t tmpfs none ${place}`);
+      // Like the real one, it fills the new file system with what lay there before.
+      const copy = '"$root/tmp/before"';
+      lines.push(`mkdir -p ${place}`, `cp -a ${place} ${copy}`, `mount -t tmpfs none ${place}`);
+      lines.push(`cp -a ${copy}/. ${place}`, `rm -r ${copy}`);
       continue;
     }
     if (lstatSync(source).isDirectory()) lines.push(`mkdir -p ${place}`);

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import { isAbsolute, join, posix, relative, resolve, win32 } from 'node:path';
+import { ArchiveCounter } from '@tarn-code/core/extensions/archive/archiveLimits';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isSamePathOrInside, isWindowsTarget } from './installation.ts';
 
@@ -16,13 +17,35 @@ export async function extractArchive(
     await expandArchive(archive, root);
     return await validateExtractedPaths(root, false);
   }
-  const { extract } = await import('tar');
-  await extract({
-    ...{ file: archive, cwd: root, preservePaths: false, strict: true },
-    filter: (path, entry) => isSafeTarEntry(path, entry, root),
-  });
+  await extractTar(archive, root);
   await validateExtractedPaths(root, true);
 }
+
+async function extractTar(archive: string, root: string): Promise<void> {
+  const { extract } = await import('tar');
+  const counter = new ArchiveCounter(LIMITS);
+  let excess: unknown;
+  const isWanted = (path: string, entry: { size?: number }) => {
+    try {
+      counter.addEntry(entry.size ?? 0);
+    } catch (error) {
+      excess = error;
+    }
+    return excess === undefined && isSafeTarEntry(path, entry, root);
+  };
+  const options = { file: archive, cwd: root, preservePaths: false, strict: true };
+  try {
+    await extract({ ...options, filter: isWanted });
+    if (excess) throw excess;
+  } catch (error) {
+    // Files that were begun still arrive for a moment. Why it failed matters more.
+    await rm(root, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    throw excess ?? error;
+  }
+}
+
+/** Several times of what a release has. */
+const LIMITS = { maxBytes: 2 * 1024 ** 3, maxEntries: 50_000 };
 
 /** What stands in the header of an entry. */
 export interface TarEntry {

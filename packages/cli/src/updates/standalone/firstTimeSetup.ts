@@ -1,5 +1,5 @@
 /** Lets the user call an installation by its name: a command in `~/.local/bin`, and that folder in PATH. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, realpathSync } from 'node:fs';
 import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
@@ -33,12 +33,19 @@ export async function setUpCommand(
   }
   const folder = join(getHomeDir(), '.local', 'bin');
   const wrapperPath = join(folder, 'tarn');
-  if (existsSync(wrapperPath)) {
+  // Also a link that leads nowhere any more is the user's.
+  if (lstatSync(wrapperPath, { throwIfNoEntry: false })) {
     const wrapperNeedsAttention = !startsInstallation(wrapperPath, installDir);
     return { wrapperCreated: false, wrapperPath, wrapperNeedsAttention };
   }
-  await mkdir(folder, { recursive: true });
-  await atomicWriteFile(wrapperPath, buildWrapper(installDir), { mode: 0o755, noFollow: true });
+  try {
+    await mkdir(folder, { recursive: true });
+    await atomicWriteFile(wrapperPath, buildWrapper(installDir), { mode: 0o755, noFollow: true });
+  } catch (error) {
+    // The user has started the program somehow, and wants the new version.
+    logger.warn(`${wrapperPath} could not be written:`, error);
+    return { wrapperCreated: false };
+  }
   const isInPath = (env['PATH'] ?? '').split(delimiter).includes(folder);
   return {
     ...{ wrapperCreated: true, wrapperPath },
@@ -48,8 +55,9 @@ export async function setUpCommand(
 
 function startsInstallation(command: string, installDir: string): boolean {
   try {
-    const wrapper = join(installDir, 'bin', 'tarn');
-    return command === wrapper || readFileSync(command, 'utf8').includes(installDir);
+    if (realpathSync(command) === realpathSync(join(installDir, 'bin', 'tarn'))) return true;
+    const text = readFileSync(command, 'utf8');
+    return [quoteForShell(installDir), `${installDir}/bin/`].some(path => text.includes(path));
   } catch {
     return false;
   }

@@ -9,6 +9,7 @@ const GITHUB_BASE = 'https://github.example/tarn-code/tarn-code/releases/downloa
 const FETCH_TIMEOUT_MS = 15_000;
 const ARCHIVE_TIMEOUT_MS = 10 * 60_000;
 const DOWNLOAD_LIMIT_BYTES = 300 * 1024 * 1024;
+const TEXT_LIMIT_BYTES = 64 * 1024;
 
 /** Where the user wants releases to come from, or nothing. */
 export function resolveUpdateBaseUrl(): string | undefined {
@@ -65,8 +66,25 @@ export async function downloadWithFallback(
 
 /** Which version a channel has reached. */
 export async function fetchChannelVersion(channel: string, timeoutMs: number): Promise<string> {
-  const response = await downloadWithFallback(channel, 'VERSION', timeoutMs);
-  return (await response.text()).trim();
+  return (await downloadText(channel, 'VERSION', undefined, timeoutMs)).trim();
+}
+
+/** One of the small files. Nothing vouches for them yet, so the host may send anything. */
+export async function downloadText(
+  versionPath: string,
+  filename: string,
+  base?: string,
+  timeoutMs?: number,
+): Promise<string> {
+  const { body } = await downloadWithFallback(versionPath, filename, timeoutMs, base);
+  const chunks: Uint8Array[] = [];
+  let count = 0;
+  for await (const chunk of body ?? []) {
+    count += chunk.length;
+    if (count > TEXT_LIMIT_BYTES) throw new Error(`${filename} is too large`);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
 }
 
 /** Streams a file of the release to the disk and gives its SHA-256 digest. */

@@ -1,7 +1,17 @@
 /** Puts a new version in the place of a standalone installation, or leaves everything as it is. */
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { link, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import {
+  copyFile,
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
@@ -15,7 +25,7 @@ import {
   surfaceBinWrapperWarnings,
 } from './firstTimeSetup.ts';
 import { detectTarget, isStandaloneInstallDir, isWindowsTarget } from './installation.ts';
-import { downloadToFile, downloadWithFallback, resolveUpdateBaseUrl } from './releaseDownload.ts';
+import { downloadText, downloadToFile, resolveUpdateBaseUrl } from './releaseDownload.ts';
 import { verifySignature } from './releaseSignature.ts';
 import { smokeTest } from './smokeTest.ts';
 import { acquireLock, getUpdateLockPath, releaseLock } from './updateLock.ts';
@@ -56,7 +66,7 @@ export async function updateStandaloneInstallation(
     }
     return report(setup);
   } finally {
-    if (workDir) await rm(workDir, { recursive: true, force: true, maxRetries: 3 });
+    if (workDir) await removeIfPossible(workDir);
     await releaseLock(lockPath);
   }
 }
@@ -78,8 +88,7 @@ async function prepareRelease(
   const base = resolveUpdateBaseUrl();
   const target = detectTarget();
   const versionPath = `v${version}`;
-  const download = async (name: string) =>
-    (await downloadWithFallback(versionPath, name, undefined, base)).text();
+  const download = (name: string) => downloadText(versionPath, name, base);
   const checksums = await download('SHA256SUMS');
   verifySignature(checksums, await download('SHA256SUMS.sig'), publicKey);
 
@@ -123,8 +132,15 @@ function findDigest(checksums: string, name: string): string {
 
 async function swapIn(candidate: string, installDir: string): Promise<void> {
   if (process.platform === 'win32') {
-    await rename(candidate, `${installDir}.new`);
-    return await swapAfterExit(installDir);
+    const pending = `${installDir}.new`;
+    await rename(candidate, pending);
+    try {
+      return await swapAfterExit(installDir);
+    } catch (error) {
+      // Without the script it would keep every later update from its work.
+      await rm(pending, { recursive: true, force: true, maxRetries: 3 });
+      throw error;
+    }
   }
   await keepFilesOfRunningSessions(installDir, candidate);
   const old = `${installDir}.old-${process.pid}`;
@@ -136,9 +152,7 @@ async function swapIn(candidate: string, installDir: string): Promise<void> {
     throw error;
   }
   // What still runs has its files open, and finds those that it loads later in the new folder.
-  await rm(old, { recursive: true, force: true }).catch(error =>
-    logger.warn('The old version could not be removed:', error),
-  );
+  await removeIfPossible(old);
 }
 
 /**
@@ -151,17 +165,20 @@ async function keepFilesOfRunningSessions(oldDir: string, newDir: string): Promi
   for (const file of files) {
     const kept = join(newDir, 'lib', String(file));
     if (dirname(String(file)) !== 'dist' || existsSync(kept)) continue;
-    await link(join(library, String(file)), kept).catch(error =>
-      logger.debug(`${file} is not kept for running sessions:`, error),
-    );
+    const old = join(library, String(file));
+    await link(old, kept)
+      // Phones and some file systems know no second names.
+      .catch(() => copyFile(old, kept, constants.COPYFILE_EXCL))
+      .catch(error => logger.debug(`${file} is not kept for running sessions:`, error));
   }
 }
 
 async function swapAfterExit(installDir: string): Promise<void> {
   const script = join(dirname(installDir), 'tarn-update.bat');
   await writeFile(script, buildSwapScript(installDir, process.pid));
-  const child = spawn('cmd.exe', ['/d', '/c', script], {
-    ...{ detached: true, stdio: 'ignore', windowsHide: true },
+  // Blanks and brackets in the path would be read by the shell.
+  const child = spawn('cmd.exe', ['/d', '/c', basename(script)], {
+    ...{ cwd: dirname(script), detached: true, stdio: 'ignore', windowsHide: true },
   });
   await new Promise((done, reject) => child.once('spawn', done).once('error', reject));
   await writeFile(`${installDir}.deferred`, String(child.pid));
@@ -174,6 +191,8 @@ export function buildSwapScript(installDir: string, pid: number): string {
   const dir = installDir.replaceAll('%', '%%');
   return [
     '@echo off',
+    // The script is written in UTF-8, and user names hold any letter.
+    'chcp 65001 >nul',
     ':wait',
     `tasklist /fi "PID eq ${pid}" 2>nul | find " ${pid} " >nul`,
     'if not errorlevel 1 (',
@@ -181,7 +200,11 @@ export function buildSwapScript(installDir: string, pid: number): string {
     '  goto wait',
     ')',
     `move "${dir}" "${dir}.old-${pid}" >nul`,
-    'if errorlevel 1 goto wait',
+    // Another session may still hold its files.
+    'if errorlevel 1 (',
+    '  ping -n 6 127.0.0.1 >nul',
+    '  goto wait',
+    ')',
     `move "${dir}.new" "${dir}" >nul`,
     `if errorlevel 1 move "${dir}.old-${pid}" "${dir}" >nul`,
     `rmdir /s /q "${dir}.old-${pid}" 2>nul`,
@@ -199,10 +222,15 @@ export async function removeUpdateLeftovers(installDir: string): Promise<void> {
     if (!name.startsWith(prefix)) continue;
     const pid = /^\.(?:update-([1-9]\d*)-\w{6}|old-([1-9]\d*))$/.exec(name.slice(prefix.length));
     if (!pid || isPidAlive(Number(pid[1] ?? pid[2]))) continue;
-    await rm(join(folder, name), { recursive: true, force: true }).catch(error =>
-      logger.warn(`${name} could not be removed:`, error),
-    );
+    await removeIfPossible(join(folder, name));
   }
+}
+
+/** What can't be removed now is left for the next update or tidying. */
+async function removeIfPossible(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(error =>
+    logger.warn(`${path} could not be removed:`, error),
+  );
 }
 
 const logger = createDebugLogger('UPDATE');

@@ -172,6 +172,11 @@ export function getProjectHash(projectRoot: string): string {
   return `${reduceName(basename(path)) || 'root'}-${digest(path)}`;
 }
 
+/** Whether a folder has a name that only this system gives. */
+export function isProjectHash(name: string): boolean {
+  return /^[\w.-]{1,40}-[0-9a-f]{12}$/.test(name);
+}
+
 /** An id that is no plain file name is reduced; the digest keeps it from meeting another one. */
 function toFileName(id: string): string {
   return /^[\w.-]{1,128}$/.test(id) ? id : `${reduceName(id)}-${digest(id)}`;

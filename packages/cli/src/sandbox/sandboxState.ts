@@ -1,0 +1,219 @@
+/**
+ * Sessions of all projects keep backups, lists and logs in the same folders. The container gets folders in
+ * their place that hold what belongs to its own project, and what it leaves there is put back afterwards.
+ */
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { getProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
+import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readRegularFile } from '@tarn-code/core/utils/files/regularFile';
+import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
+
+export interface SandboxState {
+  /** The folders that the container gets in place of the shared ones. */
+  folders: ReadonlyArray<{ from: string; to: string }>;
+  /** Here are the empty folders that hide others. */
+  emptyFolder: string;
+  /** Once the container has ended. */
+  putBack(): void;
+}
+
+interface SharedFolder {
+  path: string;
+  /** Whether files only grow: then the container begins with none, and its lines are added. */
+  isAppended: boolean;
+  isEntry(name: string): boolean;
+}
+
+export function getSharedFolders(): SharedFolder[] {
+  const [home, base] = [Storage.getGlobalTarnDir(), Storage.getRuntimeBaseDir()];
+  const ofSession = (path: string, extension: string, isAppended = false): SharedFolder => {
+    const isEntry = (name: string) =>
+      name.endsWith(extension) && isValidSessionId(name.slice(0, name.length - extension.length));
+    return { path, isAppended, isEntry };
+  };
+  const isUsageFile = (name: string) => /^(?:sessions|tokens-\d{4}-\d\d)\.jsonl$/.test(name);
+  return [
+    ofSession(join(home, FILE_HISTORY_DIR), ''),
+    ofSession(Storage.getPlansDir(), '.md'),
+    ofSession(join(base, 'todos'), '.json'),
+    ofSession(Storage.getGlobalDebugDir(), '.log', true),
+    { path: join(home, 'usage'), isAppended: true, isEntry: isUsageFile },
+  ];
+}
+
+export function createSandboxState(project: string): SandboxState {
+  recoverSandboxStates();
+  const folder = join(getStatesFolder(), `${getProjectHash(project)}-${process.pid}`);
+  rmSync(folder, { recursive: true, force: true });
+  const ownSessions = listSessions(project);
+  const folders = getSharedFolders().map(shared => {
+    const from = join(folder, basename(shared.path));
+    // The container tool would make them as another user.
+    for (const path of [from, shared.path]) mkdirSync(path, { recursive: true, mode: 0o700 });
+    if (!shared.isAppended) {
+      for (const name of readdirSync(shared.path)) {
+        if (shared.isEntry(name) && ownSessions.has(getOwner(name))) {
+          lend(join(shared.path, name), join(from, name));
+        }
+      }
+    }
+    return { from, to: shared.path };
+  });
+  return {
+    folders,
+    emptyFolder: join(folder, 'empty'),
+    putBack: () => putBack(folder, ownSessions),
+  };
+}
+
+/** Puts back what containers have left whose `tarn` was killed. */
+export function recoverSandboxStates(): void {
+  for (const name of listNames(getStatesFolder())) {
+    if (!isOfLiveProcess(name)) putBack(join(getStatesFolder(), name), new Set());
+  }
+}
+
+/** Whether any sandbox runs. */
+export function isSandboxRunning(): boolean {
+  return listNames(getStatesFolder()).some(isOfLiveProcess);
+}
+
+function isOfLiveProcess(name: string): boolean {
+  return isPidAlive(Number(/-(\d+)$/.exec(name)?.[1]));
+}
+
+function getStatesFolder(): string {
+  return join(Storage.getGlobalTarnDir(), 'sandboxes');
+}
+
+function listSessions(project: string): Set<string> {
+  const names = listNames(join(new Storage(project).getProjectDir(), 'chats'));
+  return new Set(names.filter(name => name.endsWith('.jsonl')).map(getOwner));
+}
+
+/** Lists of agents are named by their session, too. */
+function getOwner(name: string): string {
+  return name.slice(0, UUID_LENGTH).toLowerCase();
+}
+
+const UUID_LENGTH = 36;
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return [];
+    throw error;
+  }
+}
+
+/** A second name costs no room, and whoever replaces the file leaves the first one as it is. */
+function lend(source: string, target: string): void {
+  const status = lstatSync(source);
+  if (status.isDirectory()) {
+    mkdirSync(target, { mode: 0o700 });
+    for (const name of readdirSync(source)) lend(join(source, name), join(target, name));
+  } else if (status.isFile()) {
+    try {
+      linkSync(source, target);
+    } catch {
+      copyFileSync(source, target);
+      utimesSync(target, status.atime, status.mtime);
+    }
+  }
+}
+
+/** `mayReplace` names the sessions whose files were lent. Those of others are never touched. */
+function putBack(folder: string, mayReplace: ReadonlySet<string>): void {
+  let isComplete = true;
+  for (const shared of getSharedFolders()) {
+    const from = join(folder, basename(shared.path));
+    for (const name of listNames(from).filter(shared.isEntry)) {
+      const [source, target] = [join(from, name), join(shared.path, name)];
+      try {
+        if (shared.isAppended) append(source, target);
+        else move(source, target, mayReplace.has(getOwner(name)));
+        rmSync(source, { recursive: true, force: true });
+      } catch (error) {
+        isComplete = false;
+        logger.warn(`${source} could not be put back:`, error);
+      }
+    }
+  }
+  // Else the next sandbox tries again.
+  if (isComplete) rmSync(folder, { recursive: true, force: true });
+}
+
+/** What is neither a file nor a folder stays behind: a link could lead later writers anywhere. */
+function move(source: string, target: string, mayReplace: boolean): void {
+  const status = lstatSync(source);
+  const existing = lstatSync(target, { throwIfNoEntry: false });
+  if (status.isDirectory()) {
+    if (existing && !(mayReplace && existing.isDirectory())) return;
+    mkdirSync(target, { recursive: true, mode: 0o700 });
+    for (const name of readdirSync(source)) {
+      move(join(source, name), join(target, name), mayReplace);
+    }
+  } else if (status.isFile()) {
+    if (existing && !(mayReplace && status.mtimeMs > existing.mtimeMs)) return;
+    mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
+    try {
+      renameSync(source, target);
+    } catch (error) {
+      if (!hasErrorCode(error, 'EXDEV')) throw error;
+      copyFileSync(source, target);
+    }
+  }
+}
+
+function append(source: string, target: string): void {
+  if (!lstatSync(source).isFile() || statSync(source).size === 0) return;
+  appendFileSync(target, readRegularFile(source, MAX_APPENDED_BYTES), { mode: 0o600 });
+  // Users find the log of the last session by this name.
+  const latest = join(Storage.getGlobalDebugDir(), 'latest');
+  if (dirname(target) !== dirname(latest)) return;
+  try {
+    rmSync(latest, { force: true });
+    symlinkSync(basename(target), latest);
+  } catch {
+    // Some file systems have no links.
+  }
+}
+
+const MAX_APPENDED_BYTES = 256 * 1024 * 1024;
+
+/**
+ * Deletes pipes, and links that lead to other folders. This program makes none. Sessions outside would
+ * write through a link, and wait at a pipe for ever.
+ */
+export function removeTraps(folder: string): void {
+  if (!existsSync(folder)) return;
+  for (const entry of readdirSync(folder, { withFileTypes: true, recursive: true })) {
+    if (!entry.isSymbolicLink() && !entry.isFIFO()) continue;
+    const path = join(entry.parentPath, entry.name);
+    // The log of the last session has a second name.
+    if (entry.isSymbolicLink() && !/[\\/]|^\.\.?$/.test(readlinkSync(path))) continue;
+    logger.warn(`${path} was made in a sandbox and is no file. It is deleted.`);
+    rmSync(path, { force: true });
+  }
+}
+
+const logger = createDebugLogger('SANDBOX');
