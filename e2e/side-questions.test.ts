@@ -63,6 +63,8 @@ test('a side question is answered while the model speaks or works, and leaves no
   await waitForText('skips the checks.');
   await waitForText('Type a prompt');
   expect(readScreen()).not.toContain('really?');
+  // The reply does not tear the answer apart.
+  expect(readScreen()).toMatch(/--fast skips the checks\..*It is --fast\./s);
   expect(server.requests[0]?.closedEarlyAt).toBeUndefined();
 
   await type('go on\n');

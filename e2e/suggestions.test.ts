@@ -145,6 +145,9 @@ test('work that was done ahead counts only when its prompt is sent', async () =>
     text: 'You are welcome.',
   });
   await server.waitUntil(() => server.requests[8]?.answeredAt);
+  const [, , main, , ahead] = server.requests;
+  const count = main!.body.messages!.length;
+  expect(getBeginning(ahead!, count)).toBe(getBeginning(main!, count));
   expect(home.git('status', '--porcelain')).toBe('');
   expect(overlays()).toHaveLength(1);
   await takeAndSend();
@@ -220,6 +223,51 @@ test('where the user would be asked, the work rests until he is there', async ()
   expect(home.read('a.txt')).toBe('first\n');
   // The read was there already, and was not asked for again.
   expect(server.requests).toHaveLength(8);
+  expect(server.requests[6]?.lastMessage).toBe('one\n');
+});
+
+test('what was changed before the work had to stop is known to the model', async () => {
+  const make = { toolCalls: [call('run_shell_command', { command: 'echo two >> a.txt' })] };
+  const { press, waitForText } = await reachSuggestion(
+    'auto-edit',
+    ...[{ toolCalls: [edit('a.txt', 'one', 'first')] }, make, make],
+    { text: 'Both lines are there.' },
+    guess(''),
+  );
+  await server.waitUntil(() => server.requests[5]?.answeredAt);
+  await takeAndSend();
+  await waitForText('Run this command?');
+  expect(home.read('a.txt')).toBe('first\n');
+  expect(server.requests[6]?.lastMessage).toContain('Changed ');
+  await wait(400);
+  press('enter');
+  await waitForText('Both lines are there.');
+  expect(home.read('a.txt')).toBe('first\ntwo\n');
+});
+
+test('a prompt that is sent too early waits for the work, or takes it back', async () => {
+  const [change, ...rest] = WORK;
+  const { press, waitForText } = await reachSuggestion(
+    'auto-edit',
+    ...[{ ...change, hold: 'first' }, { ...change, hold: 'second' }, ...rest],
+    guess(''),
+  );
+  await server.waitForRequest(5);
+  await takeAndSend();
+  await waitForText('> change the files now');
+  await waitForText('Working');
+  press('escape');
+  await server.waitUntil(() => server.requests[4]?.closedEarlyAt);
+  await expect.poll(overlays).toEqual([]);
+  expect(home.git('status', '--porcelain')).toBe('');
+  // It is in the input again.
+  await wait(KEY_PAUSE_MS);
+  press('enter');
+  await server.waitForRequest(6);
+  server.release('second');
+  await waitForText('All three are changed.');
+  expect(home.read('a.txt')).toBe('1st\n');
+  expect(server.requests[5]?.bodyText.match(/change the files now/g)).toHaveLength(1);
 });
 
 test('a file that the user changes in the meantime stays as it is', async () => {
@@ -232,6 +280,19 @@ test('a file that the user changes in the meantime stays as it is', async () => 
   await waitForText('I will look at it again.');
   expect(home.read('a.txt') + home.read('b.txt')).toBe('one\nmine\n');
   expect(server.requests.at(-1)?.lastMessage).toContain('change the files now');
+});
+
+test('what the user has changed in the meantime is read anew', async () => {
+  const { waitForText } = await reachSuggestion(
+    'default',
+    { toolCalls: [call('read_file', { file_path: 'a.txt', offset: 0 })] },
+    ...[{ text: 'It says one.' }, guess(''), { text: 'It says mine.' }],
+  );
+  await server.waitUntil(() => server.requests[6]?.answeredAt);
+  home.write('a.txt', 'mine\n');
+  await takeAndSend();
+  await waitForText('It says mine.');
+  expect(terminal.output().toString()).not.toContain('It says one.');
 });
 
 test('what the rules keep from the model is not read ahead either', async () => {

@@ -82,7 +82,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const { calls } = useStore(session.tools.state);
   const userShell = useStore(session.shell.state);
   const submission = useStore(session.prompts.state);
-  const sideQuestion = useStore(session.prompts.sideQuestion.state);
+  const sideItems = useStore(session.prompts.sideQuestion.state);
   const queuedSubmissions = useStore(session.prompts.queue.state);
   const commands = useStore(session.commands.state);
   const recentCommands = useStore(session.commands.recent);
@@ -159,7 +159,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     ...turn.pendingItems,
     ...(userShell.pendingItem ? [userShell.pendingItem] : []),
     ...(submission.pendingItem ? [submission.pendingItem] : []),
-    ...(sideQuestion ? [sideQuestion] : []),
+    ...sideItems,
   ];
   const isEmpty = history.length + pendingItems.length === 0;
   const committedTodos = useMemo(() => getStickyTodos(history, []), [history]);

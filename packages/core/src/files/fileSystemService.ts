@@ -73,10 +73,9 @@ export class StandardFileSystemService implements FileSystemService {
 export async function putIntoFile(
   filePath: string,
   data: string | Uint8Array,
-  options: { encoding?: BufferEncoding | undefined; mode?: number } = {},
+  { encoding }: { encoding?: BufferEncoding | undefined } = {},
 ): Promise<void> {
-  const { encoding, mode } = options;
-  const form = { ...(encoding && { encoding }), ...(mode !== undefined && { mode }) };
+  const form = encoding ? { encoding } : {};
   const status = await stat(filePath).catch(() => undefined);
   if (!status) await mkdir(path.dirname(filePath), { recursive: true });
   if (status && status.nlink > 1) return await writeFile(filePath, data, form);

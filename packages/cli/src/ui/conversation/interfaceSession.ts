@@ -201,9 +201,9 @@ export class InterfaceSession {
     this.conversation.inbox.tell();
   };
 
-  /** Stops the turn, or else the models of an arena. False when there was neither. */
+  /** Stops the turn, or else what goes on beside it. False when there was nothing. */
   readonly cancelWork = (): boolean => {
-    if (this.prompts.cancel()) return true;
+    if (this.prompts.cancel() || this.prompts.sideQuestion.cancel()) return true;
     const arena = this.starting.config.getArenaManager();
     if (!arena?.isRunning()) return false;
     void arena.cancel();

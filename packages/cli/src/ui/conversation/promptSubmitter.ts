@@ -27,7 +27,10 @@ import type { TurnRunner } from './turnRunner.ts';
 export interface PromptSubmitterOptions {
   config: Config;
   settings: LoadedSettings;
-  turns: Pick<TurnRunner, 'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool'>;
+  turns: Pick<
+    TurnRunner,
+    'submitTurn' | 'isIdle' | 'cancelOngoingRequest' | 'runClientTool' | 'screen'
+  >;
   addItem: (item: HistoryItemContent, timestamp?: number) => unknown;
   screen?: CommandScreen;
   runShellCommand: (command: string, signal: AbortSignal) => Promise<void>;
@@ -50,7 +53,7 @@ export interface SubmissionState {
 export class PromptSubmitter {
   readonly queue = new PromptQueue();
   readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
-  readonly sideQuestion = new SideQuestion();
+  readonly sideQuestion: SideQuestion;
   private readonly options: PromptSubmitterOptions;
   private work: AbortController | undefined;
   /** A shell line may run for hours, and holds nobody up. */
@@ -62,6 +65,7 @@ export class PromptSubmitter {
 
   constructor(options: PromptSubmitterOptions) {
     this.options = options;
+    this.sideQuestion = new SideQuestion(options.turns.screen.state);
   }
 
   /** `text` as it goes to the model; in shell mode without the "!". */

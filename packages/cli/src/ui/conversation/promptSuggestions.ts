@@ -108,8 +108,9 @@ export class PromptSuggestions {
         logger.warn('There is no work ahead:', error);
         return undefined;
       });
-      if (this.isFree()) this.session.suggestion.set(this.createSuggestion(text, ahead));
-      else ahead?.drop();
+      if (!request.signal.aborted && this.isFree()) {
+        this.session.suggestion.set(this.createSuggestion(text, ahead));
+      } else ahead?.drop();
     } catch (error) {
       if (!request.signal.aborted) logger.debug('There is no suggestion:', error);
     } finally {

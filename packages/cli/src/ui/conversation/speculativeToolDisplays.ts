@@ -23,13 +23,15 @@ export function showWhenTakenOver(
 }
 
 function show(
-  { messages, openResults }: TakenOverWork,
+  { messages, calls: finished }: TakenOverWork,
   screen: Pick<TurnScreen, 'addItem' | 'commitPending'>,
 ): void {
   const results = new Map(
-    [...messages.flatMap(({ parts = [] }) => parts), ...openResults].flatMap(
-      ({ functionResponse }) => (functionResponse ? [[functionResponse.id, functionResponse]] : []),
-    ),
+    messages
+      .flatMap(({ parts = [] }) => parts)
+      .flatMap(({ functionResponse }) =>
+        functionResponse ? [[functionResponse.id, functionResponse]] : [],
+      ),
   );
   // The prompt comes first.
   screen.commitPending();
@@ -39,7 +41,11 @@ function show(
     if (text) screen.addItem({ type: 'vururi', text });
     const calls = parts.flatMap(({ functionCall }) => functionCall ?? []);
     const answers = calls.map(({ id }) => results.get(id));
-    const tools = buildSpeculativeToolDisplays(calls, answers);
+    const tools = buildSpeculativeToolDisplays(calls, answers).map((tool, index) => {
+      // The text is for the model. The user has not seen yet what has become of his files.
+      const display = finished.get(calls[index]?.id ?? '')?.response.resultDisplay;
+      return display === undefined ? tool : { ...tool, resultDisplay: display };
+    });
     if (tools.length > 0) screen.addItem({ type: 'tool_group', tools });
   }
 }

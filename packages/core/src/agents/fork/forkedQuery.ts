@@ -5,6 +5,7 @@ import { LlmChat } from '../../engine/chat/llmChat.ts';
 import type { CacheSafeParams } from '../../engine/conversation/cacheSafeParams.ts';
 import { parseLooseJsonObject } from '../../engine/sideRequests/looseJson.ts';
 import { askForShape } from '../../engine/sideRequests/sideQuery.ts';
+import { resolveModelId } from '../../models/modelSelector.ts';
 import { runUnseen, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
@@ -51,7 +52,9 @@ export async function runForkedQuery(question: ForkQuestion): Promise<ForkAnswer
   const text = joinAnswerText(chat.peekLastHistoryEntry()?.parts ?? []).trim();
   const result = jsonSchema && parseLooseJsonObject(text);
   const isFitting = result && SchemaValidator.validate(jsonSchema, result) === null;
-  return { text, model, ...(isFitting && { jsonResult: result }) };
+  // A setting may name the provider too.
+  const answeredBy = resolveModelId(model)?.modelId ?? model;
+  return { text, model: answeredBy, ...(isFitting && { jsonResult: result }) };
 }
 
 const MAX_HISTORY = 40;

@@ -1,4 +1,5 @@
 import type { Content, Part } from '../content/contentTypes.ts';
+import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
 
 /** What was done for a prompt before the user has sent it. */
 export interface WorkAhead {
@@ -9,8 +10,10 @@ export interface WorkAhead {
 }
 
 export interface TakenOverWork {
-  /** With the prompt. They stand in the history already. */
+  /** With the prompt. They stand in the history already, but for the open results. */
   messages: readonly Content[];
-  /** What the model still has to read. Empty when it is done. */
+  /** What the model still has to read, from the last message. Empty when it is done. */
   openResults: readonly Part[];
+  /** By their ids. */
+  calls: ReadonlyMap<string, CompletedToolCall>;
 }

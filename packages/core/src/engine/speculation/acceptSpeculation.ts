@@ -5,10 +5,11 @@ import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { SpeculationEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logSpeculation } from '../../telemetry/loggers.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
 import type { LlmClient } from '../client/llmClient.ts';
 import { createPromptWork } from '../client/promptWork.ts';
-import type { Content } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import type { TakenOverWork, WorkAhead } from '../conversation/workAhead.ts';
 import type { OverlayFileSystem } from './overlayFileSystem.ts';
 import { canRunAhead, type Speculation } from './speculationRunner.ts';
@@ -48,8 +49,12 @@ export async function acceptSpeculation(
   try {
     const filesApplied = (await overlayFs?.applyToReal()) ?? [];
     const messages = ensureToolResultPairing(state.messages);
+    // What the model has not read yet goes out with the next request.
+    const isRead = getResults(messages.at(-1)).length === 0;
     try {
-      for (const message of messages) await client.addHistory(message);
+      for (const message of isRead ? messages : messages.slice(0, -1)) {
+        await client.addHistory(message);
+      }
     } catch (error) {
       // Files must not have changed without a word in the conversation.
       await overlayFs?.restoreReal();
@@ -61,6 +66,10 @@ export async function acceptSpeculation(
   } finally {
     await overlayFs?.cleanup();
   }
+}
+
+function getResults(message: Content | undefined): Part[] {
+  return message?.parts?.filter(part => part.functionResponse) ?? [];
 }
 
 /** No call may stand there without its answer. At the end, nothing was made of them yet. */
@@ -79,6 +88,7 @@ export function ensureToolResultPairing(messages: readonly Content[]): Content[]
 export function offerWork(config: Config, speculation: Speculation): WorkAhead {
   return {
     async takeOver(promptId, signal) {
+      speculation.keepGoing();
       await waitFor(speculation.done, signal);
       const work = signal.aborted ? undefined : await takeOver(config, speculation, promptId);
       if (!work) await dropSpeculation(config, speculation, signal.aborted ? 'dropped' : 'failed');
@@ -103,28 +113,30 @@ async function takeOver(
   promptId: string,
 ): Promise<TakenOverWork | undefined> {
   const client = config.getLlmClient();
-  const { status, openResults, overlayFs } = speculation;
+  const { status, overlayFs } = speculation;
   const isUsable = status === 'finished' || status === 'stopped';
   if (!client || !isUsable || !canRunAhead(config)) return undefined;
   if (!isUnchanged(config, client, speculation)) return undefined;
   try {
+    const changes = await overlayFs.readChanges();
+    if (changes.some(({ path }) => isRestricted(config, path))) return undefined;
+    if (await hasReadOtherText(speculation)) return undefined;
     const files = config.getFileHistoryService();
     await files?.makeSnapshot(promptId);
-    const changes = await overlayFs.readChanges();
     for (const { path } of changes) await files?.trackEdit(path);
     const known = await readKnownFiles(speculation, changes);
     const { messages } = await acceptSpeculation(speculation, client);
+    record(config, speculation, messages, promptId);
     const attribution = config.getCommitAttributionService();
     for (const { path, original, content } of changes) {
       attribution.recordEdit(path, original?.toString() ?? null, content.toString());
     }
     await updateReadCache(config.getFileReadCache(), speculation, known);
-    record(config, speculation, messages, promptId);
     // What goes on from here belongs to this prompt.
     client.work = createPromptWork();
     client.loopDetector.reset(promptId);
     report(config, speculation, 'accepted', changes.length);
-    return { messages, openResults };
+    return { messages, openResults: getResults(messages.at(-1)), calls: speculation.calls };
   } catch (error) {
     logger.warn('Work that was done ahead could not be taken over:', error);
     return undefined;
@@ -146,18 +158,41 @@ function isUnchanged(
   );
 }
 
+/** The rules may be others than when the work was done. */
+function isRestricted(config: Config, filePath: string): boolean {
+  const call = { toolName: ToolNames.EDIT, filePath, cwd: config.getTargetDir() };
+  const rules = config.getPermissionManager();
+  return (
+    rules?.findMatchingDenyRule(call) !== undefined || rules?.hasMatchingAskRule(call) === true
+  );
+}
+
+/** Whoever has changed a file since does not want to hear what stood there before. */
+async function hasReadOtherText({ calls, own, overlayFs }: Speculation): Promise<boolean> {
+  if (!own || own.getFileReadCacheDisabled()) return false;
+  for (const { request, status, invocation } of calls.values()) {
+    if (request.name !== ToolNames.READ_FILE || status !== 'success') continue;
+    for (const { path } of invocation?.toolLocations() ?? []) {
+      // A copy was made of what the work has changed, and that is compared by itself.
+      if ((await overlayFs.locate(path)) !== path) continue;
+      const file = await stat(path, { bigint: true }).catch(() => undefined);
+      const state = file && own.getFileReadCache().check(file).state;
+      if (state !== 'fresh' && state !== 'unverifiable') return true;
+    }
+  }
+  return false;
+}
+
 /** As in any other turn, so that the session can be resumed, exported and taken back. */
 function record(
   config: Config,
-  { calls, openResults }: Speculation,
+  { calls }: Speculation,
   messages: readonly Content[],
   promptId: string,
 ): void {
   const recorder = config.getChatRecordingService();
   const model = config.getModel();
-  const entries =
-    openResults.length > 0 ? [...messages, { role: 'user', parts: openResults }] : messages;
-  for (const [index, { role, parts = [] }] of entries.entries()) {
+  for (const [index, { role, parts = [] }] of messages.entries()) {
     if (index === 0) recorder?.recordUserMessage(parts, undefined, undefined, undefined, promptId);
     else if (role === 'model') recorder?.recordAssistantTurn({ model, message: parts });
     else {
@@ -174,7 +209,7 @@ function record(
       }
     }
   }
-  if (openResults.length === 0) recorder?.recordBranchCheckpoint();
+  if (getResults(messages.at(-1)).length === 0) recorder?.recordBranchCheckpoint();
 }
 
 type Change = Awaited<ReturnType<OverlayFileSystem['readChanges']>>[number];
@@ -200,8 +235,9 @@ async function updateReadCache(
 ): Promise<void> {
   if (own) cache.takeOver(own.getFileReadCache());
   for (const [path, full] of known) {
-    const status = await stat(path, { bigint: true });
-    cache.recordRead(path, status, { full, cacheable: false });
+    // Another program may have taken it away at once.
+    const status = await stat(path, { bigint: true }).catch(() => undefined);
+    if (status) cache.recordRead(path, status, { full, cacheable: false });
   }
 }
 

@@ -3,8 +3,8 @@
  * else is read where it is. The real files change only when the user accepts the work.
  */
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { copyFile, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdirSync, mkdtempSync, rmSync, type Stats } from 'node:fs';
+import { copyFile, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type {
@@ -17,6 +17,7 @@ import {
   StandardFileSystemService,
   type WriteTextFileRequest,
 } from '../../files/fileSystemService.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerSyncCleanup } from '../../runtime/exitCleanup.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
@@ -42,7 +43,9 @@ export class OverlayFileSystem implements FileSystemService {
   private readonly files = new Map<string, OverlayFile>();
   private readonly disk = new StandardFileSystemService();
   private readonly forget: () => void;
-  private readonly applied: string[] = [];
+  /** Their texts must be there when the work is taken over. */
+  private readonly written = new Set<string>();
+  private readonly applied: Array<{ path: string; newFolder: string | undefined }> = [];
 
   constructor(parent = getOverlaysFolder()) {
     mkdirSync(parent, { recursive: true, mode: 0o700 });
@@ -62,8 +65,9 @@ export class OverlayFileSystem implements FileSystemService {
   }
 
   async writeTextFile(request: WriteTextFileRequest): Promise<void> {
-    const { place } = await this.prepareWrite(request.path);
+    const { path: real, place } = await this.prepareWrite(request.path);
     await this.disk.writeTextFile({ ...request, path: place });
+    this.written.add(real);
   }
 
   /** From then on the file counts as changed, whether it is written or not. */
@@ -96,14 +100,16 @@ export class OverlayFileSystem implements FileSystemService {
     return this.getFiles().some(file => isWithinRoot(file.path, real));
   }
 
-  async hasRoomFor(bytes: number): Promise<boolean> {
-    const sizes = await Promise.all(
-      this.getFiles().map(
-        async ({ place }) => (await stat(place).catch(() => undefined))?.size ?? 0,
-      ),
-    );
-    const total = sizes.reduce((sum, size) => sum + size, bytes);
-    return this.files.size < MAX_FILES && total <= MAX_BYTES;
+  /** Whether a copy can stand for the file, with so much added to it. */
+  async hasRoomFor(filePath: string, bytes: number): Promise<boolean> {
+    const real = await realpathNearestExistingAsync(filePath);
+    const isKnown = this.files.has(real);
+    const status = isKnown ? undefined : await statIfThere(real);
+    // What is written to one name of a file would have to show under all of them.
+    if (status && (!status.isFile() || status.nlink > 1)) return false;
+    const known = await Promise.all(this.getFiles().map(({ place }) => statIfThere(place)));
+    const total = known.reduce((sum, copy) => sum + (copy?.size ?? 0), bytes + (status?.size ?? 0));
+    return (isKnown || this.files.size < MAX_FILES) && total <= MAX_BYTES;
   }
 
   // The end
@@ -113,23 +119,28 @@ export class OverlayFileSystem implements FileSystemService {
     const files = await Promise.all(
       this.getFiles().map(async file => ({ ...file, content: await readIfThere(file.place) })),
     );
-    return files.flatMap(({ content, ...file }) =>
-      content && hash(content) !== hash(file.original) ? [{ ...file, content }] : [],
-    );
+    return files.flatMap(({ content, ...file }) => {
+      if (!content && this.written.has(file.path)) {
+        throw new Error(`The new text of ${file.path} has been deleted.`);
+      }
+      return content && hash(content) !== hash(file.original) ? [{ ...file, content }] : [];
+    });
   }
 
   /** Gives the files that were written. All of them are, or none. */
   async applyToReal(): Promise<string[]> {
     const files = await this.readChanges();
     for (const { path: real, original } of files) {
-      if (hash(await readIfThere(real)) === hash(original)) continue;
+      // A folder on the way may be a link by now, which leads somewhere else.
+      const isInPlace = (await realpathNearestExistingAsync(real)) === real;
+      if (isInPlace && hash(await readIfThere(real)) === hash(original)) continue;
       throw new OverlayConflictError(`${real} has changed since it was copied.`);
     }
     try {
-      for (const { path: real, place, content } of files) {
-        const { mode } = await stat(place);
-        await putIntoFile(real, content, { mode: mode & 0o777 });
-        this.applied.push(real);
+      for (const { path: real, original, content } of files) {
+        const newFolder = original ? undefined : await findMissingFolder(real);
+        this.applied.push({ path: real, newFolder });
+        await putIntoFile(real, content);
       }
     } catch (error) {
       await this.restoreReal();
@@ -140,16 +151,25 @@ export class OverlayFileSystem implements FileSystemService {
 
   /** Puts the real files back to how they were before. */
   async restoreReal(): Promise<void> {
-    for (const real of this.applied.splice(0)) {
+    for (const { path: real, newFolder } of this.applied.splice(0).reverse()) {
       const original = this.files.get(real)?.original;
-      if (original) await putIntoFile(real, original);
-      else await rm(real, { force: true });
+      try {
+        if (original) await putIntoFile(real, original);
+        else await rm(real, { force: true });
+        if (newFolder) await removeEmptyFolders(path.dirname(real), newFolder);
+      } catch (error) {
+        // The others can still be put back.
+        logger.error(`${real} could not be put back:`, error);
+      }
     }
   }
 
+  /** Never fails: the next start removes what is left. */
   async cleanup(): Promise<void> {
     this.forget();
-    await rm(this.folder, { recursive: true, force: true, maxRetries: 3 });
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 3 }).catch(error =>
+      logger.warn(`${this.folder} could not be deleted:`, error),
+    );
   }
 }
 
@@ -171,7 +191,37 @@ export async function removeAbandonedOverlays(parent = getOverlaysFolder()): Pro
   }
 }
 
+/** The highest folder that has to be made for a file. */
+async function findMissingFolder(file: string): Promise<string | undefined> {
+  let missing: string | undefined;
+  let folder = path.dirname(file);
+  while (!(await statIfThere(folder))) {
+    missing = folder;
+    folder = path.dirname(folder);
+  }
+  return missing;
+}
+
+async function removeEmptyFolders(lowest: string, highest: string): Promise<void> {
+  for (let folder = lowest; isWithinRoot(folder, highest); folder = path.dirname(folder)) {
+    try {
+      await rmdir(folder);
+    } catch (error) {
+      // Another program has put something into it, or the folder was never made.
+      if (!hasErrorCode(error, 'ENOTEMPTY', 'EEXIST', 'ENOENT')) throw error;
+      if (!hasErrorCode(error, 'ENOENT')) return;
+    }
+  }
+}
+
+function statIfThere(file: string): Promise<Stats | undefined> {
+  return stat(file).catch(() => undefined);
+}
+
 async function readIfThere(file: string): Promise<Buffer | undefined> {
+  const status = await statIfThere(file);
+  // Reading a pipe never ends.
+  if (status && !status.isFile()) throw new OverlayConflictError(`${file} is no regular file.`);
   try {
     return await readFile(file);
   } catch (error) {
@@ -183,3 +233,5 @@ async function readIfThere(file: string): Promise<Buffer | undefined> {
 function hash(content: Buffer | undefined): string | undefined {
   return content && createHash('sha256').update(content).digest('base64');
 }
+
+const logger = createDebugLogger('SPECULATION');

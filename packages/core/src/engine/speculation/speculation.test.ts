@@ -1,10 +1,15 @@
 import {
   chmodSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -78,6 +83,35 @@ test('files keep their form, and all of them are written or none', async () => {
   expect(statSync(at('run.sh')).mode & 0o777).toBe(0o750);
 });
 
+test('only a regular file with one name has a copy, as long as there is room', async () => {
+  const hasRoom = (name: string, bytes = 1) => overlay.hasRoomFor(at(name), bytes);
+  writeFileSync(at('a.txt'), 'a');
+  writeFileSync(at('large.txt'), Buffer.alloc(9 * MEGABYTE));
+  writeFileSync(at('shared.txt'), 'a');
+  linkSync(at('shared.txt'), at('other-name.txt'));
+  expect(await hasRoom('a.txt')).toBe(true);
+  expect(await hasRoom('new/b.txt', 11 * MEGABYTE)).toBe(false);
+  expect(await hasRoom('large.txt', 2 * MEGABYTE)).toBe(false);
+  expect(await hasRoom('shared.txt')).toBe(false);
+  expect(await hasRoom('.')).toBe(false);
+  await overlay.writeTextFile({ path: at('large.txt'), content: 'x'.repeat(9 * MEGABYTE) });
+  expect(await hasRoom('a.txt', 2 * MEGABYTE)).toBe(false);
+});
+
+const MEGABYTE = 1024 * 1024;
+
+test('work is not taken over where its place, or its text, is another one by now', async () => {
+  mkdirSync(at('outside'));
+  await overlay.writeTextFile({ path: at('src/a.txt'), content: 'new' });
+  symlinkSync(at('outside'), at('src'));
+  await expect(overlay.applyToReal()).rejects.toThrow('has changed');
+  expect(readdirSync(at('outside'))).toEqual([]);
+  rmSync(at('src'));
+  rmSync(overlay.folder, { recursive: true });
+  await expect(overlay.applyToReal()).rejects.toThrow('has been deleted');
+  expect(existsSync(at('src'))).toBe(false);
+});
+
 const entry = (role: Content['role'], ...parts: NonNullable<Content['parts']>): Content => ({
   role,
   parts,
@@ -88,7 +122,8 @@ const call = { functionCall: { id: '1', name: 'edit', args: {} } };
 test('a conversation that can not take the work leaves the files as they were', async () => {
   writeFileSync(at('a.txt'), 'old');
   await overlay.writeTextFile({ path: at('a.txt'), content: 'new' });
-  await overlay.writeTextFile({ path: at('b.txt'), content: 'new' });
+  await overlay.writeTextFile({ path: at('new/folder/b.txt'), content: 'new' });
+  await overlay.writeTextFile({ path: at('new/c.txt'), content: 'new' });
   const state = { startTime: Date.now(), messages: [prompt], overlayFs: overlay };
   const client = {
     addHistory: () => {
@@ -98,9 +133,20 @@ test('a conversation that can not take the work leaves the files as they were', 
   const speculation = { ...state, status: 'finished' as const };
   await expect(acceptSpeculation(speculation, client)).rejects.toThrow('No room.');
   expect(readFileSync(at('a.txt'), 'utf8')).toBe('old');
-  expect(() => statSync(at('b.txt'))).toThrow('ENOENT');
+  expect(existsSync(at('new'))).toBe(false);
   expect(() => statSync(overlay.folder)).toThrow('ENOENT');
   expect(speculation.status).toBe('finished');
+});
+
+test('results that the model has not read stay for the next request', async () => {
+  const answer = { functionResponse: { id: '1', name: 'edit', response: { output: 'Done.' } } };
+  const messages = [prompt, entry('model', call), entry('user', answer)];
+  const added: Content[] = [];
+  const client = { addHistory: (content: Content) => void added.push(content) };
+  const state = { startTime: Date.now() + 1000, messages, status: 'stopped' as const };
+  const accepted = await acceptSpeculation(state, client);
+  expect(added).toEqual(messages.slice(0, 2));
+  expect(accepted).toMatchObject({ messages, filesApplied: [], timeSavedMs: 0 });
 });
 
 test('no call is taken over without its answer', () => {

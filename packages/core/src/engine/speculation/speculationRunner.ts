@@ -3,7 +3,7 @@
  * the conversation, but in a copy of the files and without anybody to ask. The conversation learns of it
  * only when the user sends exactly this prompt.
  */
-import { stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import type { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import { deriveConfig } from '../../config/derivedConfig.ts';
@@ -15,7 +15,7 @@ import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import { LlmChat } from '../chat/llmChat.ts';
 import { LlmClient } from '../client/llmClient.ts';
-import type { Content, Part } from '../content/contentTypes.ts';
+import type { Content } from '../content/contentTypes.ts';
 import type { CacheSafeParams } from '../conversation/cacheSafeParams.ts';
 import { Conversation, type ConversationEvent } from '../conversation/conversation.ts';
 import { Inbox } from '../conversation/inbox.ts';
@@ -40,9 +40,8 @@ export class Speculation implements SpeculationState {
   readonly overlayFs = new OverlayFileSystem();
   status: SpeculationState['status'] = 'running';
   boundary: SpeculationBoundary | undefined;
+  /** They end with results that the model has not read yet, if the work was stopped. */
   messages: Content[] = [];
-  /** The model has not read them yet, because the work ended before. */
-  openResults: Part[] = [];
   pipelinedSuggestion: string | undefined;
   /** By the ids of the calls. */
   readonly calls = new Map<string, CompletedToolCall>();
@@ -59,17 +58,29 @@ export class Speculation implements SpeculationState {
   own: Config | undefined;
   private readonly config: Config;
   private readonly controller = new AbortController();
+  private readonly timer = setTimeout(() => this.stopEarly('limit:time'), MAX_MS);
   private callCount = 0;
+  /** What of the history counts when the work ends before its time. */
+  private end = Number.POSITIVE_INFINITY;
+  /** How long the history was when the model began to answer; nothing while calls run. */
+  private askedLength: number | undefined;
 
   constructor(config: Config, prompt: string) {
     this.config = config;
     this.base = [...(config.getLlmClient()?.getHistoryShallow() ?? [])];
     this.approvalMode = config.getApprovalMode();
     this.model = config.getModel();
-    this.done = this.run(prompt).catch(error => {
-      logger.debug('The work ahead of the user has failed:', error);
-      this.status = 'failed';
-    });
+    this.done = this.run(prompt)
+      .catch(error => {
+        logger.debug('The work ahead of the user has failed:', error);
+        this.status = 'failed';
+      })
+      .finally(() => clearTimeout(this.timer));
+  }
+
+  /** The user has sent the prompt, and would not want it to begin anew. */
+  keepGoing(): void {
+    clearTimeout(this.timer);
   }
 
   /** Leaves no trace. */
@@ -77,6 +88,10 @@ export class Speculation implements SpeculationState {
     this.controller.abort();
     await this.done;
     await this.overlayFs.cleanup();
+    const outputs = [...this.calls.values()].flatMap(
+      ({ response }) => response.persistedOutputFiles ?? [],
+    );
+    for (const file of outputs) await rm(file, { force: true });
   }
 
   private async run(prompt: string): Promise<void> {
@@ -96,7 +111,6 @@ export class Speculation implements SpeculationState {
     const chat = new LlmChat(own, settings, base, undefined, undefined, { isForkedChat: true });
     client.startWith(chat);
     const start = chat.getHistoryLength();
-    let end = Number.POSITIVE_INFINITY;
     const conversation = new Conversation({
       ...{ config: own, inbox: new Inbox(), audience: 'none', getClient: () => client },
       refuseCall: async request => {
@@ -105,20 +119,22 @@ export class Speculation implements SpeculationState {
         if (reason === undefined) return undefined;
         this.boundary = { reason, completedAt: Date.now() };
         // The whole answer goes: the model will ask again, and the user then decides.
-        end = chat.getHistoryLength() - 1;
+        this.end = chat.getHistoryLength() - 1;
         controller.abort();
         return NOT_RUN;
       },
     });
-    const timer = setTimeout(() => controller.abort(), MAX_MS);
     const { signal } = controller;
     const promptId = `${config.getSessionId()}#speculation#${this.startTime}`;
     const request = { signal, promptId, kind: 'automatic', parts: [{ text: prompt }] } as const;
     const { reason } = await this.runUnseen(() =>
-      conversation.run(request, event => this.take(event)),
-    ).finally(() => clearTimeout(timer));
+      conversation.run(request, event => {
+        if (event.type === 'request') this.askedLength = chat.getHistoryLength() + 1;
+        this.take(event);
+      }),
+    );
 
-    const messages = chat.getHistoryShallow().slice(start, end);
+    const messages = chat.getHistoryShallow().slice(start, this.end);
     if (reason === 'limit') this.boundary ??= { reason: 'limit:requests', completedAt: Date.now() };
     if (this.boundary) this.keepUntilBoundary(messages);
     else if (reason === 'finished') {
@@ -132,11 +148,9 @@ export class Speculation implements SpeculationState {
 
   /** Without a single result, sending the prompt as usual is just as good. */
   private keepUntilBoundary(messages: Content[]): void {
-    const parts = messages.at(-1)?.parts ?? [];
-    const hasResults = parts.some(part => part.functionResponse);
+    const hasResults = messages.at(-1)?.parts?.some(part => part.functionResponse) ?? false;
     this.status = hasResults ? 'stopped' : 'failed';
-    this.messages = hasResults ? messages.slice(0, -1) : [];
-    this.openResults = hasResults ? parts : [];
+    this.messages = hasResults ? messages : [];
   }
 
   /** Goes on by itself: a user who accepts the work does not wait for it. */
@@ -149,8 +163,20 @@ export class Speculation implements SpeculationState {
     }
   }
 
+  /** Keeps what the model has read already, so that the conversation can go on from there. */
+  private stopEarly(reason: string): void {
+    if (this.askedLength !== undefined && !this.boundary) {
+      this.boundary = { reason, completedAt: Date.now() };
+      this.end = this.askedLength;
+    }
+    this.controller.abort();
+  }
+
   private take(event: ConversationEvent): void {
     if (event.type === 'request') this.requestCount++;
+    if (event.type === 'turn_end') this.askedLength = undefined;
+    // Whoever waits for a provider wants to see it.
+    if (event.type === 'retry' && event.retryInfo) this.stopEarly('limit:retry');
     if (event.type !== 'calls_finished') return;
     for (const call of event.calls) {
       const { request, response } = call;
@@ -189,8 +215,11 @@ export class Speculation implements SpeculationState {
     const judgement = await judgeToolCall(own, invocation, name, args, this.controller.signal);
     if (judgement.kind !== 'run') return `permission:${name}`;
     if (verdict.action === 'allow') return undefined;
-    if (!(await overlayFs.hasRoomFor(JSON.stringify(args).length))) return 'limit:files';
-    for (const { path } of invocation.toolLocations()) await this.prepareWrite(path, own);
+    const addedBytes = JSON.stringify(args).length;
+    for (const { path } of invocation.toolLocations()) {
+      if (!(await overlayFs.hasRoomFor(path, addedBytes))) return 'limit:files';
+      await this.prepareWrite(path, own);
+    }
     return undefined;
   }
 
@@ -212,9 +241,13 @@ export class Speculation implements SpeculationState {
     );
     const own = deriveConfig<Config>(config, {
       getCoreTools: () => coreTools,
+      // The user may try out others in the meantime, and come back to this one.
+      getApprovalMode: () => this.approvalMode,
       getFileSystemService: () => overlayFs,
       getFileHistoryService: () => undefined,
       getHookSystem: () => undefined,
+      // Another model would give another answer.
+      getModelFallbacks: () => [],
       // Would send pictures to yet another model.
       getVisionBridge: () => undefined,
       getSkillManager: () => undefined,

@@ -44,12 +44,22 @@ export function planPendingItems(
   height: number,
   width: number,
 ): { shown: readonly HistoryItemContent[]; growingHeight: number } {
-  const textCount = items.filter(hasPlainText).length;
+  const newestReply = items.findLast(({ type, ...item }) => type === 'btw' && 'answer' in item);
+  const textCount = items.filter(item => hasPlainText(item) || item === newestReply).length;
   const share = Math.max(1, Math.floor(height / 2 / Math.max(1, textCount)));
   // It says the same as the hint of the failure above it.
   const hasCountdown = items.some(({ type }) => type === 'retry_countdown');
   let rows = 0;
   const shown = items.map((item): HistoryItemContent => {
+    if (item.type === 'btw') {
+      // An empty row and the question stand above the answer.
+      rows += 2;
+      if (item.answer === undefined) return item;
+      const room = item === newestReply ? Math.max(1, share - 2) : 1;
+      const { text, rowCount } = cutRows(item.answer, room, width - SIGN_COLUMNS);
+      rows += rowCount;
+      return { ...item, answer: text };
+    }
     if (!hasPlainText(item)) {
       rows += getHistoryItemMarginTop(item.type);
       // It does not grow, and an answer above it must leave it its room.

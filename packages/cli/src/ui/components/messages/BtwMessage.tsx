@@ -18,7 +18,7 @@ interface BtwMessageProps {
 export function BtwMessage({ question, answer, width }: BtwMessageProps): ReactNode {
   const isPending = answer === undefined;
   return (
-    <Box flexDirection="column">
+    <Box flexDirection="column" paddingTop={1}>
       <Box>
         <Box ref={markAsDecoration} width={SIGN_COLUMNS} flexShrink={0}>
           {isPending ? (
