@@ -1,44 +1,11 @@
-import { execFile } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import {
-  startGrpcCollector,
-  startOtlpCollector,
-} from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
+import { startOtlpCollector } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
 import { expect, onTestFinished, test } from 'vitest';
-import { makeRelease } from './support/releases.ts';
-import { runTarn } from './support/runTarn.ts';
-
-const MARKER = 'pineapple';
-
-async function startSession(telemetry: object) {
-  const home = createTestHome();
-  home.trustProject();
-  home.write('a.txt', `the ${MARKER} file`);
-  home.write(join(home.tarnHome, 'settings.json'), { telemetry: { enabled: true, ...telemetry } });
-  const read = (file: string) => ({ name: 'read_file', arguments: { file_path: file } });
-  const model = await startModelServer([
-    { toolCalls: [read(join(home.project, 'a.txt')), read(join(home.project, `${MARKER}.txt`))] },
-    { text: `The ${MARKER} is done.` },
-  ]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
-  const env: Record<string, string> = { ...model.env };
-  return { home, env };
-}
-
-async function answerOnce({ home, env }: { home: TestHome; env: Record<string, string> }) {
-  const run = await runTarn(['-p', `Read the ${MARKER}`], { home, env });
-  expect(run, run.stderr).toMatchObject({ code: 0, stdout: `The ${MARKER} is done.\n` });
-  return run;
-}
+import { answerOnce, MARKER, startSession } from './support/observedRun.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
 
 test('a collector sees one trace for a prompt, and not what it says', async () => {
   const collector = await startOtlpCollector();
@@ -64,8 +31,9 @@ test('a collector sees one trace for a prompt, and not what it says', async () =
   for (const { traceId, parentSpanId } of children) {
     expect([traceId, parentSpanId]).toEqual([interaction?.traceId, interaction?.spanId]);
   }
-  const input = Number(named('model_request')[0]?.attributes['gen_ai.usage.input_tokens']);
-  expect(input).toBeGreaterThan(0);
+  const request = named('model_request')[0]?.attributes ?? {};
+  expect(Number(request['gen_ai.usage.input_tokens'])).toBeGreaterThan(0);
+  expect(JSON.parse(String(request['tarn-code.context_usage']))).toMatchObject({ version: 1 });
   expect(new Set(spans.map(span => span.spanId)).size).toBe(spans.length);
   expect(new Set(spans.map(span => span.attributes['session.id'])).size).toBe(1);
 
@@ -125,6 +93,41 @@ test('with the consent of the user the trace holds what was said', async () => {
   expect(tool?.attributes['gen_ai.tool.call.result']).toContain(`the ${MARKER} file`);
 });
 
+test('what the user has limited the length of is whole or missing', async () => {
+  const collector = await startOtlpCollector();
+  const home = createTestHome();
+  const schema = { type: 'object', properties: { count: { type: 'number' } } };
+  const model = await startModelServer([
+    { toolCalls: [{ name: 'structured_output', arguments: { count: 3 } }] },
+  ]);
+  onTestFinished(async () => {
+    await collector.close();
+    await model.close();
+    home.remove();
+  });
+  home.write(join(home.tarnHome, 'settings.json'), {
+    telemetry: {
+      ...{ enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+      includeSensitiveSpanAttributes: true,
+    },
+  });
+  const env = { ...model.env, OTEL_ATTRIBUTE_VALUE_LENGTH_LIMIT: '200' };
+  const args = ['-p', 'count', '--json-schema', JSON.stringify(schema)];
+  const run = await runTarn(args, { home, env });
+  expect(run, run.stderr).toMatchObject({ code: 0 });
+  const read = (name: string) =>
+    collector.spans().find(span => span.name === `tarn-code.${name}`)?.attributes ?? {};
+  expect(JSON.parse(String(read('interaction')['gen_ai.output.messages']))).toEqual([
+    {
+      role: 'assistant',
+      parts: [{ type: 'text', content: '{"count":3}' }],
+      finish_reason: 'tool_call',
+    },
+  ]);
+  expect(read('model_request')).not.toHaveProperty(['gen_ai.input.messages']);
+  expect(read('model_request')).not.toHaveProperty(['tarn-code.context_usage']);
+});
+
 test('a streamed answer of the other protocol is put together as well', async () => {
   const collector = await startOtlpCollector();
   const home = createTestHome();
@@ -152,7 +155,7 @@ test('the trace tells a repeated request, and why a call did not do its work', a
   home.trustProject();
   const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
   const model = await startModelServer([
-    { status: 500, error: { message: 'down' } },
+    { status: 500, error: { message: `Can't take "${MARKER}".` } },
     call('write_file', { file_path: join(home.project, 'new.txt'), content: 'x' }),
     call('read_file', { file_path: join(home.project, 'missing.txt') }),
     { text: 'Done.' },
@@ -174,6 +177,30 @@ test('the trace tells a repeated request, and why a call did not do its work', a
       .map(({ attributes }) => attributes[attribute]);
   expect(read('model_request', 'tarn-code.attempt')).toEqual([1, 2, 1, 1]);
   expect(read('tool', 'tool.failure_kind')).toEqual(['non_interactive_denied', 'tool_error']);
+  expect(collector.text()).not.toContain(MARKER);
+});
+
+test('what is cancelled ends at once, and is no failure', async () => {
+  const collector = await startOtlpCollector();
+  const home = createTestHome();
+  const model = await startModelServer([{ text: 'Never.', hold: 'never' }]);
+  onTestFinished(async () => {
+    await collector.close();
+    await model.close();
+    home.remove();
+  });
+  home.write(join(home.tarnHome, 'settings.json'), {
+    telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+  });
+  const run = startPipedTarn(['-p', 'go'], { home, env: model.env });
+  await model.waitForRequest(1);
+  run.process.kill('SIGINT');
+  expect(await run.ended).toMatchObject({ code: 130, stderr: 'Operation cancelled.\n' });
+  const spans = collector.spans().map(({ name, status, attributes }) => ({
+    ...{ name, status, reason: attributes['tarn-code.end_reason'] },
+  }));
+  const names = ['POST', 'tarn-code.model_request', 'tarn-code.interaction'];
+  expect(spans).toEqual(names.map(name => ({ name, status: 0, reason: 'cancelled' })));
 });
 
 test('hooks, agents and commands have their place in the trace', async () => {
@@ -222,57 +249,4 @@ test('hooks, agents and commands have their place in the trace', async () => {
   );
   const traceparent = `<00-${command?.traceId}-${command?.spanId}-01>`;
   expect(model.requests.at(-1)?.lastMessage).toContain(traceparent);
-});
-
-test('over gRPC all three signals arrive compressed', async () => {
-  const collector = await startGrpcCollector();
-  onTestFinished(collector.close);
-  await answerOnce(await startSession({ otlpEndpoint: collector.url }));
-  const services = collector.calls.map(({ path }) => path.split('/').at(-2)?.split('.').at(-1));
-  expect([...new Set(services)].sort()).toEqual(['LogsService', 'MetricsService', 'TraceService']);
-  for (const call of collector.calls) {
-    expect(call).toMatchObject({ encoding: 'gzip', isCompressed: true });
-  }
-});
-
-test('a file takes everything, for its owner alone', async () => {
-  const session = await startSession({ outfile: 'set below' });
-  const outfile = join(session.home.home, 'telemetry', 'out.json');
-  const settings = { telemetry: { enabled: true, outfile } };
-  session.home.write(join(session.home.tarnHome, 'settings.json'), settings);
-  await answerOnce(session);
-  const text = readFileSync(outfile, 'utf8');
-  for (const part of ['tarn-code.interaction', 'Session ended.', 'tarn-code.tool.call.count']) {
-    expect(text).toContain(part);
-  }
-  expect(statSync(outfile).mode & 0o777).toBe(0o600);
-});
-
-test('a collector that never answers costs three seconds at the end, and no answer', async () => {
-  const server = createServer(() => {});
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
-  const address = server.address();
-  const port = typeof address === 'object' ? address?.port : 0;
-  const otlpEndpoint = `http://127.0.0.1:${port}`;
-  const startedAt = Date.now();
-  await answerOnce(await startSession({ otlpEndpoint, otlpProtocol: 'http' }));
-  expect(Date.now() - startedAt).toBeLessThan(15_000);
-});
-
-test('while it is off nothing of it is read', async () => {
-  const session = await startSession({ enabled: false });
-  const program = makeRelease(join(session.home.home, 'program'), '1.0.0');
-  const files = readdirSync(join(program, 'dist')).filter(name => /^(?:telemetry|sdk)/.test(name));
-  expect(files.length).toBeGreaterThan(1);
-  for (const name of files) rmSync(join(program, 'dist', name));
-  const run = await promisify(execFile)(process.execPath, [join(program, 'index.js'), '-p', 'hi'], {
-    ...{ cwd: session.home.project, env: { ...session.home.env, ...session.env } },
-  });
-  expect(run.stdout).toBe(`The ${MARKER} is done.\n`);
-});
-
-test('without a place to go to nothing starts, and the user is told once', async () => {
-  const { stderr } = await answerOnce(await startSession({}));
-  expect(stderr.match(/has nowhere to go/g)).toHaveLength(1);
 });

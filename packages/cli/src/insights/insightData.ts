@@ -13,6 +13,8 @@ export interface InsightData extends InsightMetrics, FacetTotals {
   judgedSessions: number;
   /** Sessions about which the model gave no useful answer. */
   unjudgedSessions: number;
+  /** Why the last of them has none. */
+  problem?: string;
 }
 
 export interface InsightConfig extends SideQueryConfig {
@@ -55,7 +57,7 @@ export async function generateInsights(
   onProgress?.('Preparing sessions...', 20);
   const conversations = sessions.filter(({ text }) => text !== undefined);
   const model = config.getFastModel() ?? config.getModel();
-  const facets = await generateFacets(config, model, conversations, facetsFolder, {
+  const { facets, problem } = await generateFacets(config, model, conversations, facetsFolder, {
     signal,
     onRequests: count => onRequests?.(count + INSIGHT_TYPES.length, model),
     onAnswer: (answered, count) =>
@@ -75,6 +77,7 @@ export async function generateInsights(
     ...aggregateFacetsData(facets),
     judgedSessions: facets.length,
     unjudgedSessions: conversations.length - facets.length,
+    ...(problem !== undefined && { problem }),
   };
 }
 

@@ -7,7 +7,7 @@ import { INSIGHT_CSS } from './page/reportStyle.ts';
  * The browser refuses a library that is not byte for byte the one that these digests were taken of.
  * Without a network the page lacks charts and the picture, and shows all figures all the same.
  */
-const LIBRARIES = [
+export const LIBRARIES = [
   {
     file: 'chart.js@4.5.0/dist/chart.umd.min.js',
     digest: 'sha384-XcdcwHqIPULERb2yDEM4R0XaQKU3YnDsrTmjACBZyfdVVqjh6xQ4/DCMd7XLcA6Y',

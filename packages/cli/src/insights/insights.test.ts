@@ -1,6 +1,11 @@
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { toLocalDate } from '@tarn-code/core/telemetry/usage/usageDays';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { aggregateFacetsData } from './facets.ts';
+import { LIBRARIES } from './insightPage.ts';
 import { calculateStreaks } from './insightStreaks.ts';
 import { formatRecordsForAnalysis } from './sessionDigest.ts';
 
@@ -44,4 +49,11 @@ test('a session without records has a head all the same', () => {
   expect(formatRecordsForAnalysis([])).toMatch(
     /^Session: unknown\nDate: \d{4}-\d\d-\d\dT[\d:.]+Z\nDuration: 0 turns\n$/,
   );
+});
+
+test.each(LIBRARIES)('a browser takes $file', ({ file, digest }) => {
+  const [, name = '', version, path = ''] = /^([^@]+)@([^/]+)\/(.*)$/.exec(file) ?? [];
+  const read = (part: string) => readFileSync(join(projectFolder, 'node_modules', name, part));
+  expect(JSON.parse(read('package.json').toString()).version).toBe(version);
+  expect(`sha384-${createHash('sha384').update(read(path)).digest('base64')}`).toBe(digest);
 });

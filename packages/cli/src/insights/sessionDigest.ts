@@ -1,13 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
-import { getRecordProvenance } from '@tarn-code/core/sessions/records/recordKinds';
+import { getRecordProvenance, ONE_OFF_RUN } from '@tarn-code/core/sessions/records/recordKinds';
 import { validateTranscriptRecord } from '@tarn-code/core/sessions/replay/transcriptChain';
 import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
 import { isSessionFileName } from '@tarn-code/core/sessions/store/sessionPaths';
 import type { UiTelemetryEvent } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { listTranscriptPaths, readUsageEvent } from '@tarn-code/core/telemetry/usage/usageHistory';
 import { parseLineTolerant, readNonBlankLines } from '@tarn-code/core/utils/files/jsonl';
+import { readMember } from '@tarn-code/core/utils/json/members';
 
 export interface ChatFile {
   path: string;
@@ -46,26 +47,32 @@ export async function readSessionDigest(
 ): Promise<SessionDigest> {
   const records: ChatRecord[] = [];
   const events: UiTelemetryEvent[] = [];
+  let isOneOff = false;
   for await (const line of readNonBlankLines(file.path, signal)) {
     for (const record of parseLineTolerant(line, file.path)) {
       // What a fork took over counts in the session that it comes from.
       if (!validateTranscriptRecord(record) || record.forkedFrom) continue;
       const event = readUsageEvent(record);
       if (event) events.push(event);
+      isOneOff ||= readMember(record.systemPayload, 'sourceType') === ONE_OFF_RUN;
       records.push(withoutBulk(record));
     }
   }
   const promptTimes = records
     .filter(record => getRecordProvenance(record) === 'real_user')
     .map(({ timestamp }) => new Date(timestamp))
-    .filter(time => !Number.isNaN(time.getTime()));
-  // After a single prompt, as in most runs without a screen, the user has not said how it went.
-  const canBeJudged = promptTimes.length > 1 && hasUserAndAssistantRecords(records);
+    // Not those of a clock that was wrong: one day in another century would hide all others.
+    .filter(time => time.getTime() < Date.now() + DAY_MS);
+  // A script that asks a single question does not say how it went.
+  const prompts = isOneOff ? promptTimes.length - 1 : promptTimes.length;
+  const canBeJudged = prompts > 0 && hasUserAndAssistantRecords(records);
   return {
     ...{ file, promptTimes, events, project: records[0]?.cwd ?? '' },
     ...(canBeJudged && { text: shorten(formatRecordsForAnalysis(records)) }),
   };
 }
+
+const DAY_MS = 24 * 60 * 60 * 1_000;
 
 /** Results of tools are most of a transcript, and nothing here reads them. */
 function withoutBulk(record: ChatRecord): ChatRecord {

@@ -24,7 +24,7 @@ test('what is not known is left out, and no password gets through', () => {
     'Memory Usage',
   ]);
   expect(fields).toContainEqual({ label: 'Fast Model', value: 'm-1' });
-  expect(fields).toContainEqual({ label: 'Proxy', value: 'http://host:3128' });
+  expect(fields).toContainEqual({ label: 'Proxy', value: 'host:3128' });
   expect(JSON.stringify(fields)).not.toContain('p4ss');
   vi.unstubAllEnvs();
 });

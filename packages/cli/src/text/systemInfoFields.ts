@@ -1,3 +1,4 @@
+import { extractHostnameFromProxyUrl } from '@tarn-code/core/engine/transport/proxyRedaction';
 import { resolveMetadataKey } from '@tarn-code/core/models/providerSetup/installPlan';
 import { findProviderByCredentials } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
@@ -24,7 +25,7 @@ export function getSystemInfoFields(info: SystemInfo): SystemInfoField[] {
   addField(fields, t('Fast Model'), info.fastModel || info.modelVersion);
   addField(fields, t('Session ID'), info.sessionId);
   addField(fields, t('Sandbox'), info.sandboxEnv);
-  addField(fields, t('Proxy'), redactUrlCredentials(info.proxy));
+  addField(fields, t('Proxy'), extractHostnameFromProxyUrl(info.proxy));
   addField(fields, t('Memory Usage'), info.memoryUsage);
   return fields;
 }

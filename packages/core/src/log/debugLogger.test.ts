@@ -76,7 +76,7 @@ test('the alias follows the session, but no id that is not a plain file name', a
 });
 
 test('values that cannot be shown, colours and spans do no harm', async () => {
-  setTraceContextReader(() => ({ traceId: 't1', spanId: 's1' }));
+  setTraceContextReader(() => ({ traceId: 't1', spanId: 's1', traceFlags: 1 }));
   const hostile = {
     get [Symbol.toStringTag](): string {
       throw new Error('no name');

@@ -27,6 +27,8 @@ export interface DebugSession {
 export interface TraceContext {
   traceId: string;
   spanId: string;
+  /** 1 when the span is exported. */
+  traceFlags: number;
 }
 
 /**

@@ -13,7 +13,7 @@ import {
   ConversationFinishedEvent,
   UserPromptEvent,
 } from './events/conversationEvents.ts';
-import { AuthEvent, UserFeedbackEvent } from './events/interfaceEvents.ts';
+import { AuthEvent } from './events/interfaceEvents.ts';
 import { MemoryExtractEvent } from './events/memoryEvents.ts';
 import {
   FileOperationEvent,
@@ -223,15 +223,15 @@ test('requests of a subagent are counted under their run', () => {
   expect(apiActivityTracker.peek()).toEqual({ errors: 0, retries: 0 });
 });
 
-test('feedback is kept in the transcript, a cancelled request is not', () => {
+test('a call is kept in the transcript, a cancelled request is not', () => {
   const recordUiTelemetryEvent = vi.fn();
   const session = createTestSession({
     getChatRecordingService: () => ({ recordUiTelemetryEvent }),
   });
   requests.logApiCancel(session, new ApiCancelEvent('m1', 'p1'));
-  log.logUserFeedback(session, new UserFeedbackEvent('session-1', 3, 'm1', 'default'));
+  log.logToolCall(session, toolCall({}));
   expect(recordUiTelemetryEvent.mock.calls).toEqual([
-    [expect.objectContaining({ 'event.name': 'tarn-code.user_feedback', rating: 3 })],
+    [expect.objectContaining({ 'event.name': 'tarn-code.tool_call', call_id: 'c1' })],
   ]);
 });
 

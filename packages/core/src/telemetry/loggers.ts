@@ -310,14 +310,6 @@ export const logSkillLaunch = makeLogFunction<ui.SkillLaunchEvent>({
   body: event => `Skill launch: ${event.skill_name}. Success: ${event.success}.`,
 });
 
-export const logUserFeedback = makeLogFunction<ui.UserFeedbackEvent>({
-  ui: (config, event) => reportUiEvent(config, names.EVENT_USER_FEEDBACK, event),
-  usage: (logger, event) => logger.logUserFeedbackEvent(event),
-  name: names.EVENT_USER_FEEDBACK,
-  time: 'call',
-  body: event => `User feedback: Rating ${event.rating} for session ${event.session_id}.`,
-});
-
 // Arenas
 
 export const logArenaSessionStarted = makeLogFunction<arena.ArenaSessionStartedEvent>({

@@ -45,7 +45,11 @@ export const logApiError = makeLogFunction<conversation.ApiErrorEvent, RequestOw
   },
   usage: (logger, event) => logger.logApiErrorEvent(event),
   name: names.EVENT_API_ERROR,
-  attributes: (event, _config, sessionId) => ({ ...event, ...ofSession(sessionId) }),
+  // Providers quote what they refuse.
+  attributes: ({ error_message, ...fields }, config, sessionId) => ({
+    ...{ ...fields, ...ofSession(sessionId) },
+    ...(config.getTelemetryLogPromptsEnabled() && { error_message }),
+  }),
   time: 'record',
   body: event => `API error for ${event.model}: ${event.error_type}.`,
   metrics: (sdk, config, { duration_ms, model, status_code, error_type }) =>

@@ -130,6 +130,7 @@ async function runCommand(
     onCallEvent: event => {
       if (event.type === 'calls_changed') approvals.take(event.calls, signal);
     },
+    onNotice: notice => void messages.emitSlashCommandOutput(`${notice}\n\n`),
   });
   if (result.kind === 'answer' && result.text) await messages.emitSlashCommandOutput(result.text);
   return result;

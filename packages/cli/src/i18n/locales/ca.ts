@@ -387,6 +387,7 @@ export default {
   'Enter to save, Esc to go back': 'Retorn desa, Esc torna enrere',
   'Entries that stay visible when folded.': 'Entrades que queden visibles en plegar.',
   'Esc to cancel': 'Esc per cancel·lar',
+  'Escape stops.': 'Esc ho atura.',
   'Estimated usage by category': 'Ús estimat per categories',
   'Exit code': 'Codi de sortida',
   'Exports can only be written inside of the working folder':
@@ -1091,8 +1092,8 @@ export default {
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
   'Tells models of the same name apart.': 'Distingeix models amb el mateix nom.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Textos de les teves sessions van al model {{model}} en {{count}} peticions. Esc ho atura.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Textos de les teves sessions van al model {{model}} en {{count}} peticions.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Ara això no és possible amb {{id}}, o aquest flux de treball no existeix.',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
@@ -1226,6 +1227,7 @@ export default {
   'There are no commands of your own yet.': 'Encara no hi ha cap ordre pròpia.',
   'There are no hooks.': 'No hi ha hooks.',
   'There are no rules.': 'No hi ha regles.',
+  'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',

@@ -391,6 +391,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter speichert, Esc geht zurück',
   'Entries that stay visible when folded.': 'Einträge, die eingeklappt sichtbar bleiben.',
   'Esc to cancel': 'Esc zum Abbrechen',
+  'Escape stops.': 'Escape hält an.',
   'Estimated usage by category': 'Geschätzte Belegung nach Art',
   'Exit code': 'Exit-Code',
   'Exports can only be written inside of the working folder':
@@ -1097,8 +1098,8 @@ export default {
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
   'Tells models of the same name apart.': 'Unterscheidet Modelle mit gleichem Namen.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}. Escape hält an.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Das geht mit {{id}} gerade nicht, oder es gibt diesen Ablauf nicht.',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
@@ -1235,6 +1236,8 @@ export default {
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
   'There are no hooks.': 'Es gibt keine Hooks.',
   'There are no rules.': 'Es gibt keine Regeln.',
+  'There are no sessions to report on yet.':
+    'Es gibt noch keine Sitzungen, über die es etwas zu berichten gibt.',
   'There are no workflows yet.': 'Es gibt noch keine Abläufe.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',

@@ -383,6 +383,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter to save, Esc to go back',
   'Entries that stay visible when folded.': 'Entries that stay visible when folded.',
   'Esc to cancel': 'Esc to cancel',
+  'Escape stops.': 'Escape stops.',
   'Estimated usage by category': 'Estimated usage by category',
   'Exit code': 'Exit code',
   'Exports can only be written inside of the working folder':
@@ -1068,8 +1069,8 @@ export default {
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
   'Tells models of the same name apart.': 'Tells models of the same name apart.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Texts of your sessions go to the model {{model}} in {{count}} requests.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'That is not possible with {{id}} now, or there is no such workflow.',
   'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
@@ -1203,6 +1204,7 @@ export default {
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
   'There are no hooks.': 'There are no hooks.',
   'There are no rules.': 'There are no rules.',
+  'There are no sessions to report on yet.': 'There are no sessions to report on yet.',
   'There are no workflows yet.': 'There are no workflows yet.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',

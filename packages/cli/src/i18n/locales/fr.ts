@@ -392,6 +392,7 @@ export default {
   'Enter to save, Esc to go back': 'Entrée enregistre, Échap revient',
   'Entries that stay visible when folded.': 'Entrées visibles une fois replié.',
   'Esc to cancel': 'Échap pour annuler',
+  'Escape stops.': 'Échap arrête.',
   'Estimated usage by category': 'Utilisation estimée par catégorie',
   'Exit code': 'Code de sortie',
   'Exports can only be written inside of the working folder':
@@ -1106,8 +1107,8 @@ export default {
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
   'Tells models of the same name apart.': 'Distingue les modèles de même nom.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes. Échap arrête.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     "Ce n'est pas possible avec {{id}} pour le moment, ou ce workflow n'existe pas.",
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
@@ -1247,6 +1248,8 @@ export default {
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
   'There are no hooks.': "Il n'y a pas de hooks.",
   'There are no rules.': "Il n'y a pas de règles.",
+  'There are no sessions to report on yet.':
+    'Il n’y a pas encore de session sur laquelle faire un rapport.',
   'There are no workflows yet.': "Il n'y a pas encore de workflows.",
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',

@@ -380,6 +380,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter で保存、Esc で戻る',
   'Entries that stay visible when folded.': '折りたたんでも表示する項目数。',
   'Esc to cancel': 'Esc でキャンセル',
+  'Escape stops.': 'Esc で停止します。',
   'Estimated usage by category': '種類別の推定使用量',
   'Exit code': '終了コード',
   'Exports can only be written inside of the working folder':
@@ -1065,8 +1066,8 @@ export default {
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
   'Tells models of the same name apart.': '同じ名前のモデルを区別します。',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。Esc で停止します。',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} では今それができないか、そのワークフローがありません。',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
@@ -1195,6 +1196,7 @@ export default {
   'There are no commands of your own yet.': 'カスタムコマンドはまだありません。',
   'There are no hooks.': 'フックはありません。',
   'There are no rules.': 'ルールはありません。',
+  'There are no sessions to report on yet.': 'レポートの対象になるセッションはまだありません。',
   'There are no workflows yet.': 'ワークフローはまだありません。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',

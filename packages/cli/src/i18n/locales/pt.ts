@@ -386,6 +386,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter salva, Esc volta',
   'Entries that stay visible when folded.': 'Entradas visíveis quando recolhido.',
   'Esc to cancel': 'Esc para cancelar',
+  'Escape stops.': 'Esc interrompe.',
   'Estimated usage by category': 'Uso estimado por categoria',
   'Exit code': 'Código de saída',
   'Exports can only be written inside of the working folder':
@@ -1083,8 +1084,8 @@ export default {
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
   'Tells models of the same name apart.': 'Distingue modelos com o mesmo nome.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações. Esc interrompe.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Isso não é possível com {{id}} agora, ou esse fluxo de trabalho não existe.',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
@@ -1217,6 +1218,7 @@ export default {
   'There are no commands of your own yet.': 'Ainda não há comandos personalizados.',
   'There are no hooks.': 'Não há hooks.',
   'There are no rules.': 'Não há regras.',
+  'There are no sessions to report on yet.': 'Ainda não há sessões para um relatório.',
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',

@@ -382,6 +382,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter — сохранить, Esc — назад',
   'Entries that stay visible when folded.': 'Сколько записей видно в свёрнутом виде.',
   'Esc to cancel': 'Esc — отмена',
+  'Escape stops.': 'Esc останавливает.',
   'Estimated usage by category': 'Примерное использование по видам',
   'Exit code': 'Код выхода',
   'Exports can only be written inside of the working folder':
@@ -1073,8 +1074,8 @@ export default {
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
   'Tells models of the same name apart.': 'Различает модели с одинаковым именем.',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}. Esc останавливает.',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Сейчас это невозможно для {{id}}, или такого сценария нет.',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
@@ -1205,6 +1206,7 @@ export default {
   'There are no commands of your own yet.': 'Своих команд пока нет.',
   'There are no hooks.': 'Хуков нет.',
   'There are no rules.': 'Правил нет.',
+  'There are no sessions to report on yet.': 'Пока нет сеансов, о которых можно составить отчёт.',
   'There are no workflows yet.': 'Сценариев пока нет.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',

@@ -355,6 +355,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter 儲存，Esc 返回',
   'Entries that stay visible when folded.': '摺疊時仍顯示的項目數。',
   'Esc to cancel': 'Esc 取消',
+  'Escape stops.': '按 Esc 停止。',
   'Estimated usage by category': '依類別估算的用量',
   'Exit code': '結束代碼',
   'Exports can only be written inside of the working folder': '匯出檔案只能寫入工作資料夾內',
@@ -998,8 +999,8 @@ export default {
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
   'Tells models of the same name apart.': '區分同名的模型。',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    '您的工作階段文字將分 {{count}} 次請求傳送給模型 {{model}}。按 Esc 停止。',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    '您的工作階段文字將分 {{count}} 次請求傳送給模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前無法這樣做，或沒有這個工作流程。',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
@@ -1119,6 +1120,7 @@ export default {
   'There are no commands of your own yet.': '還沒有自訂命令。',
   'There are no hooks.': '沒有掛鉤。',
   'There are no rules.': '沒有規則。',
+  'There are no sessions to report on yet.': '還沒有可以產生報告的工作階段。',
   'There are no workflows yet.': '還沒有工作流程。',
   'There is no conversation to save yet.': '還沒有可儲存的對話。',
   'There is no conversation to summarise yet.': '還沒有可總結的對話。',

@@ -353,6 +353,7 @@ export default {
   'Enter to save, Esc to go back': 'Enter 保存，Esc 返回',
   'Entries that stay visible when folded.': '折叠时仍显示的条目数。',
   'Esc to cancel': 'Esc 取消',
+  'Escape stops.': '按 Esc 停止。',
   'Estimated usage by category': '按类别估算的用量',
   'Exit code': '退出码',
   'Exports can only be written inside of the working folder': '导出文件只能写入工作文件夹内',
@@ -993,8 +994,8 @@ export default {
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
   'Tells models of the same name apart.': '区分同名的模型。',
-  'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.':
-    '您的会话文本将分 {{count}} 次请求发送给模型 {{model}}。按 Esc 停止。',
+  'Texts of your sessions go to the model {{model}} in {{count}} requests.':
+    '您的会话文本将分 {{count}} 次请求发送给模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前无法这样做，或者没有这个工作流。',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
@@ -1114,6 +1115,7 @@ export default {
   'There are no commands of your own yet.': '还没有自定义命令。',
   'There are no hooks.': '没有钩子。',
   'There are no rules.': '没有规则。',
+  'There are no sessions to report on yet.': '还没有可以生成报告的会话。',
   'There are no workflows yet.': '还没有工作流。',
   'There is no conversation to save yet.': '还没有可保存的对话。',
   'There is no conversation to summarise yet.': '还没有可总结的对话。',

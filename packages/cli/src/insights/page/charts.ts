@@ -44,11 +44,12 @@ function createBar({ name, count, detail = '' }: Bar, most: number): Element {
 
 /** Short, with the exact number for those who point at it. */
 export function createNumber(count: number): Element {
-  const number = create('b', '', COMPACT.format(count));
-  number.title = count.toLocaleString('en');
+  const number = create('b', '', count < 10_000 ? EXACT.format(count) : COMPACT.format(count));
+  number.title = EXACT.format(count);
   return number;
 }
 
+const EXACT = new Intl.NumberFormat('en');
 const COMPACT = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 });
 
 /** One column for each hour of the day. */
@@ -81,12 +82,15 @@ export function createCalendar(days: ReadonlyArray<[day: string, count: number]>
   const sorted = [...counts.values()].sort((a, b) => a - b);
   const busy = sorted[Math.floor(sorted.length * 0.9)] ?? 1;
 
-  const grid = create('div', 'calendar');
+  const weekdays = ['', 'Mon', '', 'Wed', '', 'Fri', '', ''].map(name => create('span', '', name));
+  const grid = create('div', 'calendar', create('div', 'weekdays soft', ...weekdays));
   let month = '';
   for (let week = shown - 1; week >= 0; week--) {
     const monday = thisWeek - week * WEEK_MS;
     const name = MONTH.format(monday);
-    const column = create('div', '', create('span', 'soft', name === month ? '' : name));
+    // The first column may be the last of its month, whose name would stand in that of the next.
+    const isBeginning = name !== month && name === MONTH.format(monday + WEEK_MS);
+    const column = create('div', '', create('span', 'soft', isBeginning ? name : ''));
     month = name;
     for (let day = 0; day < 7; day++) {
       const time = monday + day * DAY_MS;
@@ -101,7 +105,7 @@ export function createCalendar(days: ReadonlyArray<[day: string, count: number]>
   return grid;
 }
 
-const MIN_WEEKS = 20;
+const MIN_WEEKS = 30;
 const MAX_WEEKS = 53;
 const DAY_MS = 24 * 60 * 60 * 1_000;
 const WEEK_MS = 7 * DAY_MS;

@@ -18,7 +18,7 @@ declare const getComputedStyle: (element: Element) => {
 
 /** How it went on, week by week. */
 export function addTrend(place: Element, days: ReadonlyArray<[day: string, count: number]>): void {
-  const weeks = sumWeeks(days).slice(-53);
+  const weeks = sumWeeks(days);
   if (!window.Chart || weeks.length < 3) return;
   const canvas = create('canvas');
   const box = create('div', 'trend', canvas);
@@ -47,7 +47,7 @@ export function addTrend(place: Element, days: ReadonlyArray<[day: string, count
   });
 }
 
-/** By the Monday with which a week begins. Weeks without a prompt count, too. */
+/** The last year, by the Monday with which a week begins. Weeks without a prompt count, too. */
 function sumWeeks(days: ReadonlyArray<[day: string, count: number]>): Array<[string, number]> {
   const weeks = new Map<number, number>();
   for (const [day, count] of days) {
@@ -55,9 +55,10 @@ function sumWeeks(days: ReadonlyArray<[day: string, count: number]>): Array<[str
     const week = Math.floor((Date.parse(day) / DAY_MS + 3) / 7);
     weeks.set(week, (weeks.get(week) ?? 0) + count);
   }
-  const first = Math.min(...weeks.keys());
-  const length = weeks.size > 0 ? Math.max(...weeks.keys()) - first + 1 : 0;
-  return Array.from({ length }, (_, index) => {
+  if (weeks.size === 0) return [];
+  const last = Math.max(...weeks.keys());
+  const first = Math.max(Math.min(...weeks.keys()), last - 52);
+  return Array.from({ length: last - first + 1 }, (_, index) => {
     const monday = new Date(((first + index) * 7 - 3) * DAY_MS);
     return [monday.toISOString().slice(0, 10), weeks.get(first + index) ?? 0];
   });

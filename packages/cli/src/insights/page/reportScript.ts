@@ -19,9 +19,9 @@ report.append(
   create('h1', '', 'Tarn Code Insights'),
   create('p', 'soft', describePeriod()),
   createFigures(),
+  createFindings(),
   createActivity(),
   trend,
-  createFindings(),
   createCards(),
   create('p', 'soft', describeJudgement()),
 );
@@ -124,7 +124,8 @@ function toProject([folder, count]: [string, number]): Bar {
 }
 
 function describeJudgement(): string {
-  const { judgedSessions: judged, unjudgedSessions: left } = data;
+  const { judgedSessions: judged, unjudgedSessions: left, problem } = data;
+  if (judged === 0) return problem ? `No session could be judged: ${problem}` : '';
   const note = `${judged === 1 ? '1 session was' : `${judged} sessions were`} judged by a model.`;
   return left > 0 ? `${note} ${left} more could not be judged and are left out.` : note;
 }

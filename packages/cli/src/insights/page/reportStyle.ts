@@ -16,7 +16,7 @@ h1+.soft{margin:.3rem 0 1.5rem}
 .activity{display:grid;grid-template-columns:2fr 1fr;gap:1rem}
 .findings{display:grid;grid-template-columns:repeat(2,1fr);gap:1rem;margin:1rem 0}
 .text{margin:0;white-space:pre-wrap;overflow-wrap:anywhere}
-.cards{columns:3;column-gap:1rem}
+.cards{columns:3;column-gap:1rem;margin-top:1rem}
 .cards .card{break-inside:avoid;margin-bottom:1rem}
 .bar{display:flex;gap:.75rem;justify-content:space-between;margin:.25rem 0;padding:.15rem .4rem;position:relative}
 .bar i{position:absolute;inset:0 auto 0 0;width:calc(var(--share)*100%);border-radius:4px;background:var(--pale)}
@@ -26,6 +26,8 @@ h1+.soft{margin:.3rem 0 1.5rem}
 summary{cursor:pointer;color:var(--soft);padding:.15rem .4rem}
 .calendar{display:flex;gap:3px}
 .calendar div{flex:1 1 0;min-width:0;max-width:1.2rem}
+.calendar .weekdays{flex:none;width:1.9rem;max-width:none;display:grid;grid-template-rows:1.2rem repeat(7,1fr)}
+.calendar .weekdays span{height:auto;line-height:1;align-self:center}
 .calendar span{display:block;height:1.2rem;font-size:.75rem;white-space:nowrap}
 .calendar i{display:block;aspect-ratio:1;margin-bottom:3px;border-radius:2px;background:var(--line);opacity:.6}
 .calendar .active{background:var(--mark);opacity:var(--share)}

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Config } from '@tarn-code/core/config/config';
@@ -12,7 +13,7 @@ import {
 import { t } from '../../i18n/translate.ts';
 import { generateInsights } from '../../insights/insightData.ts';
 import { renderInsightHTML } from '../../insights/insightPage.ts';
-import { failWith } from '../model/answers.ts';
+import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandContext } from '../model/slashCommand.ts';
 import { ensureSignedIn } from '../shared/ensureSignedIn.ts';
 import { showResult } from '../shared/showResult.ts';
@@ -24,6 +25,7 @@ export const insight: CommandAction = async context => {
   if (!config) return failWith(t('The session is still starting.'));
   try {
     const path = await writeReport(config, context);
+    if (path === undefined) return inform(t('There are no sessions to report on yet.'));
     const isOpened = executionMode === 'interactive' && (await openPage(path));
     return showResult(context, { type: 'insight_ready', path, isOpened });
   } catch (error) {
@@ -35,10 +37,11 @@ export const insight: CommandAction = async context => {
   }
 };
 
+/** Nothing without a session. */
 async function writeReport(
   config: Config,
-  { ui, abortSignal: signal = new AbortController().signal }: CommandContext,
-): Promise<string> {
+  { ui, executionMode, abortSignal: signal = new AbortController().signal }: CommandContext,
+): Promise<string | undefined> {
   await ensureSignedIn(config);
   const folder = join(Storage.getRuntimeBaseDir(), 'insights');
   const data = await generateInsights(config, getProjectsFolder(), join(folder, 'facets'), {
@@ -46,13 +49,15 @@ async function writeReport(
     onProgress: (stage, percentage) =>
       ui.setPendingItem({ type: 'insight_progress', stage, percentage }),
     onRequests: (count, model) => {
-      const text = t(
-        'Texts of your sessions go to the model {{model}} in {{count}} requests. Escape stops.',
-        { model, count: String(count) },
-      );
-      ui.addItem({ type: 'info', text }, Date.now());
+      const text = t('Texts of your sessions go to the model {{model}} in {{count}} requests.', {
+        ...{ model, count: String(count) },
+      });
+      if (executionMode !== 'interactive') ui.setPendingItem({ type: 'info', text });
+      else ui.addItem({ type: 'info', text: `${text} ${t('Escape stops.')}` }, Date.now());
     },
   });
+  if (data.sessions === 0) return undefined;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, 'report.html');
   await atomicWriteFile(path, renderInsightHTML(data), { mode: 0o600, noFollow: true });
   return path;

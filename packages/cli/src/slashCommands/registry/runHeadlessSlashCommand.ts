@@ -5,6 +5,7 @@ import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import type { CallEvent } from '@tarn-code/core/engine/conversation/callRunner';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
@@ -33,6 +34,8 @@ export interface HeadlessCommandOptions {
   mode?: Exclude<CommandExecutionMode, 'interactive'>;
   /** Told of the calls that a command makes. Whoever can be asked answers them there. */
   onCallEvent?: (event: CallEvent) => void;
+  /** Told what the user should know before the command ends. Left out: standard error is. */
+  onNotice?: (text: string) => void;
   /** Called before a tool that is the command's whole work: its agents ask the model. */
   signIn?: (() => Promise<void>) | undefined;
 }
@@ -42,14 +45,22 @@ export async function runHeadlessSlashCommand(
   text: string,
   config: Config,
   signal: AbortSignal,
-  { settings, conversation, mode = 'non_interactive', onCallEvent, signIn }: HeadlessCommandOptions,
+  options: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
+  const { settings, conversation, mode = 'non_interactive', onCallEvent, signIn } = options;
+  const { onNotice = writeStderrLine } = options;
   const items: HistoryItemContent[] = [];
   const runTool: NonNullable<SlashCommandHost['runTool']> = async (name, args, toolSignal) =>
     (await conversation.runClientTool(name, args, toolSignal, onCallEvent)).response;
   const outcome = await runSlashCommand(
     text,
-    { config, settings, mode, addItem: item => items.push(item), runTool },
+    {
+      ...{ config, settings, mode, runTool },
+      addItem: item => items.push(item),
+      setPendingItem: item => {
+        if (item?.type === 'info') onNotice(sanitizeTerminalText(item.text));
+      },
+    },
     signal,
   );
   switch (outcome.kind) {

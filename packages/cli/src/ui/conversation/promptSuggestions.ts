@@ -7,6 +7,7 @@ import { findSuggestionFault } from '@tarn-code/core/engine/speculation/suggesti
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { PromptSuggestionEvent } from '@tarn-code/core/telemetry/events/conversationEvents';
 import { logPromptSuggestion } from '@tarn-code/core/telemetry/loggers';
+import { measureWordSimilarity } from '@tarn-code/core/utils/text/wordSimilarity';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
 import { showWhenTakenOver } from './speculativeToolDisplays.ts';
@@ -167,23 +168,30 @@ export class PromptSuggestions {
     const { session } = this;
     const shownAt = Date.now();
     let isTaken = false;
+    let firstKeyAt: number | undefined;
     return {
       text,
       noteTaken: () => {
+        firstKeyAt ??= Date.now();
         isTaken = true;
       },
       noteOtherText: () => {
+        firstKeyAt ??= Date.now();
         ahead?.drop();
         ahead = undefined;
       },
       end: sentText => {
         const elapsed = Date.now() - shownAt;
         const isAccepted = sentText === text;
-        const fields = { suggestion_length: text.length, was_focused_when_shown: true };
+        const fields = {
+          ...{ suggestion_length: text.length, was_focused_when_shown: true },
+          ...(firstKeyAt !== undefined && { time_to_first_keystroke_ms: firstKeyAt - shownAt }),
+          ...(sentText !== undefined && { similarity: measureWordSimilarity(text, sentText) }),
+        };
         if (isAccepted || (isTaken && sentText !== undefined)) {
           const outcome = isAccepted ? 'accepted' : 'edited';
-          const accept_method = isTaken ? 'key' : 'typed';
-          report(session, { ...fields, outcome, accept_method, time_to_accept_ms: elapsed });
+          const how = { accept_method: isTaken ? 'key' : 'typed', accept_source: 'terminal' };
+          report(session, { ...fields, ...how, outcome, time_to_accept_ms: elapsed });
         } else report(session, { ...fields, outcome: 'ignored', time_to_ignore_ms: elapsed });
         if (isAccepted) return ahead?.accept();
         ahead?.drop();

@@ -40,15 +40,6 @@ export function isUserVisiblePart(part: unknown): boolean {
   return Boolean(text || functionCall || inlineData || executableCode) || thought === true;
 }
 
-export function extractResponseText(
-  response: GenerateContentResponse,
-  maxLength: number,
-): string | undefined {
-  const collector = new ResponseText(maxLength);
-  collector.add(response);
-  return collector.text;
-}
-
 /** Keeps the beginning of an answer, however long the answer gets. */
 export class ResponseText {
   private readonly room: number;

@@ -101,11 +101,8 @@ test('a failure is reported, what the user cancelled is not', async () => {
     { text: 'a', ending: 'silence', times: 2 },
   ]);
   await expect(read(generator)).rejects.toThrow('Broken');
-  expect(records[1]).toMatchObject({
-    response_id: 'r1',
-    status_code: 500,
-    error_message: '500 Broken',
-  });
+  expect(records[1]).toMatchObject({ response_id: 'r1', status_code: 500 });
+  expect(JSON.stringify(records)).not.toContain('Broken');
 
   const stop = new AbortController();
   const reading = read(generator, { ...REQUEST, config: { abortSignal: stop.signal } });
@@ -119,19 +116,22 @@ test('a failure is reported, what the user cancelled is not', async () => {
 test('no text of a failure holds the password of the proxy', async () => {
   // Gateways quote the address they were reached by.
   const error = { message: 'No route through http://u:secret@proxy.test:8080' };
-  const quoting = await createGenerator([
+  const steps = [
     { status: 400, error },
     { text: 'a', ending: { error } },
-  ]);
+  ];
+  const quoting = await createGenerator(steps, { logPrompts: true });
   const failures = [
     await quoting.generateContent(REQUEST, 'p').catch(reason => reason),
     await read(quoting).catch(reason => reason),
   ];
   await server.close();
-  const unreachable = await createGenerator([], { proxy: 'http://u:secret@127.0.0.1:1' });
+  const unreachable = await createGenerator([], {
+    ...{ proxy: 'http://u:secret@127.0.0.1:1', logPrompts: true },
+  });
   failures.push(await read(unreachable).catch(reason => reason));
 
-  expect(names().filter(name => name === 'api_error')).toHaveLength(3);
+  expect(records.filter(record => record['error_message'])).toHaveLength(3);
   expect(JSON.stringify(records)).not.toContain('secret');
   for (let failure of failures) {
     expect(failure).toBeInstanceOf(Error);
@@ -145,7 +145,7 @@ test('no text of a failure holds the key of the request', async () => {
   const apiKey = 'own-key-without-a-known-form';
   const generator = await createGenerator(
     [{ status: 401, error: { message: `Incorrect API key provided: ${apiKey}` } }],
-    { generator: { apiKey } },
+    { generator: { apiKey }, logPrompts: true },
   );
   const failure = await read(generator).catch(reason => reason);
   expect(failure).toMatchObject({ status: 401, message: expect.stringContaining('Incorrect') });

@@ -6,7 +6,7 @@ import {
   indexLoadedSkillBodies,
 } from './contextUsage.ts';
 import { resolveGenAiOutputType, resolveGenAiProviderName } from './genAiNames.ts';
-import { extractResponseText, orderedFinishReasons, toContent } from './loggedContents.ts';
+import { orderedFinishReasons, ResponseText, toContent } from './loggedContents.ts';
 import { summarizeContents, summarizeOpenAIWireRequest } from './wireSummary.ts';
 
 const SKILL = 'Skill A\nhow to';
@@ -96,9 +96,14 @@ test('texts and reasons of an answer', () => {
   const response = (...texts: string[]) => ({
     candidates: [{ content: { role: 'model' as const, parts: texts.map(text => ({ text })) } }],
   });
-  expect(extractResponseText(response('abc', 'def'), 20)).toBe('abcde... [truncated]');
-  expect(extractResponseText(response('abc'), 3)).toBe('... [truncated]');
-  expect(extractResponseText(response(''), 20)).toBeUndefined();
+  const collect = (maxLength: number, ...texts: string[]) => {
+    const collected = new ResponseText(maxLength);
+    collected.add(response(...texts));
+    return collected.text;
+  };
+  expect(collect(20, 'abc', 'def')).toBe('abcde... [truncated]');
+  expect(collect(3, 'abc')).toBe('... [truncated]');
+  expect(collect(20, '')).toBeUndefined();
   const candidates = [
     { index: 1, finishReason: 'STOP' as const },
     { index: 0, finishReason: 'MAX_TOKENS' as const },

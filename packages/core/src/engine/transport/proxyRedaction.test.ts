@@ -6,6 +6,7 @@ import {
   hasLocalOrProxyLikeHost,
   redactProxyCredentials,
   redactProxyError,
+  redactRequestError,
 } from './proxyRedaction.ts';
 
 test.each([
@@ -68,4 +69,12 @@ test('an error that cannot be changed is replaced by its like; circles end', () 
   expect(redacted).toMatchObject({ status: 407, message: 'c http://<redacted>@h', cause });
   expect(inspect(redacted, { depth: 9 })).not.toContain('secret');
   expect(cause.errors[1]).toBe(cause);
+});
+
+test('a cancelled request is still known as one', () => {
+  const cancelled = new DOMException('The request was cancelled.', 'AbortError');
+  expect(redactRequestError(cancelled, 'a key of some length')).toBe(cancelled);
+  const error = redactProxyError(new DOMException('to http://u:secret@h', 'TimeoutError'));
+  expect(error).toMatchObject({ name: 'TimeoutError', message: 'to http://<redacted>@h' });
+  expect(inspect(error, { showHidden: true })).not.toContain('secret');
 });

@@ -74,12 +74,22 @@ function redact(value: unknown, redaction: Redaction): unknown {
     for (const item of value) copy.push(redact(item, redaction));
     return copy;
   }
+  if (value instanceof DOMException) return redactDomException(value, redaction);
   if (value instanceof Error) return redactError(value, redaction);
   if (!isPlainRecord(value)) return value;
   const copy: Record<string, unknown> = {};
   done.set(value, copy);
   for (const [name, member] of Object.entries(value)) copy[name] = redact(member, redaction);
   return copy;
+}
+
+/** Every cancelled request ends with one. Nobody can write its fields, not even those of a copy. */
+function redactDomException(error: DOMException, redaction: Redaction): DOMException {
+  const message = redaction.redactText(error.message);
+  const target = message === error.message ? error : new DOMException(message, error.name);
+  redaction.done.set(error, target);
+  if (target === error) redact(read(error, 'cause'), redaction);
+  return target;
 }
 
 function redactError(error: Error, redaction: Redaction): Error {

@@ -15,6 +15,7 @@ import type {
   ThinkingConfig,
 } from '../contentGenerator/contentGenerator.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import { summarizeContents, summarizeToolSchemas } from '../loggingContentGenerator/wireSummary.ts';
 import { toContents } from '../openaiContentGenerator/requestConversion.ts';
 import {
   buildSessionIdHeaders,
@@ -57,7 +58,7 @@ export class LlmContentGenerator implements ContentGenerator {
   async generateContent(request: GenerateContentRequest): Promise<GenerateContentResponse> {
     const finalRequest = this.buildRequest(request);
     const attempt = reportLlmRequest(finalRequest);
-    const response = await this.client.generateContent(finalRequest);
+    const response = await describeFailure(finalRequest, this.client.generateContent(finalRequest));
     reportLlmResponse(attempt, response);
     return response;
   }
@@ -67,7 +68,11 @@ export class LlmContentGenerator implements ContentGenerator {
   ): Promise<AsyncIterable<GenerateContentResponse>> {
     const finalRequest = this.buildRequest(request);
     const attempt = reportLlmRequest(finalRequest);
-    return observeLlmStream(await this.client.generateContentStream(finalRequest), attempt);
+    const stream = await describeFailure(
+      finalRequest,
+      this.client.generateContentStream(finalRequest),
+    );
+    return observeLlmStream(stream, attempt);
   }
 
   embedContent(request: EmbedContentRequest): Promise<EmbedContentResponse> {
@@ -117,6 +122,22 @@ export class LlmContentGenerator implements ContentGenerator {
         ...(httpOptions && { httpOptions }),
       },
     };
+  }
+}
+
+/** Tells the debug log what a refused request was made of. */
+async function describeFailure<Answer>(
+  { contents, config }: GenerateContentRequest,
+  answer: Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    debugLogger.debug('Request failed:', {
+      contents: summarizeContents(contents),
+      tools: summarizeToolSchemas(config?.tools),
+    });
+    throw error;
   }
 }
 

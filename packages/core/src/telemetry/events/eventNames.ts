@@ -1,7 +1,6 @@
 /** The names under which events are exported. Dashboards and stored transcripts rely on them. */
 export const EVENT_USER_PROMPT = 'tarn-code.user_prompt';
 export const EVENT_USER_RETRY = 'tarn-code.user_retry';
-export const EVENT_USER_FEEDBACK = 'tarn-code.user_feedback';
 export const EVENT_SLASH_COMMAND = 'tarn-code.slash_command';
 export const EVENT_MODEL_SLASH_COMMAND = 'tarn-code.model_slash_command';
 export const EVENT_IDE_CONNECTION = 'tarn-code.ide_connection';

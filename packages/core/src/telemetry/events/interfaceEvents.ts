@@ -130,15 +130,3 @@ export const SkillLaunchEvent = defineEvent(
   }),
 );
 export type SkillLaunchEvent = InstanceType<typeof SkillLaunchEvent>;
-
-export const UserFeedbackEvent = defineEvent(
-  'user_feedback',
-  (
-    session_id: string,
-    rating: number,
-    model: string,
-    approval_mode: string,
-    prompt_id?: string,
-  ) => ({ session_id, rating, model, approval_mode, prompt_id }),
-);
-export type UserFeedbackEvent = InstanceType<typeof UserFeedbackEvent>;

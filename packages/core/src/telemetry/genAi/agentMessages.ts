@@ -1,6 +1,8 @@
 /** What was asked and answered, on the span of the whole prompt, and what tools were given and gave. */
 import type { Span } from '@opentelemetry/api';
 import type { ConversationEvent } from '../../engine/conversation/conversation.ts';
+import type { CompletedToolCall } from '../../engine/scheduler/toolCallRecords.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { ContentCapture } from './contentCapture.ts';
 import { writeJsonAttribute } from './genAiExchange.ts';
@@ -72,6 +74,7 @@ export class AgentOutputMessageCapture {
   private readonly capture: ContentCapture;
   private pieces: string[] = [];
   private answer = '';
+  private finishReason = 'stop';
 
   constructor(capture: ContentCapture) {
     this.capture = capture;
@@ -83,10 +86,11 @@ export class AgentOutputMessageCapture {
     else if (event.type === 'retry' && !event.isContinuation) this.beginResponse();
     else if (event.type === 'content') this.pieces.push(event.value);
     else if (event.type === 'turn_end') this.commitResponse(event.reason !== 'answered');
+    else if (event.type === 'calls_finished') this.takeSubmission(event.calls);
   }
 
   writeToSpan(span: Span): void {
-    addAgentOutputMessageAttributes(this.capture, span, this.answer, 'stop');
+    addAgentOutputMessageAttributes(this.capture, span, this.answer, this.finishReason);
   }
 
   private beginResponse(): void {
@@ -95,7 +99,18 @@ export class AgentOutputMessageCapture {
 
   private commitResponse(isUnfinished: boolean): void {
     this.answer = isUnfinished ? '' : this.pieces.join('');
+    this.finishReason = 'stop';
     this.pieces = [];
+  }
+
+  /** Whoever has asked for a value gets it by a call. */
+  private takeSubmission(calls: readonly CompletedToolCall[]): void {
+    const submission = calls.find(
+      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
+    );
+    if (!submission) return;
+    this.answer = JSON.stringify(submission.request.args);
+    this.finishReason = 'tool_call';
   }
 }
 

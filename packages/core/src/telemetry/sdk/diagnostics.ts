@@ -14,21 +14,40 @@ export function createTelemetryDiagLogger(): DiagLogger {
   };
 }
 
-/** A collector that is gone fails every few seconds, for each signal, and always for the same reason. */
+/** A collector in trouble makes the library say the same every few seconds, for each signal. */
+export function createTerseDiagLogger(): DiagLogger {
+  const logger = createTelemetryDiagLogger();
+  const isNew = createRepetitionFilter();
+  return {
+    ...logger,
+    error: (message, ...values) => isNew(message, ...values) && logger.error(message, ...values),
+    warn: (message, ...values) => isNew(message, ...values) && logger.warn(message, ...values),
+  };
+}
+
+/** For what could not be sent: the reason, without the place in the library where it was noticed. */
 export function createExportErrorHandler(): (error: unknown) => void {
   const logger = createDebugLogger('OTEL');
-  const known = new Set<string>();
+  const isNew = createRepetitionFilter();
   return error => {
     // The reader of metrics wraps what its exporter has said.
     const reason = getErrorMessage(error).replace(
       /^.*export failed \(error (?:\w+: )?(.*)\)$/s,
       '$1',
     );
-    if (known.has(reason)) return;
+    if (isNew(reason)) logger.error('Telemetry could not be sent:', reason);
+  };
+}
+
+function createRepetitionFilter(): (...values: unknown[]) => boolean {
+  const known = new Set<string>();
+  return (...values) => {
     // Some reasons hold a time or an id.
+    const text = values.join(' ').replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, '');
+    if (known.has(text)) return false;
     if (known.size >= MAX_REASONS) known.clear();
-    known.add(reason);
-    logger.error('Telemetry could not be sent:', reason);
+    known.add(text);
+    return true;
   };
 }
 

@@ -11,10 +11,10 @@ export function parseOtlpEndpoint(
   const text = setting.trim().replace(/^["']/, '').replace(/["']$/, '');
   try {
     const url = new URL(text);
-    if (protocol !== 'grpc') return url.href;
     // The origin of other schemes than the web's, such as "grpc://host:4317", is the text "null".
-    if (url.host) return `${url.protocol}//${url.host}`;
-    throw new Error('it names no host, like http://localhost:4317');
+    if (protocol === 'grpc' && url.host) return `${url.protocol}//${url.host}`;
+    if (protocol !== 'grpc' && /^https?:$/.test(url.protocol)) return url.href;
+    throw new Error('it is not like http://localhost:4317');
   } catch (error) {
     diag.error('Invalid OTLP endpoint URL provided:', text, getErrorMessage(error));
     return undefined;

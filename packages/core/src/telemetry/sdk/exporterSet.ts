@@ -10,6 +10,8 @@ export interface ExporterSet {
   metricReader?: MetricReader;
   /** Takes the place of a log exporter. */
   logToSpanProcessor?: LogToSpanProcessor;
+  /** Where all of it goes over HTTP. */
+  urls?: string[];
 }
 
 export const METRIC_INTERVAL_MS = 10_000;

@@ -1,5 +1,5 @@
 /** Write telemetry into a local file: one JSON document after the other. */
-import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
+import { constants, createWriteStream, mkdirSync, openSync, type WriteStream } from 'node:fs';
 import { dirname } from 'node:path';
 import { type ExportResult, ExportResultCode } from '@opentelemetry/core';
 import type { LogRecordExporter, ReadableLogRecord } from '@opentelemetry/sdk-logs';
@@ -12,6 +12,10 @@ import type { ReadableSpan, SpanExporter } from '@opentelemetry/sdk-trace-node';
 
 type Report = (result: ExportResult) => void;
 
+// To open a pipe without a reader would wait for one, and so would the end of the program.
+const { O_NONBLOCK = 0 }: Partial<typeof constants> = constants;
+const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT | O_NONBLOCK;
+
 class FileExporter {
   private readonly stream: WriteStream;
 
@@ -19,9 +23,9 @@ class FileExporter {
     try {
       mkdirSync(dirname(path), { recursive: true });
     } catch {
-      // The writes say what is wrong.
+      // To open the file fails, too, and says what is wrong.
     }
-    this.stream = createWriteStream(path, { flags: 'a', mode: 0o600 });
+    this.stream = createWriteStream(path, { fd: openSync(path, APPEND_FLAGS, 0o600) });
     // Without a listener a full disk would end the program.
     this.stream.on('error', () => {});
   }

@@ -44,7 +44,10 @@ export async function shutdownTelemetry(): Promise<void> {
   if (!ended) return;
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, SHUTDOWN_TIMEOUT_MS);
+    timer = setTimeout(() => {
+      createDebugLogger('OTEL').error('Telemetry could not be sent: the collector did not answer.');
+      resolve();
+    }, SHUTDOWN_TIMEOUT_MS);
   });
   await Promise.race([ended.shutdown(), late]);
   clearTimeout(timer);

@@ -19,6 +19,7 @@ test.each([
   [`"http://h:4317/path?a=1"`, 'grpc', 'http://h:4317'],
   ['grpc://h:4317', 'grpc', 'grpc://h:4317'],
   ['localhost:4317', 'grpc', undefined],
+  ['localhost:4318', 'http', undefined],
   [`'http://h'`, 'http', 'http://h/'],
   ['nonsense', 'http', undefined],
   ['', 'http', undefined],

@@ -7,7 +7,9 @@ import { PeriodicExportingMetricReader } from '@opentelemetry/sdk-metrics';
 import { type ExporterSet, METRIC_INTERVAL_MS } from './exporterSet.ts';
 
 export function createGrpcExporters(endpoint: string): ExporterSet {
-  const options = { url: endpoint, compression: CompressionAlgorithm.GZIP };
+  // The exporters take every other scheme than this for an encrypted connection, "grpc" too.
+  const url = endpoint.startsWith('https:') ? endpoint : endpoint.replace(/^[^:]+:/, 'http:');
+  const options = { url, compression: CompressionAlgorithm.GZIP };
   return {
     spanExporter: new OTLPTraceExporter(options),
     logExporter: new OTLPLogExporter(options),

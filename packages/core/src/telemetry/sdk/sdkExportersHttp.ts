@@ -11,7 +11,8 @@ export interface HttpExporterOptions {
   tracesUrl?: string;
   logsUrl?: string;
   metricsUrl?: string;
-  logToSpan: {
+  /** Left out: log records never become spans. */
+  logToSpan?: {
     includeSensitiveSpanAttributes: boolean;
     diagnosticsSink?: (message: string) => void;
   };
@@ -24,11 +25,13 @@ export function createHttpExporters({
   logToSpan,
 }: HttpExporterOptions): ExporterSet {
   return {
+    urls: [tracesUrl, logsUrl, metricsUrl].filter(url => url !== undefined),
     ...(tracesUrl && { spanExporter: new OTLPTraceExporter({ url: tracesUrl }) }),
     ...(logsUrl && { logExporter: new OTLPLogExporter({ url: logsUrl }) }),
     // A collector for traces alone gets the records as spans.
     ...(tracesUrl &&
-      !logsUrl && {
+      !logsUrl &&
+      logToSpan && {
         logToSpanProcessor: new LogToSpanProcessor(
           new OTLPTraceExporter({ url: tracesUrl }),
           logToSpan,

@@ -1,7 +1,7 @@
 /** Puts the telemetry library together. Only this file and what it loads know it: off, none is read. */
 import { context, DiagLogLevel, diag, metrics, trace } from '@opentelemetry/api';
 import { logs } from '@opentelemetry/api-logs';
-import { setGlobalErrorHandler } from '@opentelemetry/core';
+import { globalErrorHandler, setGlobalErrorHandler } from '@opentelemetry/core';
 import { resourceFromAttributes } from '@opentelemetry/resources';
 import { BatchLogRecordProcessor, LoggerProvider } from '@opentelemetry/sdk-logs';
 import { MeterProvider, PeriodicExportingMetricReader } from '@opentelemetry/sdk-metrics';
@@ -15,6 +15,7 @@ import { setGenAiReporters } from '../genAi/reporters.ts';
 import { initializeMetrics } from '../metrics/metrics.ts';
 import { startPeriodicReport } from '../metrics/periodicReport.ts';
 import type { TelemetryConfig } from '../telemetryConfig.ts';
+import { getAttributeLengthLimit } from '../tracing/attributeLengthLimit.ts';
 import { followHttpRequests } from '../tracing/httpSpans.ts';
 import {
   createSessionRootContext,
@@ -26,7 +27,11 @@ import {
 import { endOpenSpans } from '../tracing/spanRegistry.ts';
 import { startModelCallSpan, tracing } from '../tracing/spans.ts';
 import { setTracing } from '../tracing/tracing.ts';
-import { createExportErrorHandler, createTelemetryDiagLogger } from './diagnostics.ts';
+import {
+  createExportErrorHandler,
+  createTelemetryDiagLogger,
+  createTerseDiagLogger,
+} from './diagnostics.ts';
 import {
   type OtlpSignal,
   parseOtlpEndpoint,
@@ -35,6 +40,7 @@ import {
 } from './endpoints.ts';
 import { type ExporterSet, METRIC_INTERVAL_MS } from './exporterSet.ts';
 import type { TelemetryHost } from './initializeTelemetry.ts';
+import { noticeMissingCollector } from './missingCollector.ts';
 import {
   coerceStringResourceAttributes,
   parseOtelResourceAttributes,
@@ -52,15 +58,13 @@ export interface StartedTelemetry {
 export async function startTelemetrySdk(
   config: TelemetryHost,
 ): Promise<StartedTelemetry | undefined> {
-  diag.setLogger(createTelemetryDiagLogger(), {
+  diag.setLogger(createTerseDiagLogger(), {
     ...{ logLevel: DiagLogLevel.WARN, suppressOverrideMessage: true },
   });
   setGlobalErrorHandler(createExportErrorHandler());
   const exporters = await createExporters(config.getTelemetrySettings());
   if (!exporters) {
-    config.warnings.push(
-      'Telemetry is on, but has nowhere to go. Set "telemetry.otlpEndpoint" or "telemetry.outfile".',
-    );
+    config.warnings.push(describeMissingPlace(config.getTelemetrySettings()));
     return undefined;
   }
   const stopProviders = startProviders(config, exporters);
@@ -80,10 +84,18 @@ export async function startTelemetrySdk(
   };
 }
 
+type Settings = ReturnType<TelemetryHost['getTelemetrySettings']>;
+
+function describeMissingPlace({ otlpEndpoint, ...settings }: Settings): string {
+  const { otlpTracesEndpoint, otlpMetricsEndpoint, otlpLogsEndpoint } = settings;
+  const address = otlpEndpoint || otlpTracesEndpoint || otlpMetricsEndpoint || otlpLogsEndpoint;
+  return address
+    ? `Telemetry is on, but "${address}" is no address of a collector. Write it like "http://localhost:4317".`
+    : 'Telemetry is on, but has nowhere to go. Set "telemetry.otlpEndpoint" or "telemetry.outfile".';
+}
+
 /** A file takes the place of a collector; a signal's own endpoint that of the common one. */
-async function createExporters(
-  settings: ReturnType<TelemetryHost['getTelemetrySettings']>,
-): Promise<ExporterSet | undefined> {
+async function createExporters(settings: Settings): Promise<ExporterSet | undefined> {
   const { otlpProtocol = 'grpc', otlpEndpoint } = settings;
   if (settings.outfile) {
     const outfile = resolvePath(settings.outfile);
@@ -100,39 +112,39 @@ async function createExporters(
       }),
     };
   }
-  const own: Record<OtlpSignal, string | undefined> = {
-    traces: validateUrl(settings.otlpTracesEndpoint),
-    metrics: validateUrl(settings.otlpMetricsEndpoint),
-    logs: validateUrl(settings.otlpLogsEndpoint),
-  };
+  const isGrpc = otlpProtocol === 'grpc';
   const common = parseOtlpEndpoint(otlpEndpoint, otlpProtocol);
-  if (!common && !Object.values(own).some(Boolean)) return undefined;
-  if (otlpProtocol === 'grpc') {
+  const find = (signal: OtlpSignal, own: string | undefined) => {
+    // A signal whose own address is wrong goes nowhere, and not to a server that is meant for others.
+    if (own) return isGrpc ? parseOtlpEndpoint(validateUrl(own), 'grpc') : validateUrl(own);
+    return common && !isGrpc ? resolveHttpOtlpUrl(common, signal) : common;
+  };
+  const tracesUrl = find('traces', settings.otlpTracesEndpoint);
+  const metricsUrl = find('metrics', settings.otlpMetricsEndpoint);
+  const logsUrl = find('logs', settings.otlpLogsEndpoint);
+  if (!tracesUrl && !metricsUrl && !logsUrl) return undefined;
+  if (isGrpc) {
     const { createGrpcExporters } = await import('./sdkExportersGrpc.ts');
-    const create = (signal: OtlpSignal): ExporterSet => {
-      const endpoint = parseOtlpEndpoint(own[signal], 'grpc') ?? common;
-      return endpoint ? createGrpcExporters(endpoint) : {};
-    };
-    const { spanExporter } = create('traces');
-    return { spanExporter, ...pick(create('logs')), metricReader: create('metrics').metricReader };
+    const create = (endpoint?: string) => (endpoint ? createGrpcExporters(endpoint) : {});
+    const { spanExporter }: ExporterSet = create(tracesUrl);
+    const { metricReader }: ExporterSet = create(metricsUrl);
+    const { logExporter }: ExporterSet = create(logsUrl);
+    return { spanExporter, metricReader, logExporter };
   }
   const { createHttpExporters } = await import('./sdkExportersHttp.ts');
-  const urlOf = (signal: OtlpSignal) =>
-    own[signal] ?? (common && resolveHttpOtlpUrl(common, signal));
   return createHttpExporters({
-    ...{ tracesUrl: urlOf('traces'), logsUrl: urlOf('logs'), metricsUrl: urlOf('metrics') },
-    logToSpan: {
-      includeSensitiveSpanAttributes: settings.includeSensitiveSpanAttributes ?? false,
-    },
+    ...{ tracesUrl, metricsUrl, logsUrl },
+    ...(!settings.otlpLogsEndpoint && {
+      logToSpan: {
+        includeSensitiveSpanAttributes: settings.includeSensitiveSpanAttributes ?? false,
+        diagnosticsSink: message => diag.warn(message),
+      },
+    }),
   });
 }
 
-function pick({ logExporter }: ExporterSet): ExporterSet {
-  return { logExporter };
-}
-
 function startProviders(config: TelemetryHost, exporters: ExporterSet): () => Promise<void> {
-  const { spanExporter, logExporter, logToSpanProcessor, metricReader } = exporters;
+  const { spanExporter, logExporter, logToSpanProcessor, metricReader, urls = [] } = exporters;
   const resource = resourceFromAttributes(collectResourceAttributes(config));
   const spanProcessors = [
     new SessionIdSpanProcessor(),
@@ -154,7 +166,10 @@ function startProviders(config: TelemetryHost, exporters: ExporterSet): () => Pr
 
   return async () => {
     const providers = [tracerProvider, loggerProvider, meterProvider];
-    await Promise.allSettled(providers.map(provider => provider.shutdown()));
+    await Promise.race([
+      Promise.allSettled(providers.map(provider => provider.shutdown())),
+      noticeMissingCollector(urls).then(globalErrorHandler),
+    ]);
     trace.disable();
     logs.disable();
     metrics.disable();
@@ -184,8 +199,10 @@ function installBorders(config: TelemetryHost): void {
   const settings = config.getTelemetrySettings();
   Object.assign(contentCapture, {
     isEnabled: settings.includeSensitiveSpanAttributes ?? false,
-    maxLength:
+    maxLength: Math.min(
       settings.sensitiveSpanAttributeMaxLength ?? DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH,
+      getAttributeLengthLimit(),
+    ),
   });
   setTelemetryExport({
     emit: (body, attributes) =>

@@ -1,3 +1,4 @@
+import { getAttributeLengthLimit } from './attributeLengthLimit.ts';
 import { type ContextUsageSnapshot, isValidContextUsage } from './modelCallSpan.ts';
 
 /** Longer than any honest snapshot. */
@@ -33,13 +34,9 @@ export function serializeFinishedContextUsage(
   });
 }
 
-/** Nothing for a text that a collector would get cut in the middle. */
+/** Nothing for a text that the library would cut in the middle. */
 function serialize(snapshot: object): string | undefined {
   const text = JSON.stringify(snapshot);
-  const limit = Number(process.env['OTEL_SPAN_ATTRIBUTE_VALUE_LENGTH_LIMIT']);
-  const allowed =
-    limit > 0
-      ? Math.min(limit, MAX_CONTEXT_USAGE_ATTRIBUTE_LENGTH)
-      : MAX_CONTEXT_USAGE_ATTRIBUTE_LENGTH;
+  const allowed = Math.min(getAttributeLengthLimit(), MAX_CONTEXT_USAGE_ATTRIBUTE_LENGTH);
   return text.length <= allowed ? text : undefined;
 }

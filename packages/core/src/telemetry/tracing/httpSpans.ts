@@ -2,10 +2,9 @@
 import { channel } from 'node:diagnostics_channel';
 import { context, type Span, SpanKind, trace } from '@opentelemetry/api';
 import { isTracingSuppressed } from '@opentelemetry/core';
-import { getErrorType } from '../../utils/errors/errors.ts';
 import { readMember } from '../../utils/json/members.ts';
 import { endSpan } from './spanRegistry.ts';
-import { failSpan, startSpan } from './startSpan.ts';
+import { failSpan, finishWithError, startSpan } from './startSpan.ts';
 
 /** Gives a function that ends it. */
 export function followHttpRequests(): () => void {
@@ -34,7 +33,7 @@ export function followHttpRequests(): () => void {
     },
     'undici:request:error': message => {
       const span = find(message);
-      if (span) endSpan(span, it => failSpan(it, getErrorType(readMember(message, 'error'))));
+      if (span) endSpan(span, it => finishWithError(it, readMember(message, 'error')));
     },
   };
   for (const [name, listener] of Object.entries(listeners)) channel(name).subscribe(listener);

@@ -27,14 +27,21 @@ export function registerSpan(
   // Without an exporter all spans are the same one, which never ends and would be its own parent.
   if (!isSpanContextValid(span.spanContext())) return span;
   const parentId = parent?.spanContext().spanId;
-  const lastActivityTime = Date.now();
-  for (const record of getAncestors(parentId)) record.lastActivityTime = lastActivityTime;
-  openSpans.set(span.spanContext().spanId, { span, parentId, lastActivityTime, isWaiting });
+  recordActivity(parentId);
+  openSpans.set(span.spanContext().spanId, {
+    ...{ span, parentId, isWaiting, lastActivityTime: Date.now() },
+  });
   if (!sweep) {
     sweep = setInterval(endAbandonedSpans, SWEEP_INTERVAL_MS);
     sweep.unref();
   }
   return span;
+}
+
+/** Keeps a span and all around it from being taken for abandoned. */
+export function recordActivity(spanId: string | undefined): void {
+  const now = Date.now();
+  for (const record of getAncestors(spanId)) record.lastActivityTime = now;
 }
 
 /** Those that are open, the innermost first. */

@@ -10,7 +10,7 @@ import {
 } from '@opentelemetry/api';
 import type { SubagentOutcome, ToolSpan, ToolSpans } from '../../engine/scheduler/toolSpans.ts';
 import { modelAttemptContext } from '../../runtime/asyncContexts.ts';
-import { getErrorStatus, getErrorType } from '../../utils/errors/errors.ts';
+import { getErrorType } from '../../utils/errors/errors.ts';
 import { readMember } from '../../utils/json/members.ts';
 import { addToolArgumentsAttributes, addToolCallResultAttributes } from '../genAi/agentMessages.ts';
 import { contentCapture } from '../genAi/contentCapture.ts';
@@ -23,8 +23,8 @@ import {
 import { runInDaemonSpan } from './daemonTracing.ts';
 import { LAUNCHED_AGENT, runInInteractionSpan, SPAN_SUBAGENT } from './interactionSpans.ts';
 import { isValidContextUsage } from './modelCallSpan.ts';
-import { endSpan } from './spanRegistry.ts';
-import { failSpan, startSpan } from './startSpan.ts';
+import { endSpan, recordActivity } from './spanRegistry.ts';
+import { failSpan, finishWithError, startSpan } from './startSpan.ts';
 import type { Tracing } from './tracing.ts';
 
 const SPAN_TOOL = 'tarn-code.tool';
@@ -182,7 +182,11 @@ export function startModelCallSpan(details: ModelCallDetails): ModelCallSpan {
   const span = startSpan(SPAN_MODEL_REQUEST, attributes, { kind: SpanKind.CLIENT });
   const exchange = createGenAiExchange(trace.setSpan(context.active(), span), span, contentCapture);
   return {
-    run: step => context.with(exchange.context, step),
+    run: step => {
+      // Each piece of an answer is a step. Slow models write for longer than an hour.
+      recordActivity(span.spanContext().spanId);
+      return context.with(exchange.context, step);
+    },
     end: outcome =>
       endSpan(span, it => {
         exchange.controller.finish();
@@ -210,8 +214,5 @@ function finishModelCall(span: Span, outcome: ModelCallOutcome): void {
   for (const [name, value] of Object.entries(figures)) {
     if (value !== undefined) span.setAttribute(name, value as string);
   }
-  if (outcome.error === undefined) return;
-  // The text of a provider may quote the prompt.
-  const status = getErrorStatus(outcome.error);
-  failSpan(span, status === undefined ? getErrorType(outcome.error) : String(status));
+  if (outcome.error !== undefined) finishWithError(span, outcome.error);
 }

@@ -9,6 +9,7 @@ import {
   SpanStatusCode,
   trace,
 } from '@opentelemetry/api';
+import { getErrorStatus, getErrorType, isAbortError } from '../../utils/errors/errors.ts';
 import { SERVICE_NAME } from '../sdk/telemetryConstants.ts';
 import { findSessionId } from './sessionContext.ts';
 import { registerSpan } from './spanRegistry.ts';
@@ -31,6 +32,12 @@ export function startSpan(
   const options = { kind, attributes: all, ...(links && { links }) };
   const span = trace.getTracer(SERVICE_NAME).startSpan(name, options, parent);
   return registerSpan(span, { parent: trace.getSpan(parent), isWaiting });
+}
+
+/** What the user has cancelled did not fail. */
+export function finishWithError(span: Span, error: unknown): void {
+  if (isAbortError(error)) span.setAttribute('tarn-code.end_reason', 'cancelled');
+  else failSpan(span, String(getErrorStatus(error) ?? getErrorType(error)));
 }
 
 /** Without the message, which may quote files and prompts. */

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { registerCleanup, runExitCleanup } from '../../runtime/exitCleanup.ts';
+import { ApiErrorEvent } from '../events/conversationEvents.ts';
 import { AuthEvent, HookCallEvent } from '../events/interfaceEvents.ts';
 import { ToolCallEvent } from '../events/toolEvents.ts';
 import { createTestSession } from '../testSession.ts';
@@ -132,14 +133,18 @@ test.each([
   expect(USAGE_EVENTS.logAuthEvent(event).properties).toMatchObject(properties);
 });
 
-test('tells the errors of hooks and tools only while prompt logging is on', () => {
+test('tells the texts of errors only while prompt logging is on', () => {
   const hook = new HookCallEvent('Stop', 'command', 'make', '', 1, false, '', 1, '', '', 'text');
   const ids = { call_id: 'c', prompt_id: 'p', duration_ms: 1 };
   const call = new ToolCallEvent({ ...ids, status: 'error', error: 'text' });
+  const refusal = new ApiErrorEvent({
+    ...{ model: 'm', durationMs: 1, promptId: 'p', errorType: 'E', errorMessage: 'text' },
+  });
   const tell = (mayLogPrompts: boolean) => [
+    USAGE_EVENTS.logApiErrorEvent(refusal, mayLogPrompts).message,
     USAGE_EVENTS.logHookCallEvent(hook, mayLogPrompts).properties?.['error'],
     USAGE_EVENTS.logToolCallEvent(call, mayLogPrompts).properties?.['error_message'],
   ];
-  expect(tell(false)).toEqual([undefined, undefined]);
-  expect(tell(true)).toEqual(['text', 'text']);
+  expect(tell(false)).toEqual([undefined, undefined, undefined]);
+  expect(tell(true)).toEqual(['text', 'text', 'text']);
 });

@@ -100,23 +100,20 @@ export const USAGE_EVENTS = {
         ),
       ),
     }),
-  logApiErrorEvent: (event: conversation.ApiErrorEvent) =>
-    createResourceEvent('api', 'api_error', {
+  logApiErrorEvent: (event: conversation.ApiErrorEvent, mayLogPrompts: boolean) => {
+    const error_message = mayLogPrompts ? event.error_message : undefined;
+    return createResourceEvent('api', 'api_error', {
       status_code: String(event.status_code ?? ''),
       duration: event.duration_ms,
       success: 0,
-      message: event.error_message,
+      message: error_message,
       trace_id: event.response_id,
-      properties: pick(
-        event,
-        'auth_type',
-        'model',
-        'prompt_id',
-        'subagent_name',
-        'error_message',
-        'error_type',
-      ),
-    }),
+      properties: {
+        ...pick(event, 'auth_type', 'model', 'prompt_id', 'subagent_name', 'error_type'),
+        error_message,
+      },
+    });
+  },
   logApiCancelEvent: (event: conversation.ApiCancelEvent) =>
     createActionEvent('api', 'api_cancel', {
       properties: pick(event, 'model', 'prompt_id', 'auth_type', 'loop_wakeups_cancelled'),
@@ -268,13 +265,6 @@ export const USAGE_EVENTS = {
   logSkillLaunchEvent: (event: ui.SkillLaunchEvent) =>
     createActionEvent('tool', 'skill_launch', {
       properties: { ...pick(event, 'skill_name', 'prompt_id'), success: event.success ? 1 : 0 },
-    }),
-  logUserFeedbackEvent: (event: ui.UserFeedbackEvent) =>
-    createActionEvent('user', 'user_feedback', {
-      properties: {
-        ...pick(event, 'session_id', 'rating', 'model', 'approval_mode'),
-        prompt_id: event.prompt_id ?? '',
-      },
     }),
 
   logArenaSessionStartedEvent: (event: ArenaSessionStartedEvent) =>

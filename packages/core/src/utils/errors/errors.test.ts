@@ -4,10 +4,8 @@ import {
   getErrorMessage,
   getErrorStatus,
   getErrorType,
-  getNumericExitCode,
   isAbortError,
   normalizeError,
-  toFriendlyError,
 } from './errors.ts';
 
 const coded = (message: string, code: unknown, cause?: unknown) =>
@@ -123,20 +121,6 @@ test('recognises cancellations', async () => {
   expect([new Error('AbortError'), 'AbortError', null].some(isAbortError)).toBe(false);
 });
 
-test('gives the sentence of the service for known statuses', () => {
-  const failure = (code: number) => ({
-    response: { data: JSON.stringify({ error: { code, message: 'No access' } }) },
-  });
-  expect(toFriendlyError(failure(403))).toMatchObject({
-    name: 'ForbiddenError',
-    message: 'No access',
-  });
-  const unknown = failure(404);
-  expect(toFriendlyError(unknown)).toBe(unknown);
-  const broken = { response: { data: '<html>' } };
-  expect(toFriendlyError(broken)).toBe(broken);
-});
-
 test('a code without a message describes an error', () => {
   expect(describeSingleError(coded('', 'EPIPE'))).toBe('EPIPE');
   expect(describeSingleError(new Error(''))).toBeUndefined();
@@ -144,5 +128,4 @@ test('a code without a message describes an error', () => {
 
 test('normalises any thrown value', () => {
   expect(normalizeError({ message: 'M' })).toMatchObject({ message: 'M', cause: { message: 'M' } });
-  expect([3, '78', 'ENOENT', undefined].map(getNumericExitCode)).toEqual([3, 78, 1, 1]);
 });

@@ -1,7 +1,6 @@
 // Errors come as exceptions of the platform, of client libraries and our own, as parsed JSON bodies
 // and as plain texts. Everything here accepts any of them and never fails itself, not even on
 // members that throw when they are read.
-import { parseJson } from '../json/parseJson.ts';
 import { cutText } from '../text/formatters.ts';
 
 /** An error in one text, with the cause that explains it. */
@@ -65,41 +64,6 @@ export function getErrorType(error: unknown): string {
   const label = getErrorKind(error);
   const causeCode = isError(error) && read(read(error, 'cause'), 'code');
   return causeCode ? `${label}:${causeCode}` : label;
-}
-
-/** The exit status for an error code of any type. */
-export function getNumericExitCode(code: unknown): number {
-  if (typeof code === 'number') return code;
-  return typeof code === 'string' && /^\d+$/.test(code) ? Number(code) : 1;
-}
-
-export class BadRequestError extends Error {
-  override name = 'BadRequestError';
-}
-
-export class UnauthorizedError extends Error {
-  override name = 'UnauthorizedError';
-}
-
-export class ForbiddenError extends Error {
-  override name = 'ForbiddenError';
-}
-
-/** Puts the service's own sentence in the place of an HTTP client's "status code 403". */
-export function toFriendlyError(error: unknown): unknown {
-  const details = read(parseResponseData(read(error, 'response')), 'error');
-  const message = read(details, 'message');
-  if (typeof message !== 'string' || !message) return error;
-  switch (Number(read(details, 'code'))) {
-    case 400:
-      return new BadRequestError(message, { cause: error });
-    case 401:
-      return new UnauthorizedError(message, { cause: error });
-    case 403:
-      return new ForbiddenError(message, { cause: error });
-    default:
-      return error;
-  }
 }
 
 /** What explains an error: the deepest cause with a code, else the deepest that says anything. */
@@ -213,12 +177,6 @@ function getErrorKind(error: object): string {
 function getClassName(error: object): string {
   const name = read(read(error, 'constructor'), 'name');
   return typeof name === 'string' ? name : '';
-}
-
-/** Client libraries hand over the body of a failed request as text or parsed. */
-function parseResponseData(response: unknown): unknown {
-  const data = read(response, 'data');
-  return typeof data === 'string' ? parseJson(data) : data;
 }
 
 function isHttpStatus(value: unknown): value is number {

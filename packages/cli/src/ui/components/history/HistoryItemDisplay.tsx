@@ -163,7 +163,7 @@ const DISPLAYS: DisplayTable = {
   tools_list: item => <ToolsListMessage {...item} />,
   summary: ({ summary }) => <NoticeMessage sign="✎" text={projectSummary(summary)} />,
   insight_progress: ({ stage, percentage }) => (
-    <NoticeMessage sign="⏳" text={`${stage} ${percentage}%`} isDim />
+    <NoticeMessage sign="…" text={`${stage} ${percentage}%`} isDim />
   ),
   insight_ready: item => (
     <NoticeMessage sign="✓" text={toResultText(item)} color={theme.status.success} />
