@@ -47,6 +47,7 @@ export async function runTurn(
     noteTodoPlan(session.config, event);
     updates.listener(event, prompt);
   });
+  updates.closeOpenCalls();
   await session.midTurnMessages.settle(end.reason === 'cancelled');
   showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
   await messageRewriter?.waitForPendingRewrites();
