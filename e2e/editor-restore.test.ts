@@ -66,6 +66,7 @@ test('after a crash the editor shows what was there, asks again, and can take it
   server.addSteps(call('run_shell_command', { command: 'touch begun; sleep 60' }));
   client.prompt(sessionId, 'Wait').catch(() => {});
   await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
+  await waitForRecord(sessionId, 'touch begun');
   const live = seen(client, sessionId);
   client.child.kill('SIGKILL');
   await client.ended;

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
@@ -6,6 +7,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 
@@ -123,3 +125,20 @@ test('an export stays inside of the working folder', async () => {
   expect((await run('--resume', id, '-p', '/export json a/b')).code).toBe(0);
   expect(readdirSync(join(home.project, 'a/b'))).toHaveLength(1);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a full disk gets a sentence and no half file',
+  async () => {
+    const id = await work();
+    const before = readdirSync(home.project);
+    // The page alone is longer than files may become here.
+    const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, tarnProgram];
+    const { status, stderr } = spawnSync('sh', [...limited, '--resume', id, '-p', '/export'], {
+      ...{ cwd: home.project, env: { ...home.env, ...model.env }, encoding: 'utf8' },
+    });
+    expect({ status, lines: stderr.trim().split('\n') }).toEqual({
+      ...{ status: 1, lines: [expect.stringContaining('The export failed')] },
+    });
+    expect(readdirSync(home.project)).toEqual(before);
+  },
+);

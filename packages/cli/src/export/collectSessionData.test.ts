@@ -1,4 +1,5 @@
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
+import { createResumedSessionData } from '@tarn-code/core/sessions/store/sessionLoading';
 import { expect, test } from 'vitest';
 import { collectSessionData } from './collectSessionData.ts';
 import { createExportTranscriptDocumentV1 } from './document/buildDocument.ts';
@@ -79,4 +80,22 @@ test('of a changed file only the changes are told, also when the session has kep
     diffs: [{ path: 'a.ts', patch: '@@ -9,1 +9,1 @@\n-old\n+new' }],
   };
   expect(await exportRecords(...edit(display), ...edit(kept))).toEqual([block, block]);
+});
+
+test.each([
+  { message: { role: 'model', parts: [{ text: 5 }] } },
+  { message: { role: 'user', parts: [{ inlineData: { mimeType: [], data: 'x' } }] } },
+  { message: { role: 'model', parts: [{ functionCall: { name: {} } }] } },
+  { type: 'tool_result', toolCallResult: { callId: 7, error: { message: [] }, artifacts: 'x' } },
+  { cwd: 3, model: {}, gitBranch: [] },
+])('one damaged record never costs the export: %j', async damage => {
+  const base = { sessionId: 's', type: 'assistant', timestamp: '2026-01-01T00:00:00Z' };
+  const message = { role: 'model', parts: [{ text: 'Kept' }] };
+  const session = createResumedSessionData('s', [
+    { ...base, uuid: 'a', parentUuid: null, ...damage },
+    { ...base, uuid: 'b', parentUuid: 'a', message },
+  ]);
+  expect(await exportRecords(...(session?.conversation.messages ?? []))).toContainEqual({
+    ...{ kind: 'assistant', text: 'Kept' },
+  });
 });

@@ -1,5 +1,6 @@
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readText } from '@tarn-code/core/utils/json/members';
 
 export interface SessionMetadata {
   sessionId: string;
@@ -31,10 +32,12 @@ export async function collectSessionMetadata(
   config: { getChannel?(): string | undefined },
 ): Promise<SessionMetadata> {
   const [first] = messages;
-  const { cwd = '', gitBranch } = first ?? {};
+  const cwd = readText(first, 'cwd') ?? '';
+  const gitBranch = readText(first, 'gitBranch');
   const { getGitRepoName } = await import('@tarn-code/core/git/platforms/github');
   const gitRepo = cwd ? await getGitRepoName(cwd) : undefined;
-  const model = messages.find(record => record.type === 'assistant' && record.model)?.model;
+  const answer = messages.find(record => record.type === 'assistant' && record.model);
+  const model = readText(answer, 'model');
   const channel = config.getChannel?.();
   return {
     ...{ sessionId, startTime, exportTime: new Date().toISOString(), cwd },

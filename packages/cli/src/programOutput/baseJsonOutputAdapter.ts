@@ -2,6 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { Config } from '@tarn-code/core/config/config';
 import type { ThoughtSummary, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import {
+  type BoundaryArtifact,
+  toolResultBoundaryArtifact,
+} from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import { observeHeadlessToolResultProjection } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import type {
@@ -165,11 +169,13 @@ export abstract class BaseJsonOutputAdapter {
     response: ToolCallResponseInfo,
     parentToolUseId: string | null = null,
   ): void {
-    const { responseParts, resultDisplay, error } = response;
+    const { responseParts, resultDisplay, error, persistedOutputFiles, artifacts } = response;
     const failure = checkResponsePartsForError(responseParts) ?? error?.message;
     const given = functionResponsePartsToString(responseParts);
     const content = failure ?? mcpAppFallbackText(resultDisplay) ?? given;
-    this.emitToolResultText(request.callId, content, failure !== undefined, parentToolUseId, given);
+    this.emitToolResultText(request.callId, content, failure !== undefined, parentToolUseId, {
+      ...{ given, artifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts) },
+    });
   }
 
   /** Only formats that tell of unfinished work have a place for it. */
@@ -344,13 +350,14 @@ export abstract class BaseJsonOutputAdapter {
     content: string,
     isError: boolean,
     parentToolUseId: string | null = null,
-    given = content,
+    source: { given?: string; artifact?: BoundaryArtifact } = {},
   ): void {
     const message = this.createUserMessage(
       [{ type: 'tool_result', tool_use_id: toolUseId, is_error: isError, content }],
       parentToolUseId,
     );
-    observeHeadlessToolResultProjection(message, given, content, toolUseId);
+    const { given = content, artifact } = source;
+    observeHeadlessToolResultProjection(message, given, content, toolUseId, artifact);
     this.emitMessageImpl(message);
   }
 

@@ -13,10 +13,14 @@ import {
   SESSION_TRANSCRIPT_MAX_PAGE_BYTES,
 } from '@tarn-code/core/sessions/reader/pageSelection';
 import { SessionTranscriptNotFoundError } from '@tarn-code/core/sessions/reader/readerErrors';
-import type { PageOptions } from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
+import type {
+  PageOptions,
+  TranscriptPage,
+} from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
+import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { invalidParams } from '../requestErrors.ts';
-import { withRecordId } from '../restore/replayHistory.ts';
+import { createPresentation, toClientUpdate } from '../restore/replayHistory.ts';
 import { selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
 import { findSettledTurnResult } from '../restore/settledTurns.ts';
 import { withSessionStore } from '../sessionStore.ts';
@@ -30,21 +34,19 @@ const { sessionTranscript, sessionTurnIndex, sessionTurnStatus } = SERVE_STATUS_
 export const TRANSCRIPT_HANDLERS: ExtHandlers = {
   [sessionTranscript]: (agent, params) =>
     read(agent, params, async (reader, sessionId) => {
-      const { records, hasMore, nextCursorState, startPosition, version } = await reader.readPage(
-        sessionId,
-        readPageOptions(params),
-      );
-      const emissions = replayTranscript(records, {
-        segmentPrefix: `page-${startPosition}`,
-        isUnfinished: isBusy(agent, sessionId),
-      });
+      const page = await reader.readPage(sessionId, readPageOptions(params));
+      const { hasMore, nextCursorState: next, startPosition, version } = page;
+      // Calls may have their results on the page after this one.
+      const leadsOn = next !== undefined && next.direction === undefined;
+      const isUnfinished = leadsOn || (page.isLast && isBusy(agent, sessionId));
+      const { updates, replay } = replayPage(agent, sessionId, page, isUnfinished);
       return {
         ...{ v: STATUS_SCHEMA_VERSION, sessionId, startPosition, hasMore },
         // As the daemon sends them to its own clients.
-        events: Array.from(emissions, emission => ({
-          ...{ v: EVENT_SCHEMA_VERSION, type: 'session_update', data: withRecordId(emission) },
-        })),
-        ...(nextCursorState && { nextCursor: await reader.encodeCursor(nextCursorState) }),
+        events: updates.map(data => ({ v: EVENT_SCHEMA_VERSION, type: 'session_update', data })),
+        ...(next && {
+          nextCursor: await reader.encodeCursor({ ...next, ...(leadsOn && { replay }) }),
+        }),
         snapshot: await reader.encodeSnapshot(version),
       };
     }),
@@ -86,12 +88,38 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
         data.conversation.messages,
         params['hideInheritedHistory'] === true,
       );
-      const gaps = data.historyGaps ?? [];
-      const replay = replayTranscript(records, { gaps, isUnfinished: !isFinal });
-      return { updates: Array.from(replay, withRecordId) };
+      const replay = replayTranscript(records, {
+        ...{ gaps: data.historyGaps ?? [], isUnfinished: !isFinal },
+        ...getPresentation(agent, sessionId),
+      });
+      return { updates: Array.from(replay, emission => toClientUpdate(sessionId, emission)) };
     });
   },
 };
+
+function replayPage(
+  agent: TarnAgent,
+  sessionId: string,
+  { records, gaps, startPosition, replay: initialState }: TranscriptPage,
+  isUnfinished: boolean,
+): { updates: SessionUpdate[]; replay: object } {
+  const emissions = replayTranscript(records, {
+    ...{ segmentPrefix: `page-${startPosition}`, gaps, initialState, isUnfinished },
+    ...getPresentation(agent, sessionId),
+  });
+  const updates: SessionUpdate[] = [];
+  for (;;) {
+    const { done, value } = emissions.next();
+    if (done) return { updates, replay: value };
+    updates.push(toClientUpdate(sessionId, value));
+  }
+}
+
+/** Only a session that is open knows its tools. */
+function getPresentation({ sessions }: TarnAgent, sessionId: string) {
+  const session = sessions.get(sessionId);
+  return session && { presentation: createPresentation(session) };
+}
 
 type Reader = Parameters<typeof findSettledTurnResult>[0];
 

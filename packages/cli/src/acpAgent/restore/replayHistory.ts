@@ -7,6 +7,7 @@ import type {
   ReplayEmission,
   ReplayPresentation,
 } from '@tarn-code/core/sessions/replay/replayMachine';
+import { observeAcpToolResultProjection } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
 import type { Session } from '../session/acpSession.ts';
@@ -28,12 +29,26 @@ export function* replayUpdates(
     ...{ gaps, initialState, presentation: createPresentation(session) },
     ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
   });
-  for (const emission of replay) yield withRecordId(emission);
+  for (;;) {
+    const { done, value } = replay.next();
+    if (done) {
+      // It goes on where the history ends.
+      session.context.usage = value.cumulativeUsage;
+      return;
+    }
+    yield toClientUpdate(session.id, value);
+  }
 }
 
-/** By it a client asks for what was before. */
-export function withRecordId({ sourceRecordId, update }: ReplayEmission): SessionUpdate {
-  return { ...update, _meta: { ...update._meta, [SESSION_META_KEYS.recordId]: sourceRecordId } };
+/** Names the record, by which a client asks for what was before. */
+export function toClientUpdate(
+  sessionId: string,
+  { sourceRecordId, update }: ReplayEmission,
+): SessionUpdate {
+  const _meta = { ...update._meta, [SESSION_META_KEYS.recordId]: sourceRecordId };
+  const sent = { ...update, _meta };
+  observeAcpToolResultProjection(update, sent, sessionId);
+  return sent;
 }
 
 /** A question can be asked again only when the client was started for that. */
@@ -42,7 +57,8 @@ export function getOpenQuestions({ config }: Pick<Session, 'config'>): readonly 
   return findRestorableAskUserQuestion(config.getLlmClient()?.getHistoryShallow().at(-1)) ?? [];
 }
 
-function createPresentation({ context }: Session): ReplayPresentation {
+/** Names calls as the session itself does. */
+export function createPresentation({ context }: Pick<Session, 'context'>): ReplayPresentation {
   const emitter = new ToolCallEmitter(context);
   return {
     resolveToolMetadata: (name, args) =>

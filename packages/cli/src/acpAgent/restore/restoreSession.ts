@@ -140,9 +140,10 @@ async function restoreLive(session: Session, show: Show): Promise<void> {
   try {
     const ended = gates.waitForActiveTurnsToSettle();
     await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'restore');
-    const recorder = config.getChatRecordingService();
-    await recorder?.flush();
-    await show(session, { records: (await recorder?.readActiveTranscriptChain()) ?? [] });
+    await config.getChatRecordingService()?.flush();
+    const stored = await config.getSessionService()?.loadSession(config.getSessionId());
+    const { conversation, historyGaps: gaps } = stored ?? {};
+    await show(session, { records: conversation?.messages ?? [], gaps });
   } finally {
     release();
   }

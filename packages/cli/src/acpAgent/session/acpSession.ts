@@ -14,6 +14,7 @@ import {
   runWithInvocationContext,
   sessionIdContext,
 } from '@tarn-code/core/runtime/asyncContexts';
+import { createUsage } from '@tarn-code/core/sessions/replay/replayState';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
@@ -92,7 +93,10 @@ export class Session {
       runModelCommand(config, settings, name, args);
     this.conversation = new Conversation({ config, audience: 'user' });
     this.updates = new UpdateQueue(id, update => client.sendUpdate(id, update));
-    this.context = { sessionId: id, config, sendUpdate: update => this.sendUpdate(update) };
+    this.context = {
+      ...{ sessionId: id, config, usage: createUsage() },
+      sendUpdate: update => this.sendUpdate(update),
+    };
     this.messages = new MessageEmitter(this.context);
     this.approvals = new CallApprovals({
       ...{ config, client, queue, context: this.context },

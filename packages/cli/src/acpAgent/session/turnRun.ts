@@ -52,6 +52,7 @@ export async function runTurn(
     }
     updates.listener(event, prompt);
   });
+  updates.closeOpenCalls();
   await session.midTurnMessages.settle(end.reason === 'cancelled');
   showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
   await messageRewriter?.waitForPendingRewrites();

@@ -1,6 +1,7 @@
 import { projectActiveGoal } from '@tarn-code/core/engine/client/activeGoal';
 import type { UsageMetadata } from '@tarn-code/core/engine/contentGenerator/contentGenerator';
 import type { VisionBridgeResult } from '@tarn-code/core/engine/visionBridge/bridgeTexts';
+import { addToUsage } from '@tarn-code/core/sessions/replay/replayState';
 import { BaseEmitter } from '@tarn-code/core/sessions/updates/baseEmitter';
 import {
   createTranscriptMessageUpdate,
@@ -31,6 +32,7 @@ export class MessageEmitter extends BaseEmitter {
     durationMs?: number,
     subagent?: SubagentMetadata,
   ): Promise<void> {
+    if (this.context.usage) addToUsage(this.context.usage, usage);
     return this.sendUpdate(
       createTranscriptUsageUpdate(usage, {
         extra: { ...subagent, ...(durationMs !== undefined && { durationMs }) },

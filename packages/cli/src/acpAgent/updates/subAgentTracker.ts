@@ -37,10 +37,15 @@ export class SubAgentTracker {
 
   private showCall({ callId, name, args }: AgentEvents['tool_call']): void {
     this.toolStates.set(callId, args);
-    const { subagent } = this;
+    const { subagent, toolCallEmitter: calls } = this;
+    const { parentToolCallId, subagentType } = subagent;
     this.send(`tool call for ${name}`, () =>
-      this.toolCallEmitter.emitStart(callId, name, args, 'in_progress', { subagent }),
+      calls.emitStart(callId, name, args, 'in_progress', { subagent }),
     );
+    this.send(`progress of ${name}`, () => {
+      const { title } = calls.resolveToolMetadata(name, args);
+      return calls.emitProgressUpdate(parentToolCallId, subagentType, title, name);
+    });
   }
 
   private showResult(event: AgentEvents['tool_result']): void {

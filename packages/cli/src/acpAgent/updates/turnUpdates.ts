@@ -11,6 +11,7 @@ import {
   type ToolCall,
 } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE } from '@tarn-code/core/sessions/replay/replayMachine';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
@@ -175,6 +176,16 @@ export class TurnUpdates {
       this.send(this.calls.emitPreparationDiscarded(callId, name));
     }
     this.begunCalls.clear();
+  }
+
+  /** A limit may end the turn between the calls and their work. */
+  closeOpenCalls(): void {
+    for (const { callId, name } of this.openCalls.values()) {
+      if (this.calls.isTodoWriteTool(name)) continue;
+      const error = new Error(MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE);
+      this.send(this.calls.emitError(callId, name, error));
+    }
+    this.openCalls.clear();
   }
 
   private followCall(call: ToolCall): void {

@@ -9,7 +9,8 @@ export function drawBlock(block: ExportBlock): PageElement {
     case 'assistant':
       return element('div.assistant', ...drawMarkdown(block.text));
     case 'thinking':
-      return drawThoughts(block.text.trim());
+      // Models give each thought a heading; nothing else of Markdown is worth its place here.
+      return drawThoughts(block.text.trim().replace(/^\*\*(.+?)\*\*/gm, '$1'));
     case 'user':
       return element('div.text', block.text);
     case 'notice':
@@ -78,8 +79,9 @@ interface Step extends Pick<ToolBlock, 'title' | 'input' | 'diffs' | 'result'> {
   classes: string;
 }
 
-function drawStep({ title, input, diffs = [], result, mark, classes }: Step): PageElement {
+function drawStep({ input, diffs = [], result, mark, classes, ...step }: Step): PageElement {
   const icon = input?.kind === 'subagent_delegation' ? 'agent' : 'tool';
+  const title = addInput(step.title, input);
   const line = firstLine(title);
   const colon = line.indexOf(': ');
   const name = colon < 0 ? line : line.slice(0, colon);
@@ -94,6 +96,12 @@ function drawStep({ title, input, diffs = [], result, mark, classes }: Step): Pa
   return content.length > 0
     ? fold(`row.${icon}.${classes}`, head, content)
     : element(`div.row.${icon}.${classes}`, ...head);
+}
+
+/** A call that could not even begin has a name only. */
+function addInput(title: string, input: ToolInput | undefined): string {
+  const [given = ''] = input && !title.includes(':') ? describeToolInput(input, title) : [];
+  return given ? `${title}: ${firstLine(given).replace(/^\$ /, '')}` : title;
 }
 
 function drawInput(input: ToolInput | undefined, title: string): PageNode[] {

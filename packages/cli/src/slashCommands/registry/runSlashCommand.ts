@@ -66,16 +66,22 @@ export async function runSlashCommand(
 
   const output = new CommandOutput(host);
   const isHidden = shouldHideSlashCommandInvocation(command, parsed.canonicalPath, parsed.args);
-  if (host.mode === 'interactive' && !isHidden) {
-    output.add({ type: 'user', text: text.trim(), sentToModel: false });
-  }
+  const typed = { type: 'user', text: text.trim(), sentToModel: false } as const;
+  const typedAt = Date.now();
+  // Elsewhere the user sees what was typed without our help.
+  if (host.mode === 'interactive' && !isHidden) host.addItem(typed, typedAt);
   const result = command
     ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
     : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
   const outcome = await carryOver(result, output, content =>
     passPrompt(content, parsed, host.config, signal),
   );
-  if (command && !host.isUnasked) report(text, parsed, host.config, output);
+  if (command && !host.isUnasked) {
+    // A prompt has a record of its own, which names the command.
+    const isTold = isHidden || outcome.kind === 'submit_prompt';
+    const items = isTold ? output.items : [withTime(typed, typedAt), ...output.items];
+    report(text, parsed, host.config, items);
+  }
   return outcome;
 }
 
@@ -255,7 +261,7 @@ class CommandOutput {
 
   add(item: HistoryItemContent, timestamp = Date.now()): void {
     if (!this.isOpen) return;
-    this.items.push({ ...item, timestamp: new Date(timestamp) });
+    this.items.push(withTime(item, timestamp));
     this.host.addItem(item, timestamp);
   }
 
@@ -270,11 +276,15 @@ class CommandOutput {
   }
 }
 
+function withTime(item: HistoryItemContent, timestamp: number): HistoryItemContent {
+  return { ...item, timestamp: new Date(timestamp) };
+}
+
 function report(
   rawCommand: string,
   { canonicalPath }: ParsedSlashCommand,
   config: Config | undefined,
-  { items }: CommandOutput,
+  items: readonly HistoryItemContent[],
 ): void {
   if (!config) return;
   const [root = ''] = canonicalPath;

@@ -73,6 +73,8 @@ test('references to contents and lists of ids', () => {
 test.each([
   ['https://a.org/path/file.html', false],
   ['https://a.org/9f86d081884c7d659a2feaa0c55ad015a3bf4f1b#top', false],
+  ['https://a.org/usage?tokenCount=3#access-tokens', false],
+  ['https://a.org/usage#access-token', false],
   ['https://user@a.org/', true],
   ['file:///etc/passwd', true],
   ['no address', true],

@@ -24,12 +24,16 @@ export function hasRestoreUnsafeUrl(text: string): boolean {
 export function hasSecretLikeUrlFragment(fragment: string): boolean {
   if (fragment === '') return false;
   return [fragment, decode(fragment) ?? ''].some(
-    text => isSecretLikeText(text) || hasSecretParameter(new URLSearchParams(text)),
+    text => isSecret(text) || hasSecretParameter(new URLSearchParams(text)),
   );
 }
 
 function hasSecretParameter(parameters: URLSearchParams): boolean {
-  return [...parameters].some(([name, value]) => isSecretLikeText(name) || isSecret(value));
+  // A name alone holds nothing: it may be the heading of a page about tokens.
+  return [...parameters].some(
+    ([name, value]) =>
+      isSecret(name) || isSecret(value) || (value !== '' && isSecretLikeText(name)),
+  );
 }
 
 /** Also a name under which secrets are kept. */
@@ -37,8 +41,9 @@ function isSecretLikeText(text: string): boolean {
   return SECRET_NAME.test(text) || isSecret(text);
 }
 
+// At the end of the name, so that counts and limits of tokens are none.
 const SECRET_NAME =
-  /(?:api|access|private|session)[_-]?key|token|secret|passw(?:or)?d|credential|signature|^(?:x-.*-)?(?:sig|auth|key|code)$|authorization/i;
+  /(?:(?:api|access|private|session)[_-]?key|token|secret|passw(?:or)?d|credentials?|signature|authorization)(?:[_-]?(?:id|v?\d+))?$|^(?:x-.*-)?(?:sig|auth|key|code)$/i;
 
 function isSecret(text: string): boolean {
   return findSecret(text) !== undefined;

@@ -1,7 +1,7 @@
 import { Storage } from '../../config/storage/storage.ts';
 import { type GoalStateRecord, parseGoalStateRecordPayloadV2 } from '../../goals/goalState.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import type { ChatRecord } from '../records/chatRecord.ts';
+import type { ChatRecord, HistoryGap } from '../records/chatRecord.ts';
 import { getSessionFilePath, isSessionFileName } from '../store/sessionPaths.ts';
 import { getCachedIndex, putIndexInCache } from './indexCache.ts';
 import {
@@ -57,6 +57,11 @@ export interface TranscriptPage {
   records: ChatRecord[];
   startPosition: number;
   hasMore: boolean;
+  /** The conversation ends on this page. */
+  isLast: boolean;
+  gaps: readonly HistoryGap[];
+  /** What the page before this one has left in its cursor. */
+  replay?: object;
   nextCursorState?: CursorState;
   version: TranscriptVersion;
 }
@@ -110,7 +115,8 @@ export class SessionTranscriptReader {
     }
     const selection = selectForward(index, options, state, limit, maxBytes);
     const end = selection.startPosition + selection.uuids.length;
-    return this.createPage(index, selection, end, end < index.replayUuids.length);
+    const page = await this.createPage(index, selection, end, end < index.replayUuids.length);
+    return { ...page, ...(state?.replay && { replay: state.replay }) };
   }
 
   /** Where the turns of a session begin, to jump to them. */
@@ -221,8 +227,8 @@ export class SessionTranscriptReader {
     const version = { sessionId, fileIdentity, snapshotSize, leafUuid, startTime, lastUpdated };
     return {
       records: await readAggregatedRecords(index, uuids),
-      startPosition,
-      hasMore,
+      ...{ startPosition, hasMore, gaps: index.gaps },
+      isLast: startPosition + uuids.length >= index.replayUuids.length,
       ...(hasMore && {
         nextCursorState: { ...version, position, ...(direction && { direction }) },
       }),

@@ -5,6 +5,7 @@ import { parseLineTolerant } from '../../utils/files/jsonl.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import type { ChatRecord, HistoryGap, RecordType } from '../records/chatRecord.ts';
 import { isTranscriptConversationRecord } from '../records/recordKinds.ts';
+import { mendLinks, type RecordLink } from '../replay/brokenLinks.ts';
 import { validateTranscriptRecord, walkTranscriptUuidChain } from '../replay/transcriptChain.ts';
 import { readByteLines } from './byteLines.ts';
 import { CooperativeReadScheduler } from './cooperativeReads.ts';
@@ -36,9 +37,8 @@ export interface Segment {
   length: number;
 }
 
-interface BuiltEntry extends IndexEntry {
+interface BuiltEntry extends IndexEntry, RecordLink {
   segments: Segment[];
-  parentUuid: string | null;
 }
 
 export type IndexedFile = Pick<
@@ -59,10 +59,13 @@ export async function buildTranscriptIndex(indexed: IndexedFile): Promise<Transc
     await scheduler.afterUnit(bytes.length);
   }
 
-  const { uuids, gaps } =
-    leafUuid === null
-      ? { uuids: [], gaps: [] }
-      : walkTranscriptUuidChain(leafUuid, uuid => entries.get(uuid));
+  const { parents, gaps } = mendLinks([...entries.values()]);
+  const findLink = (uuid: string) => {
+    const parentUuid = parents.get(uuid);
+    return parentUuid === undefined ? undefined : { parentUuid };
+  };
+  const uuids = leafUuid === null ? [] : walkTranscriptUuidChain(leafUuid, findLink).uuids;
+  const shown = new Set(uuids);
   return {
     ...indexed,
     leafUuid,
@@ -71,7 +74,7 @@ export async function buildTranscriptIndex(indexed: IndexedFile): Promise<Transc
     runtimeUuids: uuids,
     replayUuids: uuids,
     goalStatePositions: findGoalStates(uuids, entries),
-    gaps,
+    gaps: gaps.filter(({ childUuid }) => shown.has(childUuid)),
   };
 }
 
@@ -99,7 +102,9 @@ function addToIndex(entries: Map<string, BuiltEntry>, record: ChatRecord, segmen
     if (known.segments.at(-1)?.offset !== segment.offset) known.segments.push(segment);
     return;
   }
-  entries.set(copyText(record.uuid), {
+  const uuid = copyText(record.uuid);
+  entries.set(uuid, {
+    uuid,
     segments: [segment],
     type: record.type,
     ...(record.subtype !== undefined && { subtype: intern(record.subtype) }),

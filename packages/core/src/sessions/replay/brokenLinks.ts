@@ -14,34 +14,51 @@ export interface MendedRecords {
 
 export function mendRecordLinks(lines: readonly unknown[]): MendedRecords {
   const valid = lines.filter(validateTranscriptRecord);
-  const isInOrder = !hasImpossibleBranch(valid);
-  const known = new Set<string>();
+  const { parents, ...found } = mendLinks(valid.filter(isTranscriptConversationRecord));
+  const records = valid.map(record => {
+    const parentUuid = parents.get(record.uuid);
+    const isRight = parentUuid === undefined || parentUuid === (record.parentUuid ?? null);
+    return isRight ? record : { ...record, parentUuid };
+  });
+  return { records, ...found };
+}
+
+export type RecordLink = Pick<ChatRecord, 'uuid' | 'parentUuid' | 'type'>;
+
+export interface MendedLinks extends Omit<MendedRecords, 'records'> {
+  /** By the id of each record. */
+  parents: ReadonlyMap<string, string | null>;
+}
+
+/** Wants the records in the order in which they were written. */
+export function mendLinks(links: readonly RecordLink[]): MendedLinks {
+  const isInOrder = !hasImpossibleBranch(links);
+  const parents = new Map<string, string | null>();
   const missing = new Set<string>();
   const gaps: HistoryGap[] = [];
   let misplacedCount = 0;
   let previous: string | null = null;
-  const records = valid.map(record => {
+  for (const { uuid, parentUuid } of links) {
     // One record may have been written in several lines.
-    if (!isTranscriptConversationRecord(record) || known.has(record.uuid)) return record;
-    const { uuid, parentUuid: named } = record;
-    const isFound = !named || known.has(named);
-    const parentUuid = isFound && isInOrder ? named : previous;
-    if (named && !isFound && !missing.has(named)) {
+    if (parents.has(uuid)) continue;
+    const named = parentUuid || null;
+    const isFound = named === null || parents.has(named);
+    const parent = isFound && isInOrder ? named : previous;
+    if (named !== null && !isFound && !missing.has(named)) {
       missing.add(named);
       gaps.push({ childUuid: uuid, missingParentUuid: named });
-    } else if ((parentUuid ?? null) !== (named ?? null)) misplacedCount++;
-    known.add(uuid);
+    } else if (parent !== named) misplacedCount++;
+    parents.set(uuid, parent);
     previous = uuid;
-    return parentUuid === named ? record : { ...record, parentUuid };
-  });
-  return { records, gaps, misplacedCount };
+  }
+  return { parents, gaps, misplacedCount };
 }
 
 /**
  * A conversation branches only where the user has gone back, and there a prompt follows. An answer or
  * a result beside another message means that nothing is known of the order.
  */
-function hasImpossibleBranch(records: readonly ChatRecord[]): boolean {
+function hasImpossibleBranch(records: readonly RecordLink[]): boolean {
   const known = new Set<string>();
   const answered = new Set<string | null>();
   return records.some(({ uuid, parentUuid, type }) => {

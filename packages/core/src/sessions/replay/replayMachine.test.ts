@@ -55,13 +55,14 @@ test('a conversation is shown again as it was live', () => {
     record('tool_result', [response('t', 'ok', 'todo_write')], {
       toolCallResult: { callId: 't', status: 'success', resultDisplay: todos },
     }),
-    record('assistant', [call('b')]),
+    // A plan has no card that could be seen to fail.
+    record('assistant', [call('b'), call('u', 'todo_write')]),
   ]);
   expect(updates.map(describe)).toEqual([
     ...['user_message_chunk Look', 'agent_thought_chunk Hm', 'agent_message_chunk I look'],
     ...['tool_call a pending', 'agent_message_chunk ', 'tool_call_update a completed found it'],
     ...['plan paint', 'tool_call b pending'],
-    'tool_call_update b failed The session ended before this call had a result.',
+    'tool_call_update b failed This call has ended without a result.',
   ]);
   expect(snapshot.cumulativeUsage).toMatchObject({ inputTokens: 5, totalTokens: 7 });
   const segments = updates.map(({ _meta }) =>

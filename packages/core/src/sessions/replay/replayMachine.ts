@@ -9,7 +9,10 @@ import type { ChatRecord, HistoryGap, RecordedToolCall } from '../records/chatRe
 import type { SessionUpdate, ToolCallContent, ToolCallMetadata } from '../updates/sessionUpdate.ts';
 import { extractTranscriptTodoPlan } from '../updates/todoPlans.ts';
 import { fallbackToolMetadata } from '../updates/toolCallEmitter.ts';
-import { defaultToolResultContentPrefix } from '../updates/toolResultContent.ts';
+import {
+  defaultToolResultContentPrefix,
+  stripBoundaryArtifactsFromRawOutput,
+} from '../updates/toolResultContent.ts';
 import {
   createTranscriptAttachmentReferenceUpdate,
   createTranscriptMessageUpdate,
@@ -61,9 +64,12 @@ export interface ReplayMachineOptions {
   presentation?: ReplayPresentation;
 }
 
-export const MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE =
-  'The session ended before this call had a result.';
+export const MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE = 'This call has ended without a result.';
 const GAP_TEXT = 'Some earlier messages are unavailable because the saved history is incomplete.';
+
+// The snapshot travels in the address of a page, which has a limit.
+const MAX_KEPT_IDS = 500;
+const MAX_COUNTED_ID_CHARS = 12;
 
 type Emit = (update: SessionUpdate) => ReplayEmission;
 type Emissions = Generator<ReplayEmission, void, void>;
@@ -78,6 +84,7 @@ export class DefaultTranscriptReplayMachine {
   private goalCause: ReplaySnapshot['goalCause'];
   /** What the todo tool was given, by call. */
   private readonly todoArgs = new Map<string, unknown>();
+  private hasToldGoalCommand = false;
   private finalized = false;
 
   constructor(options: ReplayMachineOptions = {}) {
@@ -120,10 +127,17 @@ export class DefaultTranscriptReplayMachine {
       return;
     }
     if (subtype === 'slash_command') {
-      const { typed, output } = readCommand(systemPayload);
-      yield* say('user', typed);
+      const { typed = '', output } = readCommand(systemPayload);
+      // The change of the goal has told it.
+      const isTold = this.hasToldGoalCommand && typed.startsWith('/goal');
+      this.hasToldGoalCommand = false;
+      if (!isTold) yield* say('user', typed);
       yield* say('assistant', output);
-    } else if (subtype === 'goal_state') yield* say('user', this.takeGoalState(systemPayload));
+    } else if (subtype === 'goal_state') {
+      const command = this.takeGoalState(systemPayload);
+      this.hasToldGoalCommand = command !== undefined;
+      yield* say('user', command);
+    }
   }
 
   /** Closes every call that has no result. */
@@ -141,6 +155,8 @@ export class DefaultTranscriptReplayMachine {
       this.pendingToolCalls.delete(callId);
       const message = 'A transcript tool call has no persisted result.';
       this.report('missing_tool_result', message, sourceRecordId);
+      // Clients know its plans only, and no card that could fail.
+      if (toolName === ToolNames.TODO_WRITE) continue;
       yield {
         ...{ sourceRecordId, ...(sourceTimestamp && { sourceTimestamp }) },
         emissionOrdinal: emissionOrdinal++,
@@ -162,7 +178,7 @@ export class DefaultTranscriptReplayMachine {
       cumulativeUsage: { ...cumulativeUsage },
       ...(goalState && { goalState }),
       ...(goalCause && { goalCause }),
-      usedToolCallIds: [...this.usedToolCallIds],
+      usedToolCallIds: [...this.usedToolCallIds].filter(canComeAgain).slice(0, MAX_KEPT_IDS),
     };
   }
 
@@ -237,12 +253,12 @@ export class DefaultTranscriptReplayMachine {
     const toolName = parts.find(part => part.functionResponse)?.functionResponse?.name ?? '';
     const rawCallId = extractToolResultCallId(record, result);
     const callId = rawCallId
-      ? (this.findPending(rawCallId)?.callId ?? this.allocateToolCallId(rawCallId))
+      ? this.allocateToolCallId(this.findPending(rawCallId)?.callId ?? rawCallId, true)
       : this.correlateResultCallId(toolName, uuid);
     const call = this.pendingToolCalls.get(callId);
     this.pendingToolCalls.delete(callId);
     const name = call?.toolName ?? toolName;
-    const { resultDisplay, status, error } = result ?? {};
+    const { resultDisplay, status, error, artifacts } = result ?? {};
     this.addUsage(usageFromTaskExecution(resultDisplay));
     if (name === ToolNames.TODO_WRITE) {
       const plan = extractTranscriptTodoPlan(resultDisplay, this.todoArgs.get(callId));
@@ -257,7 +273,9 @@ export class DefaultTranscriptReplayMachine {
       createTranscriptToolCallResultUpdate({
         ...{ toolName: name, callId, success: !status || status === 'success', ...meta },
         contentPrefix: this.buildToolResultContentPrefix(resultDisplay, uuid),
-        ...{ resultDisplay, errorMessage: error?.message, message: parts },
+        resultDisplay: stripBoundaryArtifactsFromRawOutput(resultDisplay),
+        ...{ errorMessage: readText(error, 'message'), message: parts },
+        artifacts: Array.isArray(artifacts) ? artifacts : [],
       }),
     );
   }
@@ -282,6 +300,7 @@ export class DefaultTranscriptReplayMachine {
 
   /** No two calls of a session share an id, also where the provider's do. */
   allocateToolCallId(candidate: string, reuse = false): string {
+    // A result joins its own call.
     if (reuse && this.pendingToolCalls.has(candidate)) return candidate;
     let id = candidate;
     for (let count = 2; this.usedToolCallIds.has(id); count++) id = `${candidate}:${count}`;
@@ -346,11 +365,17 @@ export class DefaultTranscriptReplayMachine {
   }
 }
 
+/** Providers that count their calls begin anew in each answer. Longer ids are made by chance. */
+function canComeAgain(callId: string): boolean {
+  return callId.length <= MAX_COUNTED_ID_CHARS;
+}
+
 export function extractToolResultCallId(
   { message }: Pick<ChatRecord, 'message'>,
   result: Pick<RecordedToolCall, 'callId'> | undefined,
 ): string | undefined {
-  if (result?.callId) return result.callId;
+  const callId = readText(result, 'callId');
+  if (callId) return callId;
   return message?.parts?.find(part => part.functionResponse?.id)?.functionResponse?.id;
 }
 

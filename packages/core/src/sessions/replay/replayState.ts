@@ -46,6 +46,16 @@ const USAGE_SOURCES = {
 } as const satisfies Record<keyof CumulativeUsage, keyof UsageMetadata>;
 const USAGE_NAMES = Object.keys(USAGE_SOURCES) as Array<keyof CumulativeUsage>;
 
+export function createUsage(): CumulativeUsage {
+  return readUsage({});
+}
+
+function readUsage(counts: Record<string, unknown>): CumulativeUsage {
+  return Object.fromEntries(
+    USAGE_NAMES.map(name => [name, readCount(counts[name])]),
+  ) as unknown as CumulativeUsage;
+}
+
 export function addToUsage(total: CumulativeUsage, usage: UsageMetadata): void {
   for (const name of USAGE_NAMES) total[name] += readCount(usage[USAGE_SOURCES[name]]);
 }
@@ -70,16 +80,13 @@ export function usageFromTaskExecution(display: unknown): UsageMetadata {
 export function parseInitialState(value: unknown): ReplaySnapshot {
   const { pendingToolCalls, cumulativeUsage, goalState, goalCause, usedToolCallIds } =
     isRecord(value) && value['v'] === 1 ? value : {};
-  const usage = isRecord(cumulativeUsage) ? cumulativeUsage : {};
   const snapshot = parseGoalSnapshotV2(goalState);
   return {
     v: 1,
     pendingToolCalls: toList(pendingToolCalls)
       .filter(isPendingCall)
       .map(call => ({ ...call })),
-    cumulativeUsage: Object.fromEntries(
-      USAGE_NAMES.map(name => [name, readCount(usage[name])]),
-    ) as unknown as CumulativeUsage,
+    cumulativeUsage: readUsage(isRecord(cumulativeUsage) ? cumulativeUsage : {}),
     ...(snapshot && { goalState: snapshot }),
     ...(isGoalStateCause(goalCause) && { goalCause }),
     usedToolCallIds: toList(usedToolCallIds).filter(id => typeof id === 'string'),

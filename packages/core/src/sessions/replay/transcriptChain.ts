@@ -118,13 +118,37 @@ export function validateTranscriptRecord(value: unknown): value is ChatRecord {
 function isContent(message: unknown): boolean {
   const role = readMember(message, 'role');
   const parts = readMember(message, 'parts') ?? [];
-  return (
-    (role === 'user' || role === 'model') &&
-    Array.isArray(parts) &&
-    parts.every(part => typeof part === 'object' && part !== null)
+  return (role === 'user' || role === 'model') && Array.isArray(parts) && parts.every(isPart);
+}
+
+/** Whoever shows or sends a message counts on its texts being texts. */
+function isPart(part: unknown): boolean {
+  if (typeof part !== 'object' || part === null) return false;
+  if (!isTextOrMissing(readMember(part, 'text'))) return false;
+  return TEXTS_OF_PARTS.every(([member, name]) =>
+    isTextOrMissing(readMember(readMember(part, member), name)),
   );
 }
 
-function copyMessage({ role, parts = [] }: NonNullable<ChatRecord['message']>) {
-  return { role, parts: [...parts] };
+const TEXTS_OF_PARTS = [
+  ...([
+    ['functionCall', 'id'],
+    ['functionCall', 'name'],
+  ] as const),
+  ...([
+    ['functionResponse', 'id'],
+    ['functionResponse', 'name'],
+  ] as const),
+  ...([
+    ['inlineData', 'mimeType'],
+    ['inlineData', 'data'],
+  ] as const),
+];
+
+function isTextOrMissing(value: unknown): boolean {
+  return value === undefined || typeof value === 'string';
+}
+
+function copyMessage({ role, parts }: NonNullable<ChatRecord['message']>) {
+  return { role, parts: [...(parts ?? [])] };
 }

@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import type { CumulativeUsage } from '../replay/replayState.ts';
 import type { SessionUpdate } from './sessionUpdate.ts';
 import { toTranscriptEpochMs } from './updateMeta.ts';
 
@@ -7,6 +8,8 @@ export interface EmitterContext {
   sendUpdate(update: SessionUpdate): Promise<void>;
   /** Takes over what it is given, and sends it in its own way. */
   messageRewriter?: { interceptUpdate(update: SessionUpdate): Promise<void> };
+  /** What the session has cost so far. Its plans tell it. */
+  usage?: CumulativeUsage;
   /** There in a session with tools of its own. */
   config?: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getGoalRuntime'>>;
 }

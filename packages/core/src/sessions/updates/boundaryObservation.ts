@@ -38,6 +38,7 @@ export function observeAcpToolResultProjection(
   wire: unknown = output,
 ): void {
   attempt(() => {
+    if (readText(input, 'sessionUpdate') !== 'tool_call_update') return;
     if (isRecord(wire) && projectedAcpUpdates.has(wire)) return;
     const mutated = input !== output;
     const artifact = updateArtifacts.get(input) ?? UNDECIDED;

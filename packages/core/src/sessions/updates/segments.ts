@@ -40,7 +40,8 @@ export class SegmentCounter {
     const lane = transcriptSegmentLane(update);
     const transcript = readMember(update._meta, 'tarnTranscript');
     const sources = isRecord(transcript) ? transcript['sourceRecordIds'] : undefined;
-    const place = lane && JSON.stringify([lane, sources]);
+    const standsAlone = readMember(update._meta, 'tarnDiscreteMessage') === true;
+    const place = lane && !standsAlone ? JSON.stringify([lane, sources]) : undefined;
     if (place === undefined || place !== this.last) this.count++;
     this.last = place;
     return lane ? withTranscriptSegmentId(update, `${this.prefix}:${this.count}`) : update;

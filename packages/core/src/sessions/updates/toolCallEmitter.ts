@@ -70,7 +70,7 @@ export class ToolCallEmitter extends BaseEmitter {
       const plan = extractTranscriptTodoPlan(resultDisplay, args);
       if (!plan) return;
       await this.sendUpdate(
-        createTranscriptPlanUpdate(plan.todos, undefined, {
+        createTranscriptPlanUpdate(plan.todos, this.context.usage, {
           ...{ todoPlanId: plan.planId, planToolCallId: callId },
           sessionWorkflow: plan.sessionWorkflow,
           ...(subagent && { extra: { ...subagent } }),
