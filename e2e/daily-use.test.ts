@@ -35,16 +35,21 @@ const call = (name: string, args: object): ModelStep => ({
   toolCalls: [{ name, arguments: args }],
 });
 const getScreen = () => terminal.screen().lines.join('\n');
+const waitForRest = () =>
+  terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
 /** Also what has scrolled away. */
 const getAll = () => stripVTControlCharacters(terminal.output().toString());
 
-test('a command of the user has his keys, and what he types there stays there', async () => {
+test.each([0, 280])('a command of the user has his keys from its start (%i ms)', async pause => {
   const script = 'printf "Password: "; stty -echo; read word; stty echo; echo; echo "got ${#word}"';
   home.write('ask.sh', script);
   await terminal.type('!sh ask.sh\n');
   await terminal.waitForText('Password:');
+  // It gets the keys while he types.
+  await sleep(pause);
   await terminal.type('s3cret-word\r');
-  await terminal.waitForText('✓ Shell Command');
+  await terminal.waitForText('got 11');
+  await waitForRest();
   // Then the prompt is for the model again.
   model.addSteps({ text: 'Sure.' });
   await terminal.type('make it faster, yes please\n');
@@ -67,6 +72,40 @@ test('the output of his command is there as a whole; of others a key shows the r
   expect(getScreen()).toContain('Bash seq 201 300');
   await terminal.type('\x1b');
   await terminal.waitForText('Type a prompt');
+});
+
+test('a command of the model that asks something names the key for an answer', async () => {
+  home.write('ask.sh', 'printf "Overwrite it? "; read word; echo "got $word"');
+  model.addSteps(call('run_shell_command', { command: 'sh ask.sh' }), { text: 'Answered.' });
+  await terminal.type('run it\n');
+  await terminal.waitForText('No, and say');
+  await sleep(800);
+  await terminal.type('\r');
+  await terminal.waitForText('Ctrl+F to answer the command');
+  terminal.press('ctrl+f');
+  await terminal.waitForText('Your keys go to the running command');
+  await terminal.type('never\r');
+  await terminal.waitForText('Answered.');
+  expect(getScreen()).toContain('got never');
+});
+
+test('a dialog that is closed leaves everything as it was', async () => {
+  await terminal.type('!seq 1 30\n');
+  await terminal.waitForText('  30');
+  await waitForRest();
+  const getNumbers = () => getScreen().match(/^ {2}\d+$/gm) ?? [];
+  const before = getNumbers();
+  for (const command of ['/help', '/model', '/settings']) {
+    await terminal.type(`${command}\n`);
+    await terminal.waitForText('╰─');
+    expect(getNumbers().length).toBeLessThan(before.length);
+    await terminal.type('\x1b');
+    await terminal.waitForText('Type a prompt');
+    expect(getNumbers()).toEqual(before);
+  }
+  await terminal.type('/quit\n');
+  const { modesLeft } = await terminal.exit();
+  expect(modesLeft).toEqual([]);
 });
 
 test('reads and searches are one quiet line, a refused change another', async () => {

@@ -105,9 +105,10 @@ async function openAll(terminal: TerminalDriver): Promise<string[]> {
   for (const command of Object.values(OPENERS)) {
     if (!command) continue;
     await terminal.type(`${command}\n`);
-    await terminal.waitUntil(({ lines }) => !lines.join('\n').includes(EMPTY_PROMPT));
-    await wait(300);
-    if (findMarked(terminal.screen())) {
+    // The frame of the prompt is gone, and with it the list of commands.
+    await terminal.waitUntil(({ lines }) => !lines.some(line => /^─+$/.test(line)));
+    // Some have no list.
+    if (await terminal.waitUntil(findMarked, 1000).catch(() => undefined)) {
       lists.push(command);
       for (const key of ['end', 'up', 'pageup', 'home', 'down']) {
         terminal.press(key);

@@ -126,7 +126,7 @@ test('who refuses a call and says why gets an answer to that', async () => {
   await terminal.waitForText('What to do instead');
   await terminal.type('put it into docs\n');
   await terminal.waitForText('Then in docs.');
-  expect(terminal.screen().lines.join('\n')).toMatch(/refused: .*made\.txt.*\n│ +put it into docs/);
+  expect(terminal.screen().lines.join('\n')).toMatch(/refused: .*made\.txt.*\n +put it into docs/);
   expect(server.requests.at(-1)!.lastMessage).toContain(
     'The user refused this call. Nothing was run or changed. put it into docs',
   );
@@ -211,9 +211,9 @@ test('a command has a terminal of the size that its output gets', async () => {
   server.addSteps(call('run_shell_command', { command }), { text: 'It knows.' });
   await start('--approval-mode', 'yolo');
   await terminal.type('how wide?\n');
-  await terminal.waitForText('20 96');
+  await terminal.waitForText('20 98');
   terminal.resize(120, 30);
-  await terminal.waitForText('20 116');
+  await terminal.waitForText('20 118');
   await terminal.waitForText('It knows.');
 });
 

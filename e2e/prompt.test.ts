@@ -149,7 +149,8 @@ test.each([20, 40, 80])(
 test('the model knows a command of the user, and Ctrl+C ends one with its children', async () => {
   const terminal = await start();
   await terminal.type('!printf o; printf k\n');
-  await terminal.waitForText('✓ Shell Command');
+  await terminal.waitForText(/^ {2}ok$/m);
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
   await terminal.type('!sleep 100\n');
   await terminal.waitUntil(() =>
     terminal.childProcesses().some(it => it.command.includes('sleep')),

@@ -311,8 +311,12 @@ function createDisplays(
   reads: readonly MentionReadResult[],
 ): ToolCallDisplay[] {
   const nextCallId = () => `at-command-${Date.now()}-${++displayCount}`;
-  const displays = describeAtCommand(recording, nextCallId);
-  if (recording.status === 'error') return displays;
+  if (recording.status === 'error') return describeAtCommand(recording, nextCallId);
+  // What the model can't take was not read, and the notice about it says why.
+  const unread = new Set(reads.filter(read => read.notice).map(read => read.info.filePath));
+  const filesRead = recording.filesRead.filter(path => !unread.has(path));
+  const displays =
+    filesRead.length > 0 ? describeAtCommand({ ...recording, filesRead }, nextCallId) : [];
   const refused = reads.filter(read => read.info.error);
   return [
     ...displays,

@@ -1,10 +1,9 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { Box, type DOMElement, measureElement } from 'ink';
 import {
-  lazy,
   type ReactNode,
-  Suspense,
   useEffect,
+  useInsertionEffect,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -20,7 +19,9 @@ import { WorkingLine } from './components/footer/WorkingLine.tsx';
 import { AppHeader } from './components/header/AppHeader.tsx';
 import { pickStartupTip } from './components/header/selectTip.ts';
 import { type PromptHandle, PromptInput } from './components/prompt/PromptInput.tsx';
+import { ShellInputForwarder } from './components/prompt/ShellInputForwarder.tsx';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
+import { isShellAsking } from './conversation/runningShell.ts';
 import {
   clampStickyTodoVisibleItems,
   findLatestTodoSnapshot,
@@ -79,7 +80,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
 
   const start = useStore(session.start.state);
   const turn = useStore(session.turns.screen.state);
-  const { calls } = useStore(session.tools.state);
+  const { calls, outputs } = useStore(session.tools.state);
   const userShell = useStore(session.shell.state);
   const submission = useStore(session.prompts.state);
   const sideItems = useStore(session.prompts.sideQuestion.state);
@@ -132,6 +133,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const agentQuestions = useSyncExternalStore(agentApprovals.subscribe, agentApprovals.get);
   const [approval] = getAllWaitingApprovals(calls, agentQuestions);
   const hasDialog = approval !== undefined || dialog !== undefined;
+  const [coverForList] = useState(
+    () => (isOpen: boolean) => screen.stage.setCovered('list', isOpen),
+  );
+  const isCovered = dialog !== undefined && !approval && !isQuitting;
+  // Before the toolkit draws.
+  useInsertionEffect(() => screen.stage.setCovered('dialog', isCovered), [screen, isCovered]);
   const keys = useAppKeys({
     ...{ session, redraw, prompt, dialog: dialog?.dialog },
     ptyId: userShell.ptyId,
@@ -226,6 +233,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               subject={hookStatus || turn.loadingThought?.subject}
               isHidden={hasDialog}
               isEscapeTaken={keys.isShellFocused}
+              isCommandAsking={isShellAsking(calls, outputs)}
             />
           )}
           {views && stickyTodos && !hasDialog && (
@@ -280,6 +288,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               terminal={screen.terminal}
               onCursorPosition={screen.stage.setCursor}
               onVimModeChange={setVimMode}
+              onListChange={coverForList}
               submit={(text, options) => {
                 // What comes of it is at the end. A prompt that has to wait changes nothing there.
                 if (!isWorking) scroll.list?.scrollToEnd();
@@ -296,11 +305,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               showError={text => void addItem({ type: 'error', text })}
             />
           </Box>
-          {keys.isShellFocused && (
-            <Suspense>
-              <ShellInputForwarder activeShellPtyId={keys.ptyId} />
-            </Suspense>
-          )}
+          {keys.isShellFocused && <ShellInputForwarder activeShellPtyId={keys.ptyId} />}
           {views && <views.AgentLine session={session} width={width} />}
           <Footer
             approvalMode={config.getApprovalMode()}
@@ -318,12 +323,6 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     </ScreenLayout>
   );
 }
-
-// What comes with it is large, and there with the first command that runs.
-const ShellInputForwarder = lazy(async () => {
-  const module = await import('./components/prompt/ShellInputForwarder.tsx');
-  return { default: module.ShellInputForwarder };
-});
 
 const NOTHING_PENDING: readonly HistoryItemContent[] = [];
 /** Until they have been measured. */

@@ -1737,6 +1737,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     "{{id}} s'aturarà quan els seus agents hagin acabat.",
   '{{key}} shows them': '{{key}} els mostra',
+  '{{key}} to answer the command': "{{key}} per respondre a l'ordre",
   '{{label}} is not trusted any more.': '{{label}} ja no és de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} peticions)',

@@ -1756,6 +1756,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} hält an, sobald seine Agenten fertig sind.',
   '{{key}} shows them': '{{key}} zeigt sie',
+  '{{key}} to answer the command': '{{key}} beantwortet den Befehl',
   '{{label}} is not trusted any more.': '{{label}} gilt nicht mehr als vertrauenswürdig.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} Tokens ({{requests}} Anfragen)',

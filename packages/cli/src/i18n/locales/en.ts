@@ -1702,6 +1702,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} pauses as soon as its agents have finished.',
   '{{key}} shows them': '{{key}} shows them',
+  '{{key}} to answer the command': '{{key}} to answer the command',
   '{{label}} is not trusted any more.': '{{label}} is not trusted any more.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requests)',

@@ -1763,6 +1763,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} se met en pause dès que ses agents ont terminé.',
   '{{key}} shows them': '{{key}} les affiche',
+  '{{key}} to answer the command': '{{key}} pour répondre à la commande',
   '{{label}} is not trusted any more.': '{{label}} n’est plus considéré comme fiable.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}} : {{tokens}} jetons ({{requests}} requêtes)',

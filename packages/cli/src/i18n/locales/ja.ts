@@ -1701,6 +1701,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} はエージェントが終わり次第、一時停止します。',
   '{{key}} shows them': '{{key}} で表示',
+  '{{key}} to answer the command': '{{key}} でコマンドに答える',
   '{{label}} is not trusted any more.': '{{label}} は信頼されなくなりました。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} トークン（要求 {{requests}}）',

@@ -1727,6 +1727,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} pausa assim que seus agentes terminarem.',
   '{{key}} shows them': '{{key}} mostra-os',
+  '{{key}} to answer the command': '{{key}} para responder ao comando',
   '{{label}} is not trusted any more.': '{{label}} já não é de confiança.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} tokens ({{requests}} requisições)',

@@ -1714,6 +1714,7 @@ export default {
   '{{id}} pauses as soon as its agents have finished.':
     '{{id}} остановится, как только его агенты закончат.',
   '{{key}} shows them': '{{key}} показывает их',
+  '{{key}} to answer the command': '{{key}} — ответить команде',
   '{{label}} is not trusted any more.': '{{label}} больше не пользуется доверием.',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}: {{tokens}} токенов (запросов: {{requests}})',

@@ -1605,6 +1605,7 @@ export default {
   '{{id}} is deleted.': '{{id}} 已刪除。',
   '{{id}} pauses as soon as its agents have finished.': '{{id}} 會在其代理完成後暫停。',
   '{{key}} shows them': '{{key}} 查看',
+  '{{key}} to answer the command': '{{key}} 回答命令',
   '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}：{{tokens}} 個權杖（{{requests}} 次請求）',

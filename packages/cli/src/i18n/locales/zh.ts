@@ -1600,6 +1600,7 @@ export default {
   '{{id}} is deleted.': '{{id}} 已删除。',
   '{{id}} pauses as soon as its agents have finished.': '{{id}} 会在其智能体完成后暂停。',
   '{{key}} shows them': '{{key}} 查看',
+  '{{key}} to answer the command': '{{key}} 回答命令',
   '{{label}} is not trusted any more.': '{{label}} 不再受信任。',
   '{{label}}: {{tokens}} tokens ({{requests}} requests)':
     '{{label}}：{{tokens}} 个令牌（{{requests}} 次请求）',

@@ -2,6 +2,7 @@
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import type { InboxDelivery } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { QueuedUserMessage } from './queuedMessages.ts';
 
@@ -64,19 +65,11 @@ export async function resolveWithAbort<Result>(
   signal: AbortSignal,
   run: () => Promise<Result>,
 ): Promise<Result> {
-  let stop = () => {};
-  const aborted = new Promise<never>((_, reject) => {
-    stop = () => {
-      const { reason } = signal;
-      reject(reason instanceof Error ? reason : new Error(ABORTED_MESSAGE));
-    };
-    if (signal.aborted) stop();
-    else signal.addEventListener('abort', stop, { once: true });
-  });
   try {
-    return await (signal.aborted ? aborted : Promise.race([run(), aborted]));
-  } finally {
-    signal.removeEventListener('abort', stop);
+    signal.throwIfAborted();
+    return await waitForAbortable(run(), signal);
+  } catch (error) {
+    throw error instanceof Error ? error : new Error(ABORTED_MESSAGE);
   }
 }
 

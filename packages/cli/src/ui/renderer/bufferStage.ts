@@ -4,9 +4,9 @@
  */
 import { Writable } from 'node:stream';
 import type { DOMElement } from 'ink';
-import { getCachedStringWidth as stringWidth } from '../../text/textWidth.ts';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
 import type { ScreenSelection } from '../selection/selectionText.ts';
+import { drawChangedRows, goTo } from './changedRows.ts';
 import { drawSelectedRow } from './drawSelectedRow.ts';
 import { type StageOptions, type StageTarget, TOOLKIT_ERASE } from './outputStage.ts';
 import type { FrameController, ScreenFrame } from './screenBuffer.ts';
@@ -107,6 +107,8 @@ export class BufferStage
 
   endRedraw(): void {}
 
+  setCovered(): void {}
+
   keepScreen(): void {}
 
   /** The screen is left as a whole, and comes back as a whole. */
@@ -167,18 +169,10 @@ export class BufferStage
         ? drawSelectedRow(this.frame, row, selection)
         : line,
     );
-    const before = this.painted;
-    const count = Math.max(rows.length, before?.length ?? 0);
-    let output = before ? '' : CLEAR;
-    for (let row = 0; row < count; row++) {
-      const line = rows[row] ?? '';
-      if (line !== (before?.[row] ?? '')) output += goTo(row, 0) + fitRow(line, columns);
-    }
+    const changes = drawChangedRows(rows, this.painted, columns);
     this.painted = rows;
-    if (output === '') return;
-    // A terminal may need more cells for a character than we think, and the end of such a row must not
-    // go on in the next one.
-    output = NO_WRAPPING + output + WRAPPING + this.placeCursor();
+    if (changes === '') return;
+    const output = changes + this.placeCursor();
     this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + output + END_SYNCHRONIZED : output);
   }
 
@@ -191,17 +185,4 @@ export class BufferStage
   private send(text: string): void {
     if (text !== '' && !this.isAway) this.writeRaw(text);
   }
-}
-
-const NO_WRAPPING = '\x1b[?7l';
-const WRAPPING = '\x1b[?7h';
-const CLEAR = '\x1b[H\x1b[2J';
-
-function goTo(row: number, column: number): string {
-  return `\x1b[${row + 1};${column + 1}H`;
-}
-
-/** Behind a full row the cursor stands on its last cell, which has to stay. */
-function fitRow(line: string, columns: number): string {
-  return stringWidth(line) < columns ? `${line}\x1b[K` : line;
 }

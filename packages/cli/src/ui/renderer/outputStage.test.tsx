@@ -88,6 +88,39 @@ test.each([false, true])(
   },
 );
 
+test.each([false, true])(
+  'a tall dialog leaves no hole behind, and costs no row (resized: %s)',
+  async isResized => {
+    vi.stubEnv('TERM', 'xterm');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { stage, show, resize, read } = openStage(20, 10);
+    const entries = Array.from({ length: 12 }, (_, index) => `entry ${index}`);
+    await show({ printed: entries, live: ['prompt'] });
+    const dialog = Array.from({ length: 7 }, (_, index) => `choice ${index}`);
+    stage.setCovered('dialog', true);
+    await show({ printed: entries, live: dialog });
+    expect(read().lines).toEqual([...entries.slice(-3), ...dialog]);
+    if (isResized) for (const rows of [7, 10]) await resize(20, rows);
+    const more = [...entries, 'printed meanwhile'];
+    await show({ printed: more, live: dialog });
+    expect(read().lines).toEqual([...more.slice(-3), ...dialog]);
+    stage.setCovered('dialog', false);
+    await show({ printed: more, live: ['prompt'] });
+    expect(read().lines).toEqual([...more, 'prompt']);
+  },
+);
+
+test('a dialog for which there is room stays where it is', async () => {
+  vi.stubEnv('TERM', 'xterm');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { stage, show, getWritten } = openStage(20, 10);
+  await show({ printed: ['one'], live: ['a', 'b', 'c', 'prompt'] });
+  await show({ printed: ['one'], live: ['prompt'] });
+  stage.setCovered('dialog', true);
+  await show({ printed: ['one'], live: ['a', 'b', 'c'] });
+  expect(getWritten()).not.toContain('\x1b[?1049h');
+});
+
 test('a row that is a cell too wide leaves nothing behind', async () => {
   const { app, settle, read } = openStage(20, 10);
   for (const sign of ['a', 'b', 'c']) {

@@ -6,6 +6,8 @@
 import { Writable } from 'node:stream';
 import { getCachedStringWidth } from '../../text/textWidth.ts';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
+import { goTo } from './changedRows.ts';
+import { DialogCover, hasSecondScreen } from './dialogCover.ts';
 import {
   CURSOR_DOWN_ONE,
   ERASE_LINE,
@@ -80,6 +82,14 @@ export class OutputStage extends Writable implements ScreenStage {
   private isRewrapped = false;
   /** Every line printed so far, as long as all of them surely stand on the screen. */
   private ownLines: readonly string[] | undefined = [];
+  /** The newest lines that were printed, as many as any screen may show. */
+  private newestLines: readonly string[] = [];
+  private readonly cover: DialogCover;
+  private readonly coveredBy = new Set<string>();
+  /** In which row of the cover the frame begins. */
+  private coveredFrameTop = 0;
+  /** What was printed while the cover hid the place for it. */
+  private heldPieces: string[] = [];
   /** While the screen is drawn anew: the rows that no printed entry stood on before. */
   private redrawnFrameHeight: number | undefined;
 
@@ -92,6 +102,7 @@ export class OutputStage extends Writable implements ScreenStage {
     this.target = target;
     this.height = this.terminalRows;
     this.writeRaw = writeRaw;
+    this.cover = new DialogCover(writeRaw);
     this.synchronizes = synchronizes;
     this.isPlain = isPlain;
     if (isPlain) this.ownLines = undefined;
@@ -115,6 +126,10 @@ export class OutputStage extends Writable implements ScreenStage {
 
   readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
     this.wantedCursor = position;
+    if (this.cover.isOpen) {
+      this.send(this.placeCoveredCursor());
+      return;
+    }
     // The way from one row to another leads over the last one, which may be gone.
     if (this.block || this.lostRows > 0) return;
     const place = this.findCursorPlace();
@@ -130,9 +145,11 @@ export class OutputStage extends Writable implements ScreenStage {
    * the answer is true, and every entry has to be printed again.
    */
   startRedraw(): boolean {
+    this.uncover();
     const doubt = this.resizeCount > 1 || this.isRewrapped ? DOUBTFUL_ROWS : 0;
     this.resizeCount = 0;
     this.isRewrapped = false;
+    this.newestLines = [];
     if (this.ownLines) {
       const up = this.countOwnRows(this.ownLines);
       this.send(up > 0 ? `${goUp(up)}\r${ERASE_FROM_HERE}` : '\r\x1b[J');
@@ -156,11 +173,24 @@ export class OutputStage extends Writable implements ScreenStage {
 
   /** Moves up what others have written on the screen, so that a redraw does not take it away. */
   keepScreen(): void {
+    this.uncover();
     this.send('\n'.repeat(this.terminalRows - 1));
   }
 
   endRedraw(): void {
     this.redrawnFrameHeight = undefined;
+  }
+
+  setCovered(by: string, isOpen: boolean): void {
+    if (isOpen && !this.isPlain && hasSecondScreen()) this.coveredBy.add(by);
+    else this.coveredBy.delete(by);
+  }
+
+  private uncover(): void {
+    this.cover.close();
+    const held = this.heldPieces;
+    this.heldPieces = [];
+    this.send(held.map(piece => this.drawOutsideOfFrames(piece)).join(''));
   }
 
   /** For somebody else who has drawn on the terminal: nothing of ours is there to be erased. */
@@ -173,6 +203,7 @@ export class OutputStage extends Writable implements ScreenStage {
 
   /** Takes the frame off the screen for somebody else who draws there. */
   eraseNow(): void {
+    this.uncover();
     this.send(this.eraseFrame());
     this.ownLines = undefined;
   }
@@ -193,6 +224,7 @@ export class OutputStage extends Writable implements ScreenStage {
     const { terminalRows, height, shown } = this;
     this.height = terminalRows;
     this.resizeCount++;
+    this.cover.forgetShown();
     // Rows below the cursor go first, and only then does the top leave the screen.
     const above = this.cursor?.row ?? shown?.lineCount ?? 0;
     const below = this.countRowsBelowPrinted() - above;
@@ -211,6 +243,7 @@ export class OutputStage extends Writable implements ScreenStage {
     else if (text === BEGIN_SYNCHRONIZED) this.block ??= [];
     else if (text === END_SYNCHRONIZED) this.flushBlock();
     else if (this.block) this.block.push(text);
+    else if (this.cover.isOpen && text.includes('\n')) this.heldPieces.push(text);
     else this.send(this.drawOutsideOfFrames(text));
   }
 
@@ -219,10 +252,40 @@ export class OutputStage extends Writable implements ScreenStage {
     this.block = undefined;
     const frame = pieces.pop();
     if (frame === undefined) return;
+    if (this.coveredBy.size === 0) this.uncover();
+    if (this.cover.isOpen) {
+      this.heldPieces.push(...pieces);
+      this.sendTogether(this.drawCovered(frame));
+      return;
+    }
     const before = pieces.map(piece => this.drawOutsideOfFrames(piece)).join('');
+    if (this.coveredBy.size > 0 && readFrameLines(frame).length > this.countRowsBelowPrinted()) {
+      this.send(before);
+      this.sendTogether(this.drawCovered(frame));
+      return;
+    }
     const output = before + this.drawFrame(frame) + this.goToCursorPlace();
-    const { output: quick } = optimizeMultilineEraseLinesWithCount(output);
-    this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + quick + END_SYNCHRONIZED : quick);
+    this.sendTogether(optimizeMultilineEraseLinesWithCount(output).output);
+  }
+
+  private sendTogether(output: string): void {
+    if (output === '') return;
+    this.send(this.synchronizes ? BEGIN_SYNCHRONIZED + output + END_SYNCHRONIZED : output);
+  }
+
+  private drawCovered(frame: string): string {
+    const held = this.heldPieces.flatMap(piece => toLines(piece.replace(TOOLKIT_ERASE, '')));
+    const frameLines = readFrameLines(frame);
+    const rows = [...this.newestLines, ...held, ...frameLines].slice(-this.terminalRows);
+    this.coveredFrameTop = rows.length - frameLines.length;
+    const output = this.cover.draw(rows, this.terminalColumns);
+    return output && output + this.placeCoveredCursor();
+  }
+
+  private placeCoveredCursor(): string {
+    if (!this.wantedCursor) return '';
+    const { x, y } = this.wantedCursor;
+    return goTo(Math.max(0, this.coveredFrameTop + Math.round(y)), Math.round(x));
   }
 
   /** Entries that stay, and switches of the terminal. */
@@ -230,7 +293,8 @@ export class OutputStage extends Writable implements ScreenStage {
     const rest = text.replace(TOOLKIT_ERASE, '');
     const erase = rest === text ? '' : this.eraseFrame();
     const printed = this.cutToScreen(rest);
-    const lines = printed.split('\n').slice(0, -1);
+    const lines = toLines(printed);
+    this.newestLines = [...this.newestLines, ...toLines(rest)].slice(-MAX_KEPT_LINES);
     this.takeRows(lines.length);
     this.ownLines = this.ownLines && [...this.ownLines, ...lines];
     return erase + printed;
@@ -322,6 +386,17 @@ export class OutputStage extends Writable implements ScreenStage {
     if (text !== '') this.writeRaw(text);
   }
 }
+
+/** Each ends with a line feed. */
+function toLines(text: string): string[] {
+  return text.split('\n').slice(0, -1);
+}
+
+function readFrameLines(frame: string): string[] {
+  return frame.replace(TOOLKIT_ERASE, '').replace(/\n$/, '').split('\n');
+}
+
+const MAX_KEPT_LINES = 200;
 
 /**
  * The toolkit cuts rows of wide characters a cell too late. The terminal must not wrap them: nobody

@@ -8,6 +8,8 @@ export interface ScreenStage extends Writable {
   /** Draws everything anew. True when every entry has to be printed for it. */
   startRedraw(): boolean;
   endRedraw(): void;
+  /** For a list or a dialog that the user has opened: what it pushes away comes back behind it. */
+  setCovered(by: 'list' | 'dialog', isOpen: boolean): void;
   /** Saves what others have written on the screen from a redraw. */
   keepScreen(): void;
   /** Takes the frame off the screen for a program that draws there. */

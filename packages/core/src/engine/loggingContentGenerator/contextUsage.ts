@@ -1,6 +1,7 @@
 /** Estimates, for traces, how a request fills the model's context window. */
 
 import type { SessionValues } from '../../config/values.ts';
+import { getSkillText } from '../../skills/loadedSkills.ts';
 import type { SkillManager } from '../../skills/skillManager.ts';
 import {
   type ContextUsageSnapshot,
@@ -124,7 +125,7 @@ export function loadedSkillBodies(
   const contents = tool.getLoadedSkillContents?.();
   if (contents) return indexLoadedSkillBodies([...contents]);
   const cached = config.getSkillManager()?.getCachedSkills() ?? [];
-  return indexLoadedSkillBodies(cached.filter(({ name }) => names.has(name)).map(it => it.body));
+  return indexLoadedSkillBodies(cached.filter(({ name }) => names.has(name)).map(getSkillText));
 }
 
 /** What the skill tool has beside the members of every tool. */

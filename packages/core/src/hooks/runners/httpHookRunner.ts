@@ -1,6 +1,7 @@
 import type { LookupFunction } from 'node:net';
 import type { Dispatcher } from 'undici';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import type { ResolvedAddress, ResolveHost } from '../../utils/network/networkTarget.ts';
 import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
@@ -89,7 +90,7 @@ export class HttpHookRunner {
       throw new Error(`HTTP hook blocked: ${hook.url} is not in the list of allowed URLs`);
     }
     const { hostname } = new URL(hook.url);
-    const host = await abortable(
+    const host = await waitForAbortable(
       validateResolvedHost(hostname, this.allowPrivateNetwork, this.resolve),
       signal,
     );
@@ -178,14 +179,5 @@ export function truncateOutput(text: string): string {
 }
 
 const MAX_TEXT_LENGTH = 10_000;
-
-function abortable<Result>(run: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason);
-    if (signal.aborted) abort();
-    signal.addEventListener('abort', abort, { once: true });
-    run.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
-  });
-}
 
 const log = createDebugLogger('TRUSTED_HOOKS');

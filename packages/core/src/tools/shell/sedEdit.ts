@@ -6,6 +6,7 @@ import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import type { SedEditInfo } from '../../shell/sed/sedCommand.ts';
 import { canCompileSedPattern } from '../../shell/sed/sedPattern.ts';
 import { applySedSubstitution } from '../../shell/sed/sedSubstitution.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { type FileDiffDisplay, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
@@ -102,19 +103,18 @@ const MAX_SIMULATION_MS = 500;
  * Waits no longer than the signal allows. The operation itself goes on, so this is for preparing an
  * edit only: a write that has begun is waited for.
  */
-export function waitForSedOperation<Result>(
+export async function waitForSedOperation<Result>(
   operation: () => Result | Promise<Result>,
   signal: AbortSignal,
 ): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const cancel = () => reject(new SedCancelledError('The edit was cancelled.'));
-    if (signal.aborted) return cancel();
-    signal.addEventListener('abort', cancel, { once: true });
-    Promise.resolve()
-      .then(operation)
-      .then(resolve, reject)
-      .finally(() => signal.removeEventListener('abort', cancel));
-  });
+  try {
+    signal.throwIfAborted();
+    return await waitForAbortable(Promise.resolve().then(operation), signal);
+  } catch (error) {
+    throw signal.aborted && error === signal.reason
+      ? new SedCancelledError('The edit was cancelled.')
+      : error;
+  }
 }
 
 export function sedEditCancelledResult(signal: AbortSignal, timeoutMs: number): ToolResult {

@@ -3,6 +3,7 @@ import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { formatBinding } from '../../input/keyBindings.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 
@@ -12,6 +13,8 @@ interface WorkingLineProps {
   isHidden?: boolean;
   /** Escape goes to a running command. */
   isEscapeTaken?: boolean;
+  /** A command of the model wants an answer that only the user can type. */
+  isCommandAsking?: boolean;
   /** What agents have used that the answer waits for. */
   agentTokens?: number;
 }
@@ -21,6 +24,7 @@ export function WorkingLine({
   subject,
   isHidden = false,
   isEscapeTaken = false,
+  isCommandAsking = false,
   agentTokens = 0,
 }: WorkingLineProps): ReactNode {
   const [startTime] = useState(Date.now);
@@ -34,6 +38,9 @@ export function WorkingLine({
   const remarks = [
     ...(seconds > 0 ? [duration] : []),
     ...(agentTokens > 0 ? [t('{{count}} tokens', { count: String(agentTokens) })] : []),
+    ...(isCommandAsking && !isEscapeTaken
+      ? [t('{{key}} to answer the command', { key: formatBinding('toggleShellInputFocus') })]
+      : []),
     ...(isEscapeTaken ? [] : [t('esc to cancel')]),
   ];
   if (isHidden) return null;

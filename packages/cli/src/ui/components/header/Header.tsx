@@ -1,6 +1,7 @@
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { t } from '../../../i18n/translate.ts';
 import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { formatVersionLabel } from '../../../utils/version.ts';
@@ -38,7 +39,9 @@ export function Header({
   const { small = LOGO, large } = customAsciiArt;
   const logo = pickAsciiArtTier(small, large, width, LOGO_GAP, MIN_INFO_WIDTH, measureArt);
   const infoWidth = logo ? width - measureArt(logo) - LOGO_GAP : width;
-  const modelLine = [model, formatAuthDisplayType(authDisplayType)].filter(Boolean).join(' · ');
+  const modelLine = model
+    ? `${model} · ${formatAuthDisplayType(authDisplayType)}`
+    : t('No model is set up.');
   return (
     <Box width={width}>
       {logo && (

@@ -3,7 +3,11 @@ import { Config } from '@tarn-code/core/config/config';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { renderToString, Text } from 'ink';
 import { expect, test } from 'vitest';
-import type { HistoryItemContent, ToolCallDisplay } from '../../history/historyItem.ts';
+import {
+  type HistoryItemContent,
+  type ToolCallDisplay,
+  USER_SHELL_NAME,
+} from '../../history/historyItem.ts';
 import { consumeLastRenderError } from '../../renderer/lastRenderError.ts';
 import { describeTruncation } from '../messages/DiffResultRenderer.tsx';
 import { cutResult } from '../messages/StringResultRenderer.tsx';
@@ -38,10 +42,10 @@ test('an answer that was drawn in parts looks like a whole one', () => {
 
 test('arguments stand below the call for whoever wants to see them', () => {
   const tools = [call({ args: { path: 'a.txt', text: `\u001b[2J${'x'.repeat(200)}` } })];
-  expect(draw({ type: 'tool_group', tools })).toEqual(['│ ✓ Edit a.txt']);
+  expect(draw({ type: 'tool_group', tools })).toEqual(['✓ Edit a.txt']);
   const [, ...rows] = draw({ type: 'tool_group', tools }, { showToolCallArgs: true });
   expect(rows).toHaveLength(2);
-  expect(rows.join('\n')).toMatch(/^│ {3}\{"path":"a\.txt","text":"[^\u001b]*…$/);
+  expect(rows.join('\n')).toMatch(/^ {2}\{"path":"a\.txt","text":"[^\u001b]*…$/);
 });
 
 test('calls show what became of them', () => {
@@ -62,10 +66,17 @@ test('calls show what became of them', () => {
     }),
   ];
   expect(draw({ type: 'tool_group', tools })).toEqual([
-    ...['│ ✓ Edit a.txt', '│   1 - one', '│   1 + two'],
-    ...['│ ✗ Bash ls', '│   No.'],
-    ...['│ ✓ Todo', '│   ● First', '│   ◐ Then'],
+    ...['✓ Edit a.txt', '  1 - one', '  1 + two'],
+    ...['✗ Bash ls', '  No.'],
+    ...['✓ Todo', '  ● First', '  ◐ Then'],
   ]);
+});
+
+test('of a command of the user nothing is repeated, and what he mentions is read quietly', () => {
+  const own = call({ name: USER_SHELL_NAME, description: 'ls', resultDisplay: 'a.txt' });
+  expect(draw({ type: 'tool_group', tools: [own] })).toEqual(['  a.txt']);
+  const mentioned = call({ name: 'Read File', description: 'Read file a.txt' });
+  expect(draw({ type: 'tool_group', tools: [mentioned] })).toEqual(['✓ Read a.txt']);
 });
 
 test.each([3, 8, 15, 40])('%i rows are enough for any group that runs', height => {
@@ -177,7 +188,7 @@ test('an unknown entry is mentioned, and a broken one stays alone', () => {
 test('of a progress that was written over itself, its last state is shown', () => {
   const resultDisplay = ' 10%\r 55%\r100%\r\r\ndone\r\n';
   expect(draw({ type: 'tool_group', tools: [call({ resultDisplay })] })).toEqual([
-    ...['│ ✓ Edit a.txt', '│   100%', '│   done'],
+    ...['✓ Edit a.txt', '  100%', '  done'],
   ]);
 });
 

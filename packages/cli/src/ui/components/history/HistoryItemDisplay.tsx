@@ -133,7 +133,7 @@ const DISPLAYS: DisplayTable = {
   ),
   error: ({ text, hint }) => (
     <NoticeMessage sign={ICON.CROSS} text={text} color={theme.status.error}>
-      {hint && <Text color={theme.text.accent}>{sanitizeLine(hint)}</Text>}
+      {hint && <Text color={theme.text.secondary}>{sanitizeLine(hint)}</Text>}
     </NoticeMessage>
   ),
   away_recap: ({ text }) => <NoticeMessage sign="※" text={text} isDim />,

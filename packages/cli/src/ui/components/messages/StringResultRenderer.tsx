@@ -17,6 +17,7 @@ interface StringResultRendererProps {
   availableHeight?: number;
   childWidth: number;
   registerOverflow?: boolean;
+  isQuiet?: boolean;
 }
 
 /** A text of a tool. Of a long one the end is shown, where outcomes and errors stand. */
@@ -26,6 +27,7 @@ export function StringResultRenderer({
   availableHeight,
   childWidth,
   registerOverflow = true,
+  isQuiet = false,
 }: StringResultRendererProps): ReactNode {
   const shown = cutResult(data);
   const sliced = useMemo(() => {
@@ -48,7 +50,7 @@ export function StringResultRenderer({
       additionalHiddenLinesCount={sliced.hiddenLinesCount}
       registerOverflow={registerOverflow}
     >
-      <Text color={theme.text.primary}>{sliced.text}</Text>
+      <Text color={isQuiet ? theme.text.secondary : theme.text.primary}>{sliced.text}</Text>
     </MaxSizedBox>
   );
 }

@@ -16,7 +16,7 @@ export function TodoRow({ content, status, remark = '' }: TodoRowProps): ReactNo
   return (
     <Text
       wrap="truncate"
-      color={isActive ? theme.text.accent : theme.text.primary}
+      color={isActive ? theme.text.accent : theme.text.secondary}
       strikethrough={status === 'completed'}
     >
       {`${icon} ${sanitizeLine(content)}`}

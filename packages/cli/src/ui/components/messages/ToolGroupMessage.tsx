@@ -7,10 +7,11 @@ import { t } from '../../../i18n/translate.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { takeWidth } from '../../../text/textWidth.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
-import type {
-  HistoryItemToolGroup,
-  ToolCallDisplay,
-  ToolDisplayStatus,
+import {
+  type HistoryItemToolGroup,
+  type ToolCallDisplay,
+  type ToolDisplayStatus,
+  USER_SHELL_NAME,
 } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -40,7 +41,7 @@ interface ToolGroupMessageProps {
   showArgs?: boolean;
 }
 
-/** The calls of one answer, beside a bar in the colour of what has become of them. */
+/** The calls of one answer. What has become of each, its sign tells. */
 export function ToolGroupMessage({
   group: { tools },
   isPending,
@@ -49,30 +50,20 @@ export function ToolGroupMessage({
   config,
   showArgs = false,
 }: ToolGroupMessageProps): ReactNode {
-  const overallStatus = getOverallStatus(tools);
   if (!showArgs && isQuietGroup(tools)) return <QuietGroup tools={tools} isPending={isPending} />;
   const { shown, hiddenCount } = planGroup(
     tools,
     isPending ? availableHeight : undefined,
-    width - FRAME_COLUMNS - STATUS_COLUMNS,
+    width - STATUS_COLUMNS,
   );
   return (
-    <Box
-      flexDirection="column"
-      width={width}
-      borderStyle="single"
-      borderTop={false}
-      borderRight={false}
-      borderBottom={false}
-      borderColor={getStatusColor(overallStatus)}
-      paddingLeft={1}
-    >
+    <Box flexDirection="column" width={width}>
       {shown.map(({ tool, resultHeight }) => (
         <ToolRow
           key={tool.callId}
           tool={tool}
           isPending={isPending}
-          width={width - FRAME_COLUMNS}
+          width={width}
           resultHeight={resultHeight}
           config={config}
           showArgs={showArgs}
@@ -100,7 +91,7 @@ function QuietGroup({
     <>
       <Box>
         <Box width={STATUS_COLUMNS} flexShrink={0}>
-          <StatusSign status={status} isPending={isPending} isDim />
+          <StatusSign status={status} isPending={isPending} />
         </Box>
         <Text color={theme.text.secondary} wrap="truncate">
           {summarizeToolGroup(tools) + (status === 'Success' ? '' : '…')}
@@ -121,8 +112,6 @@ function QuietGroup({
   );
 }
 
-/** The bar and the blank beside it. */
-const FRAME_COLUMNS = 2;
 const STATUS_COLUMNS = 2;
 /** Commands can hold whole files. The question before them showed everything. */
 const DESCRIPTION_ROWS = 3;
@@ -170,6 +159,21 @@ function ToolRow(props: ToolRowProps): ReactNode {
       </>
     );
   }
+  const isOwn = name === USER_SHELL_NAME;
+  const shownResult = resultDisplay !== undefined && hasVisibleResult(tool) && resultHeight > 0 && (
+    <Box flexDirection="column" paddingLeft={STATUS_COLUMNS}>
+      <ToolResultView
+        display={resultDisplay}
+        renderAsMarkdown={tool.renderOutputAsMarkdown ?? false}
+        availableHeight={resultHeight}
+        width={Math.max(1, width - STATUS_COLUMNS)}
+        config={config}
+        isQuiet={!isOwn}
+      />
+    </Box>
+  );
+  // The prompt right above it is the command.
+  if (isOwn) return shownResult;
   return (
     <Box flexDirection="column" flexShrink={0}>
       <Box>
@@ -181,6 +185,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
             name={name}
             description={ellipsizeMiddle(makeVisibleLine(description), DESCRIPTION_ROWS * width)}
             status={status}
+            emphasis={status === 'Success' ? 'low' : 'medium'}
             isShort={isPending}
             hideDescription={isAskedBelow(tool)}
           />
@@ -198,17 +203,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
           <Text color={theme.text.secondary}>{describeArgs(args, width - STATUS_COLUMNS)}</Text>
         </Box>
       )}
-      {resultDisplay !== undefined && hasVisibleResult(tool) && resultHeight > 0 && (
-        <Box flexDirection="column" paddingLeft={STATUS_COLUMNS}>
-          <ToolResultView
-            display={resultDisplay}
-            renderAsMarkdown={tool.renderOutputAsMarkdown ?? false}
-            availableHeight={resultHeight}
-            width={Math.max(1, width - STATUS_COLUMNS)}
-            config={config}
-          />
-        </Box>
-      )}
+      {shownResult}
     </Box>
   );
 }
@@ -228,15 +223,12 @@ const TOOL_ARGS_INLINE_MAX_LINES = 2;
 function StatusSign({
   status,
   isPending,
-  isDim = false,
 }: {
   status: ToolDisplayStatus;
   isPending: boolean;
-  isDim?: boolean;
 }): ReactNode {
   if (status === 'Executing' && isPending) return <StatusSpinner altText={t('running')} />;
-  const color = isDim ? theme.text.secondary : getStatusColor(status);
-  return <Text color={color}>{SIGNS[status]}</Text>;
+  return <Text color={getStatusColor(status)}>{SIGNS[status]}</Text>;
 }
 
 const SIGNS: Readonly<Record<ToolDisplayStatus, string>> = {
@@ -248,15 +240,12 @@ const SIGNS: Readonly<Record<ToolDisplayStatus, string>> = {
   Error: '✗',
 };
 
+/** Only what the user should look at. */
 function getStatusColor(status: ToolDisplayStatus): string | undefined {
   switch (status) {
-    case 'Success':
-      return theme.status.success;
     case 'Error':
       return theme.status.error;
     case 'Confirming':
-      return theme.status.warning;
-    case 'Executing':
       return theme.text.accent;
     default:
       return theme.text.secondary;

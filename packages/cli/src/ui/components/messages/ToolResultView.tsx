@@ -2,6 +2,7 @@ import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/execut
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { Text } from 'ink';
 import type { ReactNode } from 'react';
+import { theme } from '../../themes/semanticColors.ts';
 import { AgentResultView } from './AgentResultView.tsx';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
 import { FindingsResult } from './FindingsResult.tsx';
@@ -15,6 +16,8 @@ interface ToolResultViewProps {
   availableHeight: number;
   width: number;
   config: ImageHost;
+  /** The model reads it; the user only when he wants to. */
+  isQuiet?: boolean;
 }
 
 /** What a call shows of its result. Displays come from transcripts too, so nothing is taken for granted. */
@@ -24,6 +27,7 @@ export function ToolResultView({
   availableHeight,
   width,
   config,
+  isQuiet = false,
 }: ToolResultViewProps): ReactNode {
   if (typeof display === 'string') {
     if (display.trim() === '') return null;
@@ -33,6 +37,7 @@ export function ToolResultView({
         renderAsMarkdown={renderAsMarkdown}
         availableHeight={availableHeight}
         childWidth={width}
+        isQuiet={isQuiet}
       />
     );
   }
@@ -72,7 +77,7 @@ export function ToolResultView({
         .slice(-availableHeight)
         .map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a row of a terminal is its place.
-          <AnsiRow key={index} line={line} />
+          <AnsiRow key={index} line={line} isQuiet={isQuiet} />
         ));
     case 'terminal_image':
       return (
@@ -108,9 +113,15 @@ function readAnsiLines(value: unknown): AnsiLine[] {
   return Array.isArray(value) ? value.filter(Array.isArray) : [];
 }
 
-function AnsiRow({ line }: { line: readonly Partial<AnsiToken>[] }): ReactNode {
+function AnsiRow({
+  line,
+  isQuiet,
+}: {
+  line: readonly Partial<AnsiToken>[];
+  isQuiet: boolean;
+}): ReactNode {
   return (
-    <Text wrap="truncate">
+    <Text wrap="truncate" {...(isQuiet && { color: theme.text.secondary })}>
       {line.length === 0
         ? ' '
         : line.map(({ text = '', fg, bg, dim, ...style }, index) => (

@@ -28,6 +28,12 @@ test('a new file is shown as code, a long line whole', () => {
   ]);
 });
 
+test('a long line around a change does not hide it', () => {
+  const long = 'x'.repeat(300);
+  const rows = draw(`${long}\none\n`, `${long}\ntwo\n`, 12);
+  expect(rows).toEqual(['1   xxxxxxx…', '2 - one', '2 + two']);
+});
+
 test('a sequence for the terminal is shown and not sent', () => {
   const [row] = drawDiff(createPatchSmart('a', '', 'a\x1b]0;title\x07b\n'), 'a', 60);
   expect(row?.text).toContain('\\u001b]0;title\\u0007');

@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import { expandTabs, stringWidth } from '../../../text/textWidth.ts';
+import { expandTabs, stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
 import type { TextRow } from '../../markdown/wrapText.ts';
@@ -17,7 +17,8 @@ export function drawDiff(diff: string, fileName: string, width: number): DrawnRo
   const lines = parseDiffLines(diff);
   const isNewFile = lines.every(({ type }) => type !== 'context' && type !== 'del');
   const digits = String(Math.max(1, ...lines.map(getNumber))).length;
-  const drawCode = createCodePainter(fileName, width - digits - (isNewFile ? 1 : 3));
+  const codeWidth = Math.max(1, width - digits - (isNewFile ? 1 : 3));
+  const drawCode = createCodePainter(fileName, codeWidth);
 
   return lines.flatMap((line, index): DrawnRow[] => {
     // The numbers tell where the first hunk begins.
@@ -28,7 +29,10 @@ export function drawDiff(diff: string, fileName: string, width: number): DrawnRo
     const gutter = isNewFile ? `${number} ` : `${number} ${SIGNS[line.type]} `;
     const background = isNewFile ? undefined : getBackground(line.type);
     const lead = stringWidth(gutter);
-    return drawCode(line.content).map((code, row) => {
+    // Of a long line around it, all rows together would hide the change.
+    const content =
+      line.type === 'context' ? truncateToWidth(expandTabs(line.content), codeWidth) : line.content;
+    return drawCode(content).map((code, row) => {
       const text = (row === 0 ? gutter : ' '.repeat(lead)) + code.text;
       if (!background) return { ...code, text, lead };
       const filled = text + ' '.repeat(Math.max(0, width - stringWidth(text)));

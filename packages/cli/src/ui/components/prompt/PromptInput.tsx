@@ -8,6 +8,7 @@ import {
   type Ref,
   useEffect,
   useImperativeHandle,
+  useInsertionEffect,
   useState,
   useSyncExternalStore,
 } from 'react';
@@ -29,10 +30,11 @@ import {
 } from '../../prompt/promptController.ts';
 import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
+import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { looksLikePath } from '../../textBuffer/pastedPaths.ts';
 import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';
-import { getTextWidth, MAX_ROWS, PromptText } from './PromptText.tsx';
+import { getMaxRows, getTextWidth, PromptText } from './PromptText.tsx';
 import { QueuedPrompts } from './QueuedPrompts.tsx';
 import { SuggestionsDisplay } from './SuggestionsDisplay.tsx';
 import { useHistorySearch } from './useHistorySearch.ts';
@@ -73,6 +75,8 @@ export interface PromptInputProps
   /** Given away while the user's editor runs. */
   terminal: TerminalModes;
   onVimModeChange?: (mode: VimMode | undefined) => void;
+  /** Told before the list of suggestions is drawn, and before it is taken away. */
+  onListChange?: (isOpen: boolean) => void;
   /** Where the terminal's own cursor belongs after each frame. */
   onCursorPosition?: (position: PhysicalCursorPosition | undefined) => void;
   ref?: Ref<PromptHandle>;
@@ -82,11 +86,12 @@ export interface PromptInputProps
 export function PromptInput(props: PromptInputProps): ReactNode {
   const { config, settings, width, isFocused, queuedSubmissions, terminal } = props;
   const targetDir = config.getTargetDir();
+  const maxRows = getMaxRows(useTerminalSize().rows);
   const [holder] = useState<{ controller?: PromptController }>({});
   const shellModeActive = holder.controller?.state.get().shellModeActive ?? false;
   const buffer = useTextBuffer({
     viewportWidth: getTextWidth(width),
-    viewportHeight: MAX_ROWS,
+    viewportHeight: maxRows,
     isValidPath: text =>
       looksLikePath(text) && isMentionable(path.resolve(targetDir, text), config),
     shellModeActive,
@@ -144,6 +149,9 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   }, [controller, props.earlierPrompts]);
   const { onVimModeChange } = props;
   useEffect(() => onVimModeChange?.(vim.mode), [onVimModeChange, vim.mode]);
+  const { onListChange } = props;
+  const isListOpen = isFocused && (shown.suggestions.length > 0 || completion.isLoading);
+  useInsertionEffect(() => onListChange?.(isListOpen), [onListChange, isListOpen]);
   useImperativeHandle(props.ref, () => ({
     getText: () => controller.getDraft(),
     clear: controller.discard,
@@ -167,6 +175,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
       )}
       <PromptText
         {...props}
+        maxRows={maxRows}
         buffer={buffer}
         shellModeActive={state.shellModeActive}
         isSearchingHistory={state.isSearchingHistory}

@@ -14,8 +14,11 @@ import { theme } from '../../themes/semanticColors.ts';
 import { PromptRow } from './PromptRow.tsx';
 import { TextInputMouseController } from './TextInputMouseController.tsx';
 
-/** A longer text scrolls. */
-export const MAX_ROWS = 10;
+/** A longer text scrolls, also where a low terminal has to show what it is an answer to. */
+export function getMaxRows(terminalRows: number): number {
+  return Math.min(10, Math.max(2, Math.floor(terminalRows / 2) - 1));
+}
+
 const PREFIX_WIDTH = 2;
 /** For the cursor behind a full row, and the blank that ends one. */
 const SPARE_CELLS = 2;
@@ -29,6 +32,7 @@ interface PromptTextProps {
   slashCommands: readonly SlashCommand[];
   approvalMode: string;
   width: number;
+  maxRows: number;
   isFocused: boolean;
   /** Where the terminal's own cursor belongs after each frame. */
   onCursorPosition?: ((position: PhysicalCursorPosition | undefined) => void) | undefined;
@@ -50,6 +54,7 @@ export function PromptText({
   isFocused,
   slashCommands,
   width,
+  maxRows,
   onCursorPosition,
   takesMouse,
 }: PromptTextProps): ReactNode {
@@ -58,7 +63,7 @@ export function PromptText({
   const [hasMeasured, setHasMeasured] = useState(false);
   const { visualScrollRow, allVisualLines, visualToLogicalMap, lines } = buffer;
   const [cursorRow, cursorCol] = buffer.visualCursor;
-  const rows = allVisualLines.slice(visualScrollRow, visualScrollRow + MAX_ROWS);
+  const rows = allVisualLines.slice(visualScrollRow, visualScrollRow + maxRows);
   const style = getApprovalModePromptStyle(approvalMode);
   const color = shellModeActive ? theme.text.link : style.color;
 

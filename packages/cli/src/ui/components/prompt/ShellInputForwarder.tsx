@@ -1,4 +1,4 @@
-import { ShellExecutionService } from '@tarn-code/core/shell/execution/shellExecutionService';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { keyToAnsi } from '../../input/keyToAnsi.ts';
@@ -17,14 +17,33 @@ export function ShellInputForwarder({
 }: ShellInputForwarderProps): null {
   const forward = (key: KeypressEvent) => {
     if (activeShellPtyId === undefined || keyMatchers.toggleShellInputFocus(key)) return;
-    const scrolls = key.ctrl && key.shift;
-    if (scrolls && key.name === 'up') ShellExecutionService.scrollPty(activeShellPtyId, -1);
-    else if (scrolls && key.name === 'down') ShellExecutionService.scrollPty(activeShellPtyId, 1);
-    else {
-      const bytes = keyToAnsi(key);
-      if (bytes) ShellExecutionService.writeToPty(activeShellPtyId, bytes);
-    }
+    typeIntoCommand(activeShellPtyId, key);
   };
   useKeypress(forward, { isActive: focus });
   return null;
 }
+
+/** One key after the other, whoever passes it on: it may be a password. */
+export function typeIntoCommand(ptyId: number, key: KeypressEvent): void {
+  typing = typing
+    .then(() => passKey(ptyId, key))
+    .catch(error => logger.warn('A key did not reach the command:', error));
+}
+
+let typing = Promise.resolve();
+
+async function passKey(ptyId: number, key: KeypressEvent): Promise<void> {
+  // It is large, and there with the first command that runs.
+  const { ShellExecutionService } = await import(
+    '@tarn-code/core/shell/execution/shellExecutionService'
+  );
+  const scrolls = key.ctrl && key.shift;
+  if (scrolls && key.name === 'up') ShellExecutionService.scrollPty(ptyId, -1);
+  else if (scrolls && key.name === 'down') ShellExecutionService.scrollPty(ptyId, 1);
+  else {
+    const bytes = keyToAnsi(key);
+    if (bytes) ShellExecutionService.writeToPty(ptyId, bytes);
+  }
+}
+
+const logger = createDebugLogger('INTERFACE');

@@ -15,14 +15,44 @@ export function StatusSpinner({
 }: StatusSpinnerProps): ReactNode {
   const isRead = useIsScreenReaderEnabled();
   const { frames, intervalMs } = process.env['TMUX'] ? MULTIPLEXER_SPINNER : SPINNERS[spinnerType];
-  const [frame, setFrame] = useState(0);
-  useEffect(() => {
-    if (isRead) return undefined;
-    const timer = setInterval(() => setFrame(shown => shown + 1), intervalMs);
-    return () => clearInterval(timer);
-  }, [isRead, intervalMs]);
+  const frame = useFrameNumber(isRead ? undefined : intervalMs);
   if (isRead) return <Text>{altText}</Text>;
   return <Text color={theme.text.primary}>{frames[frame % frames.length]}</Text>;
+}
+
+/** One clock for all that move at the same pace: side by side they would dance. */
+function useFrameNumber(intervalMs: number | undefined): number {
+  const [frame, setFrame] = useState(() => clocks.get(intervalMs ?? 0)?.frame ?? 0);
+  useEffect(() => {
+    if (intervalMs === undefined) return undefined;
+    const clock = clocks.get(intervalMs) ?? startClock(intervalMs);
+    clock.listeners.add(setFrame);
+    return () => {
+      clock.listeners.delete(setFrame);
+      if (clock.listeners.size > 0) return;
+      clearInterval(clock.timer);
+      clocks.delete(intervalMs);
+    };
+  }, [intervalMs]);
+  return frame;
+}
+
+interface SpinnerClock {
+  frame: number;
+  listeners: Set<(frame: number) => void>;
+  timer?: NodeJS.Timeout;
+}
+
+const clocks = new Map<number, SpinnerClock>();
+
+function startClock(intervalMs: number): SpinnerClock {
+  const clock: SpinnerClock = { frame: 0, listeners: new Set() };
+  clock.timer = setInterval(() => {
+    clock.frame++;
+    for (const show of clock.listeners) show(clock.frame);
+  }, intervalMs);
+  clocks.set(intervalMs, clock);
+  return clock;
 }
 
 const SPINNERS = {

@@ -128,12 +128,17 @@ export function summarizeToolGroup(calls: readonly ToolCallDisplay[]): string {
       if (counted && !showsDescriptions(category, group)) {
         return counted(String(group.length));
       }
-      const descriptions = group
-        .map(({ description }) => safeDescription(makeVisibleLine(description)))
-        .filter(Boolean);
+      const descriptions = group.map(describeBriefly).filter(Boolean);
       return [category, descriptions.join(', ')].join(' ').trim();
     })
     .join(', ');
+}
+
+/** Some descriptions begin with the name of their tool. */
+function describeBriefly({ name, description }: ToolCallDisplay): string | undefined {
+  const text = safeDescription(makeVisibleLine(description));
+  const isRepeated = text?.toLowerCase().startsWith(`${name.toLowerCase()} `);
+  return isRepeated ? text?.slice(name.length + 1) : text;
 }
 
 /** Tools that do the same kind of thing are counted together; others by their name. */
@@ -149,7 +154,8 @@ const CATEGORIES: Readonly<
   Record<string, { tools: readonly string[]; summary: (count: string) => string }>
 > = {
   Read: {
-    tools: [READ_FILE, LIST_DIRECTORY],
+    // The last two are what a prompt mentions.
+    tools: [READ_FILE, LIST_DIRECTORY, 'Read File', 'Read Directory'],
     summary: count => t('Read {{count}} files', { count }),
   },
   Search: {

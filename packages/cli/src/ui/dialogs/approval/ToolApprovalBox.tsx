@@ -112,7 +112,7 @@ function Question({
       title={asks + (isQuestion ? t('Question') : describeQuestion(details, workingDir))}
       width={width}
       height={availableHeight}
-      borderColor={theme.status.warning}
+      borderColor={theme.text.accent}
       minBodyRows={isQuestion ? 6 : options.length + MIN_CONTENT_ROWS}
     >
       {room =>
@@ -181,7 +181,14 @@ function drawRemarks(
 ): DrawnRow[] {
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
-  return [...warnings, ...(fallback ? [fallback] : []), ...(scope ? [scope] : [])]
-    .flatMap(text => wrapText(`⚠ ${makeVisibleLine(text)}`, width, { hard: true }))
-    .map(text => ({ text: colorize(text, theme.status.warning) }));
+  const draw = (text: string, color: string | undefined) =>
+    wrapText(makeVisibleLine(text), width, { hard: true }).map(row => ({
+      text: colorize(row, color),
+    }));
+  return [
+    ...[...warnings, ...(fallback ? [fallback] : [])].flatMap(text =>
+      draw(`⚠ ${text}`, theme.status.warning),
+    ),
+    ...(scope ? draw(scope, theme.text.secondary) : []),
+  ];
 }

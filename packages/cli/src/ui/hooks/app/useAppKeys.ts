@@ -3,15 +3,15 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import { getOpenAgents } from '@tarn-code/core/agents/runtime/openAgents';
 import type { Config } from '@tarn-code/core/config/config';
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
+import { typeIntoCommand } from '../../components/prompt/ShellInputForwarder.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { getAllWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
-import { keyToAnsi } from '../../input/keyToAnsi.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { explainApprovalMode } from '../../prompt/changeApprovalMode.ts';
 import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
@@ -120,16 +120,13 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 
   const { holdsKeys } = options;
   const heldKeys = useRef<KeypressEvent[]>([]);
-  useEffect(() => {
-    if (holdsKeys) {
-      // What takes the keys of the command has to be there when they are let go.
-      void import('../../components/prompt/ShellInputForwarder.tsx');
-      return;
+  // Before the next key.
+  useLayoutEffect(() => {
+    if (holdsKeys) return;
+    for (const key of heldKeys.current.splice(0)) {
+      if (options.ptyId === undefined) prompt.current?.takeKey(key);
+      else typeIntoCommand(options.ptyId, key);
     }
-    const keys = heldKeys.current.splice(0);
-    if (keys.length === 0) return;
-    if (options.ptyId === undefined) for (const key of keys) prompt.current?.takeKey(key);
-    else void typeInto(options.ptyId, keys);
   }, [holdsKeys, options.ptyId, prompt]);
 
   const [isFocusWanted, setBackgroundFocus] = useState(false);
@@ -213,14 +210,4 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 function describeWorkToEnd(config: Config): string {
   const count = listBackgroundWork(config).filter(({ status }) => status === 'running').length;
   return count > 0 ? t('Still running in the background: {{count}}', { count: String(count) }) : '';
-}
-
-async function typeInto(ptyId: number, keys: readonly KeypressEvent[]): Promise<void> {
-  const { ShellExecutionService } = await import(
-    '@tarn-code/core/shell/execution/shellExecutionService'
-  );
-  for (const key of keys) {
-    const text = keyToAnsi(key);
-    if (text) ShellExecutionService.writeToPty(ptyId, text);
-  }
 }

@@ -7,7 +7,7 @@ import { useTerminalSize } from '../../terminal/terminalSize.ts';
 export function useShellTerminalSize(config: Pick<Config, 'setShellExecutionConfig'>): void {
   const { rows, columns } = useTerminalSize();
   // The model reads the output, too, and many programs cut their lines to the width.
-  const terminalWidth = Math.max(MIN_COLUMNS, columns - FRAME_COLUMNS);
+  const terminalWidth = Math.max(MIN_COLUMNS, columns - SIGN_COLUMNS);
   const terminalHeight = Math.min(Math.max(MIN_ROWS, rows - CONTROLS_ROWS), MAX_ROWS);
   const isFirst = useRef(true);
   useEffect(() => {
@@ -30,8 +30,8 @@ async function resizeRunningCommands(columns: number, rows: number): Promise<voi
 }
 
 const MIN_COLUMNS = 80;
-/** The bar beside a group of calls, and the state of each. */
-const FRAME_COLUMNS = 4;
+/** The sign of the call that the output belongs to, and a blank. */
+const SIGN_COLUMNS = 2;
 const MIN_ROWS = 5;
 /** Of a result no more is shown. */
 const MAX_ROWS = 20;
