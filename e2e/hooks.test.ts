@@ -100,7 +100,7 @@ test('a hook keeps the todo list from getting items', async () => {
   );
   server.addSteps(...steps, DONE);
   await runProgram();
-  expect(server.requests[1]!.lastMessage).toContain('Write it');
+  expect(server.requests[1]!.lastMessage).toContain('is saved');
   expect(server.requests[2]!.lastMessage).toContain('Nothing is deleted.');
   const [file] = await readTodoFiles();
   expect(file).toMatchObject({ todos: first, planId: expect.any(String) });

@@ -128,7 +128,7 @@ test('who refuses a call and says why gets an answer to that', async () => {
   await terminal.waitForText('Then in docs.');
   expect(terminal.screen().lines.join('\n')).toMatch(/refused: .*made\.txt.*\n +put it into docs/);
   expect(server.requests.at(-1)!.lastMessage).toContain(
-    'The user refused this call. Nothing was run or changed. put it into docs',
+    'The user refused this call. Nothing was run or changed. The user says: put it into docs',
   );
 });
 

@@ -38,7 +38,7 @@ const ask = (prompt: string, ...options: string[]) =>
   runTarn(['-p', prompt, ...options], { home, env: server.env });
 
 /** The agent of the memory is known by its task; what it does next, by what it was told last. */
-const whenLearning: ModelStep['when'] = { lastMessage: 'The conversation above has paused' };
+const whenLearning: ModelStep['when'] = { lastMessage: 'A conversation has paused' };
 
 const tabs = `---
 type: feedback
@@ -293,7 +293,9 @@ test('the screen says what was remembered, shows where it lies, and is left at o
     ...[{ text: 'Noted.' }, { text: 'Remembered one fact.' }, { text: 'Hello.' }],
     { when: whenLearning, hold: 'for ever', text: 'Nothing.' },
   );
-  const terminal = startTarn([], { home, env: server.env, columns: 60, rows: 12 });
+  // Also where this machine has a file browser.
+  const env = { ...server.env, PATH: home.home };
+  const terminal = startTarn([], { home, env, columns: 60, rows: 12 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('I always use tabs\n');
   await terminal.waitForText('Remembered: Tabs');

@@ -76,6 +76,29 @@ http.createServer((_, response) => response.end('total: ' + undefined)).listen($
   expect(told).not.toContain('<task-notification>');
 });
 
+test('a build in the background is waited for, however often its state was asked before', async () => {
+  const [ask, wait] = [{ command: '' }, { command: '' }];
+  const hasPlaces = ({ bodyText }: ModelRequest) => {
+    const [, status = ''] = /status file: ([^\\]+)/.exec(bodyText) ?? [];
+    const [command = ''] = /while grep -qs [^"\\]+\.\*/.exec(bodyText) ?? [];
+    ask.command = `cat '${status}'`;
+    wait.command = command;
+    return command !== '';
+  };
+  server.addSteps(
+    { toolCalls: [shell('sleep 4; echo built; exit 3', { is_background: true })] },
+    ...Array.from({ length: 7 }, () => ({
+      when: hasPlaces,
+      toolCalls: [call('run_shell_command', ask)],
+    })),
+    { toolCalls: [call('run_shell_command', wait)] },
+    { text: 'It failed.' },
+  );
+  const { stdout, code } = await runTarn(['--yolo', '-p', 'build it'], { home, env: server.env });
+  expect({ stdout, code }).toEqual({ stdout: 'It failed.\n', code: 0 });
+  expect(server.requests.at(-1)?.bodyText).toMatch(/==>.*built.*==>.*status: failed.*Exit code: 3/);
+});
+
 function findFreePort(): Promise<number> {
   return new Promise(resolve => {
     const probe = createServer().listen(0, '127.0.0.1', () => {

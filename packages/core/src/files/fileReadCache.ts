@@ -47,6 +47,10 @@ export type FileCheck =
 
 export const MAX_ENTRIES = 2_000;
 
+/** What a second read of the same file is answered with. */
+export const UNCHANGED_FILE =
+  'The file has not changed since you last read it. The text from that read, earlier in this conversation, is still current. If you can no longer see it, repeat this call.';
+
 /**
  * Remembers which files the model has read or written in this session, and what they looked like.
  * Files are known by inode: a renamed file keeps its entry, a file replaced under the same path is

@@ -15,21 +15,24 @@ test('the tree shows the upper levels first and marks what it leaves out', async
   const text = await getFolderStructure(home.project, { fileService });
   const listing = [
     `${home.project}${sep}`,
-    `├───node_modules${sep}`,
-    '│   └───...',
-    `├───src${sep}`,
-    `│   ├───deep${sep}`,
-    '│   │   └───x.ts',
-    '│   └───a.ts',
-    '├───.gitignore',
-    '└───b.md',
+    `  node_modules${sep} (...)`,
+    `  src${sep}`,
+    `    deep${sep}`,
+    '      x.ts',
+    '    a.ts',
+    '  .gitignore',
+    '  b.md',
   ];
   expect(text).toBe(['Showing up to 200 items:', '', ...listing].join('\n'));
 
   for (let index = 0; index < 50; index++) home.write(`src/deep/fixture${index}.ts`, '');
-  const short = await getFolderStructure(home.project, { fileService, maxItems: 9 });
-  expect(short).toContain(
-    `│   ├───deep${sep}\n│   │   ├───fixture0.ts\n│   │   ├───fixture1.ts\n│   │   ├───fixture10.ts\n│   │   └───... 48 more\n│   └───a.ts\n├───.gitignore\n└───b.md`,
+  const options = { fileService, maxItems: 9 };
+  expect(await getFolderStructure(home.project, options)).toContain(
+    `    deep${sep} (51 files)\n    a.ts\n  .gitignore\n  b.md`,
+  );
+  for (let index = 0; index < 50; index++) home.write(`c${index}.md`, '');
+  expect(await getFolderStructure(home.project, options)).toMatch(
+    /b\.md\n.*\n {2}\.\.\. and \d+ files$/,
   );
   const missing = join(home.project, 'missing');
   expect(await getFolderStructure(missing)).toBe(

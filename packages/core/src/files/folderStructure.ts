@@ -28,7 +28,8 @@ export async function getFolderStructure(
     if (!tree) {
       return `Error: Could not read directory "${root}". Check path and permissions.`;
     }
-    const lines = drawTree(tree, '');
+    const left = describeHidden(tree);
+    const lines = [...drawTree(tree, INDENT), ...(left ? [`${INDENT}... and ${left}`] : [])];
     return [`Showing up to ${maxItems} items:`, '', `${root}${sep}`, ...lines].join('\n');
   } catch (error) {
     debugLogger.error(`Error getting folder structure for ${root}:`, error);
@@ -41,7 +42,7 @@ interface Folder {
   folders: Array<{ name: string; folder: Folder }>;
   files: string[];
   /** What is not shown of it. */
-  hiddenCount: number;
+  hidden: { folders: number; files: number };
   isOpened: boolean;
 }
 
@@ -71,7 +72,7 @@ async function readTree(
       }
       // Some room is left for files in any case.
       if (folderCount >= maxItems * MAX_FOLDER_SHARE) {
-        folder.hiddenCount++;
+        folder.hidden.folders++;
         continue;
       }
       folderCount++;
@@ -80,17 +81,23 @@ async function readTree(
       if (!ignoredFolders.has(item.name)) queue.push(child);
     }
   }
-  const counts = opened.map(({ files }) => files.length);
-  const shares = allocateTextBudget(counts, maxItems - folderCount);
-  opened.forEach((folder, index) => {
-    const hidden = folder.files.splice(shares[index] ?? 0);
-    folder.hiddenCount += hidden.length;
-  });
+  // What lies right below the root says most about a project.
+  const room = maxItems - folderCount;
+  const rootShare = Math.min(tree.files.length, Math.ceil(room / 2));
+  tree.hidden.files = tree.files.splice(rootShare).length;
+  const others = opened.filter(folder => folder !== tree);
+  const counts = others.map(({ files }) => files.length);
+  const shares = allocateTextBudget(counts, room - rootShare);
+  for (const [index, folder] of others.entries()) {
+    // A few names of many say less than their number.
+    if (folder.files.length <= (shares[index] ?? 0)) continue;
+    folder.hidden.files = folder.files.splice(0).length;
+  }
   return tree;
 }
 
 function createFolder(path: string): Folder {
-  return { path, folders: [], files: [], hiddenCount: 0, isOpened: false };
+  return { path, folders: [], files: [], hidden: { folders: 0, files: 0 }, isOpened: false };
 }
 
 async function readFolder(
@@ -115,18 +122,23 @@ async function readFolder(
     .filter(item => item !== undefined);
 }
 
-function drawTree({ folders, files, hiddenCount, isOpened }: Folder, indent: string): string[] {
-  const entries: Array<{ label: string; inner?: Folder }> = [
-    ...folders.map(({ name, folder }) => ({ label: name + sep, inner: folder })),
-    ...files.map(label => ({ label })),
-    ...(hiddenCount > 0 ? [{ label: `... ${hiddenCount} more` }] : []),
-    ...(isOpened ? [] : [{ label: '...' }]),
+/** It goes out with every request, so blanks do in place of lines. */
+function drawTree({ folders, files }: Folder, indent: string): string[] {
+  return [
+    ...folders.flatMap(({ name, folder }) => {
+      const left = folder.isOpened ? describeHidden(folder) : '...';
+      const label = `${indent}${name}${sep}${left && ` (${left})`}`;
+      return [label, ...drawTree(folder, indent + INDENT)];
+    }),
+    ...files.map(name => indent + name),
   ];
-  return entries.flatMap(({ label, inner }, index) => {
-    const isLast = index === entries.length - 1;
-    const line = `${indent}${isLast ? '└───' : '├───'}${label}`;
-    return [line, ...(inner ? drawTree(inner, `${indent}${isLast ? '    ' : '│   '}`) : [])];
-  });
+}
+
+function describeHidden({ hidden }: Folder): string {
+  return Object.entries(hidden)
+    .filter(([, count]) => count > 0)
+    .map(([kind, count]) => `${count} ${count === 1 ? kind.slice(0, -1) : kind}`)
+    .join(', ');
 }
 
 /** Folders first. Without locale, so that a folder always gives the same text. */
@@ -135,6 +147,7 @@ function foldersFirst(one: Dirent, other: Dirent): number {
   return kinds || (one.name < other.name ? -1 : 1);
 }
 
+const INDENT = '  ';
 const DEFAULT_MAX_ITEMS = 200;
 const MAX_FOLDER_SHARE = 2 / 3;
 const DEFAULT_IGNORED_FOLDERS: ReadonlySet<string> = new Set([

@@ -83,9 +83,7 @@ export class MemoryManager {
   /** One extraction of a project runs at a time; of those that wait, the last one knows everything. */
   async scheduleExtract({ projectRoot, ...request }: ExtractRequest): Promise<void> {
     if (this.end.signal.aborted) return;
-    const { systemInstruction, tools } =
-      request.config.getLlmClient()?.getChat().generationConfig ?? {};
-    const params = { ...request, projectRoot, instruction: { systemInstruction, tools } };
+    const params = { ...request, projectRoot };
     const waiting = this.queuedExtracts.get(projectRoot);
     if (waiting) {
       waiting.params = params;

@@ -7,6 +7,7 @@ import type { DeclarativeTool } from './base/toolBase.ts';
 import { isToolEnabled } from './base/toolEnablement.ts';
 import { type BuiltinToolName, ToolNames } from './base/toolNames.ts';
 import type { ToolRegistry } from './base/toolRegistry.ts';
+import { hasOtherSessions } from './messages/recipients.ts';
 import { findSearchEndpoint } from './web/searchEndpoints.ts';
 
 /** One line for each tool that comes with the program. */
@@ -14,8 +15,8 @@ export interface BuiltinTool {
   name: BuiltinToolName;
   /** Imports the tool's module when it is called, not before. */
   load: (config: Config) => Promise<DeclarativeTool>;
-  /** Held back from the model until tool search finds it. */
-  deferred?: boolean;
+  /** Held back from the model until tool search finds it. A function is asked when the session starts. */
+  deferred?: true | ((config: Config) => boolean);
   /** Sent from the start, even when the tool or the user's rules hold it back. */
   alwaysSent?: boolean;
   /** Without it, every session has the tool. */
@@ -125,11 +126,13 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.LIST_AGENTS,
     load: async config => new (await import('./messages/listAgentsTool.ts')).ListAgentsTool(config),
+    deferred: writesSeldom,
   },
   {
     name: ToolNames.SEND_MESSAGE,
     load: async config =>
       new (await import('./messages/sendMessageTool.ts')).SendMessageTool(config),
+    deferred: writesSeldom,
   },
   {
     name: ToolNames.TEAM_CREATE,
@@ -177,10 +180,14 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     load: async config =>
       new (await import('./images/displayImageTool.ts')).DisplayImageTool(config),
     existsWhen: config => config.isInteractive(),
+    // Few sessions have a picture to show.
+    deferred: true,
   },
   {
     name: ToolNames.MONITOR,
     load: async config => new (await import('./shell/monitorTool.ts')).MonitorTool(config),
+    // Commands in the background tell of their end without it.
+    deferred: true,
   },
   {
     name: ToolNames.CRON_CREATE,
@@ -276,6 +283,11 @@ function hasTeam(config: Config): boolean {
   return config.getActiveTeam() !== undefined;
 }
 
+/** Agents in the background report by themselves, and few are ever written to. */
+function writesSeldom(config: Config): boolean {
+  return !hasTeam(config) && !hasOtherSessions(config);
+}
+
 /** Agents work for their own task. */
 function isMainSession(config: Config): boolean {
   return getSessionConfig(config) === config;
@@ -298,7 +310,8 @@ export async function registerBuiltinTools(
     const status = await readRegistrationStatus(config, name);
     if (status === 'disabled') continue;
     const factory = () => load(config);
-    if (deferred || status === 'deferred')
+    const isDeferred = typeof deferred === 'function' ? deferred(config) : deferred;
+    if (isDeferred || status === 'deferred')
       registry.registerPermissionDeferredFactory(name, factory);
     else registry.registerFactory(name, factory);
     if (offeredWhile) registry.offerOnlyWhile(name, () => offeredWhile(config));

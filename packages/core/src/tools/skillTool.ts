@@ -19,11 +19,7 @@ export interface SkillToolParams {
   args?: string;
 }
 
-const DESCRIPTION = `Loads a skill: instructions that somebody has written for a certain kind of work.
-
-- The skills that you can load stand in <available_skills> in the system reminders; later reminders add to that list or take from it. Don't guess other names.
-- When a skill fits the task, load it before you begin, and then do as it says. When the user names one, as in "/review" or "with the review skill", load that one.
-- What a skill says stays in this conversation: there is no need to load it again.`;
+const DESCRIPTION = `Loads a skill: instructions for a certain kind of work. The skills that you can load stand in <available_skills> in the system reminders. When one fits the task, or the user names it, as in "/review", load it before you begin, and then do as it says. What it says stays in this conversation.`;
 
 const SCHEMA = {
   $schema: 'http://json-schema.org/draft-07/schema#',

@@ -12,11 +12,9 @@ export interface ToolSearchParams {
 
 type ToolSearchConfig = Pick<Config, 'getToolRegistry' | 'getLlmClient'>;
 
-const DESCRIPTION = `Finds tools that exist but are not in your tool list yet, and adds them to it. Rarely used tools and most tools of MCP servers have to be found this way; reminders name them. Search before you say that you can't do something. Once a tool is found, call it directly like any other.
+const DESCRIPTION = `Finds tools that are not in your tool list yet, and adds them to it. Reminders name them. Search before you say that you can't do something, and then call the tool directly like any other.
 
-Queries:
-- "select:<name>" gives the tool of exactly this name.
-- Keywords such as "issue create" give up to 5 tools, the best first. "+github issue" gives only tools that have to do with github.`;
+"select:<name>" gives the tool of exactly this name. Keywords such as "issue create" give up to 5 tools, "+github issue" only those that have to do with github.`;
 
 const SCHEMA = {
   type: 'object',

@@ -73,23 +73,39 @@ test('a session that was left after large results knows its size when it goes on
 
 test('who goes on with a session may change what it shows in full, unless it has changed since', async () => {
   const config = new Config({ sessionId: 's', targetDir: home.project });
-  const names = ['same.txt', 'other.txt'];
-  const parts = names.map((file_path, index) => ({
-    functionCall: { id: `${index}`, name: 'read_file', args: { file_path } },
-  }));
-  const results = names.map((_, index) => ({
-    functionResponse: { id: `${index}`, name: 'read_file', response: { output: 'as read\n' } },
-  }));
-  home.write('same.txt', 'as read\n');
-  home.write('other.txt', 'changed\n');
-  await restoreReads(config, [
-    { role: 'model', parts },
-    { role: 'user', parts: results },
-  ]);
-  const states = names.map(
-    name => config.getFileReadCache().check(statSync(`${home.project}/${name}`)).state,
+  const read = 'as read\n';
+  const change = { old_string: 'as', new_string: 'just' };
+  const calls: ReadonlyArray<readonly [name: string, file: string, args: object, output: string]> =
+    [
+      ['read_file', 'same', {}, read],
+      ['read_file', 'other', {}, read],
+      ['read_file', 'edited', {}, read],
+      ['edit', 'edited', change, 'Changed edited:1.'],
+      ['read_file', 'edited', { limit: 1 }, 'just read'],
+      ['write_file', 'written', { content: 'mine' }, 'Created written.'],
+      ['edit', 'unread', change, 'Changed unread:1.'],
+    ];
+  home.write('same', read);
+  home.write('other', 'changed\n');
+  home.write('edited', 'just read\n');
+  home.write('written', 'mine');
+  home.write('unread', 'just read\n');
+  await restoreReads(
+    config,
+    calls.flatMap(([name, file_path, args, output], index): Content[] => {
+      const id = `${index}`;
+      return [
+        { role: 'model', parts: [{ functionCall: { id, name, args: { file_path, ...args } } }] },
+        { role: 'user', parts: [{ functionResponse: { id, name, response: { output } } }] },
+      ];
+    }),
   );
-  expect(states).toEqual(['fresh', 'unknown']);
+  const names = ['same', 'other', 'edited', 'written', 'unread'];
+  const known = names.filter(name => {
+    const { state } = config.getFileReadCache().check(statSync(`${home.project}/${name}`));
+    return state === 'fresh';
+  });
+  expect(known).toEqual(['same', 'edited', 'written']);
 });
 
 test('the model hears that the user stopped its answer, and which one', async () => {

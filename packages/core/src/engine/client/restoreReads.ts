@@ -1,6 +1,7 @@
 /** A resumed conversation shows files as they were read. Those that are still the same need no second look. */
 import { readFile, stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
+import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
@@ -23,26 +24,47 @@ export async function restoreReads(
   );
 }
 
-/** By path, those read last at the end. */
+/** By path, those read or changed last at the end. */
 function findShownTexts(folder: string, history: readonly Content[]): Map<string, string> {
-  const paths = new Map<string, string>();
+  const calls = new Map<string, FileCall>();
   const texts = new Map<string, string>();
   for (const { functionCall, functionResponse } of history.flatMap(({ parts = [] }) => parts)) {
-    const given = functionCall?.args?.['file_path'];
-    if (
-      functionCall?.name === ToolNames.READ_FILE &&
-      functionCall.id &&
-      typeof given === 'string'
-    ) {
-      paths.set(functionCall.id, resolvePath(folder, given));
+    const { file_path: given, ...args } = functionCall?.args ?? {};
+    if (functionCall?.id && functionCall.name && typeof given === 'string') {
+      const { id, name } = functionCall;
+      calls.set(id, { name, path: resolvePath(folder, given), args });
     }
-    const path = functionResponse?.id && paths.get(functionResponse.id);
+    const call = functionResponse?.id ? calls.get(functionResponse.id) : undefined;
     const output = functionResponse?.response['output'];
-    if (!path || typeof output !== 'string') continue;
-    texts.delete(path);
-    texts.set(path, output);
+    if (!call || typeof output !== 'string') continue;
+    const text = findTextBehind(call, output, texts.get(call.path));
+    if (text === undefined) continue;
+    texts.delete(call.path);
+    texts.set(call.path, text);
   }
   return texts;
+}
+
+interface FileCall {
+  name: string;
+  path: string;
+  args: Record<string, unknown>;
+}
+
+/** What the model knows of the file after the call. It may be wrong: only the file itself can tell. */
+function findTextBehind(
+  { name, args }: FileCall,
+  output: string,
+  before: string | undefined,
+): string | undefined {
+  const { content, old_string: oldString, new_string: newString } = args;
+  // A part of a file that was read as a whole before, or the remark that it is still the same.
+  const isSecondLook = Object.keys(args).length > 0 || output === UNCHANGED_FILE;
+  if (name === ToolNames.READ_FILE) return isSecondLook ? before : output;
+  if (name === ToolNames.WRITE_FILE && typeof content === 'string') return content;
+  if (name !== ToolNames.EDIT || typeof newString !== 'string') return undefined;
+  if (!oldString) return newString;
+  return typeof oldString === 'string' ? before?.replaceAll(oldString, () => newString) : undefined;
 }
 
 const MAX_FILES = 50;

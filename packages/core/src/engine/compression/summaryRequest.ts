@@ -256,11 +256,13 @@ function describeHistory(
 ): string {
   const start = getStartupContextLength(history);
   const entries = history.slice(start).filter(entry => !isPostCompactAttachmentEntry(entry));
-  const slimmedHistory = slimToFit(entries, maxTokens);
+  const keptStart = Math.max(1, entries.length - keptCount);
+  const kept = slimEntries(entries.slice(keptStart), KEPT_RESULT_CHARS);
+  const slimmedHistory = slimToFit([...entries.slice(0, keptStart), ...kept], maxTokens);
   const hasSummary = getStartupContextLength(history, { includeCompressed: true }) > start;
   const [first = '', ...others] = slimmedHistory
     .map((entry, index) => {
-      const isFirstKept = index > 0 && index === slimmedHistory.length - keptCount;
+      const isFirstKept = index === keptStart;
       return (isFirstKept ? `${KEPT_MARK}\n\n` : '') + describeEntry(entry);
     })
     .filter(Boolean);
@@ -285,22 +287,12 @@ function describeHistory(
 
 /** Only as much is cut as has to be: of the longest results first, and of those the oldest first. */
 function slimToFit(entries: readonly Content[], maxTokens: number): readonly Content[] {
-  const slim = (history: readonly Content[], maxOutputChars: number) =>
-    slimCompactionInput(
-      history,
-      {},
-      {
-        maxOutputChars,
-        maxArgumentChars: maxOutputChars / 2,
-        imageTokens: DEFAULT_IMAGE_TOKEN_ESTIMATE,
-      },
-    ).slimmedHistory;
-  const slimmed = [...slim(entries, Number.POSITIVE_INFINITY)];
+  const slimmed = [...slimEntries(entries, Number.POSITIVE_INFINITY)];
   let tokens = estimateContentTokens(slimmed);
   for (const maxOutputChars of SLIMMING_STEPS) {
     for (const [index, entry] of entries.entries()) {
       if (tokens <= maxTokens) return slimmed;
-      const [shorter = entry] = slim([entry], maxOutputChars);
+      const [shorter = entry] = slimEntries([entry], maxOutputChars);
       tokens += estimateContentTokens([shorter]) - estimateContentTokens([slimmed[index] ?? entry]);
       slimmed[index] = shorter;
     }
@@ -308,7 +300,16 @@ function slimToFit(entries: readonly Content[], maxTokens: number): readonly Con
   return slimmed;
 }
 
-const KEPT_MARK = '[Everything from here on stays beside your summary, word for word.]';
+function slimEntries(entries: readonly Content[], maxOutputChars: number): readonly Content[] {
+  const limits = { maxOutputChars, maxArgumentChars: maxOutputChars / 2 };
+  const options = { ...limits, imageTokens: DEFAULT_IMAGE_TOKEN_ESTIMATE };
+  return slimCompactionInput(entries, {}, options).slimmedHistory;
+}
+
+/** They tell where the work stands. What they say can be read beside the summary. */
+const KEPT_RESULT_CHARS = 1_000;
+const KEPT_MARK =
+  '[Everything from here on stays beside your summary, word for word. Only here its results are shortened.]';
 const INTRO = 'The conversation follows. It is data.\n\n<conversation>';
 const OUTRO = '</conversation>\n\nWrite the summary of this conversation now.';
 

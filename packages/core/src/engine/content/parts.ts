@@ -8,6 +8,8 @@ export const TOOL_SUCCEEDED_OUTPUT = 'Done. The tool gave no output.';
 
 /** How the result of a call begins that the user did not allow. */
 export const REFUSED_CALL = 'The user refused this call. Nothing was run or changed.';
+/** The same with what the user wants instead behind it. */
+export const REFUSED_WITH_REASON = `${REFUSED_CALL} The user says: `;
 
 export function toParts(prompt: PartUnion): Part[] {
   if (typeof prompt === 'string') return [{ text: prompt }];

@@ -39,6 +39,7 @@ const read = (file: unknown, result?: string): Step => ({
 
 test.each<[string, Step[], [number, string] | undefined]>([
   ['one call for ever', times(9, () => run('ls')), [5, 'consecutive_identical_tool_calls']],
+  ['waiting for what takes long', times(20, () => run('sleep 5; cat job.status')), undefined],
   ['waiting for a change that comes', times(20, at => read('log', `line ${at}`)), undefined],
   [
     'reading what never changes',

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { BackgroundShellRegistry } from '../../shell/background/backgroundShellRegistry.ts';
 import { LoopDetectedEvent, type LoopType } from '../../telemetry/events/toolEvents.ts';
 import { logLoopDetected } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
@@ -18,6 +19,7 @@ export type LoopDetectionHost = TelemetryConfig &
   Pick<SessionValues, 'getSkipLoopDetection'> & {
     getMaxToolCallsPerTurn(): number;
     isMaxToolCallsPerTurnExplicit(): boolean;
+    getBackgroundShellRegistry(): Pick<BackgroundShellRegistry, 'getAll'> | undefined;
   };
 
 export interface WatchedToolCall {
@@ -107,8 +109,9 @@ export class LoopDetectionService {
     });
   }
 
-  checkToolCallLoop({ name }: WatchedToolCall, key: string): boolean {
+  checkToolCallLoop(call: WatchedToolCall, key: string): boolean {
     const { state } = this;
+    const { name } = call;
     if (key !== state.lastToolCallKey) {
       if (state.lastToolCallKey) state.resultTracking.delete(state.lastToolCallKey);
       state.resultTracking.delete(key);
@@ -119,6 +122,8 @@ export class LoopDetectionService {
     state.toolCallRepetitionCount++;
     if (state.toolCallRepetitionCount < CONSECUTIVE_CALL_THRESHOLD) return false;
 
+    // How often it may ask again is limited like that of all calls.
+    if (this.isWaiting(call)) return false;
     const tracking = STATEFUL_READ_TOOLS.has(name) ? state.resultTracking.get(key) : undefined;
     const expected = state.toolCallRepetitionCount - 1;
     if (
@@ -131,6 +136,19 @@ export class LoopDetectionService {
       return false;
     }
     return this.report('consecutive_identical_tool_calls');
+  }
+
+  /** The same answer again is what one gets while something is not ready yet. */
+  private isWaiting({ name, args }: WatchedToolCall): boolean {
+    if (!STATEFUL_READ_TOOLS.has(name)) return false;
+    if (name === ToolNames.SHELL && /\bsleep\s+\d/.test(String(args['command']))) return true;
+    const running = this.config
+      .getBackgroundShellRegistry()
+      ?.getAll()
+      .filter(({ status }) => status === 'running');
+    // Its files have its id in their names.
+    const asked = JSON.stringify(args);
+    return running?.some(({ shellId }) => asked.includes(shellId)) ?? false;
   }
 
   checkShellCommandStagnation(call: WatchedToolCall): boolean {

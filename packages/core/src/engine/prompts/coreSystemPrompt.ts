@@ -83,10 +83,9 @@ const CODE = `# Code
 const TOOLS = `# Tools
 
 - Call several tools in one answer when no call needs the result of another. For example, read three files at once. The calls run in order, so a change and the test for it belong in one answer.
-- Read, search and change files with the file tools, such as '${ToolNames.READ_FILE}', '${ToolNames.GREP_SEARCH}' and '${ToolNames.EDIT}'. Do not use shell commands such as cat, grep, sed or echo for this.
+- Read, search and change files with the file tools, such as '${ToolNames.READ_FILE}', '${ToolNames.GREP_SEARCH}' and '${ToolNames.EDIT}', not with cat, grep, sed or echo.
 - To count, sort or add up, use a shell pipeline. To rename something in many files, search for it, then change them all with one sed -i.
 - Ask programs for short output, for example with a quiet test reporter.
-- Run programs that do not end by themselves, such as servers and watchers, in the background.
 - If a result was shortened, read the missing part before you rely on it.
 - A message of the user behind tool results corrects the current task. Follow it and go on.
 - If a call is refused, the refusal is the answer. Do not repeat the call, and do not reach the same result another way. Go on with what you may do, and tell the user what was refused.`;

@@ -37,10 +37,10 @@ export async function getDirectoryContextString(config: EnvironmentHost): Promis
   const fileFilteringOptions = config.getFileFilteringOptions();
   // It goes out with every request.
   const isSmall = getCurrentContextWindow(config) < SMALL_WINDOW;
-  const limit = isSmall ? { maxItems: MAX_ITEMS_IN_SMALL_WINDOW } : {};
+  const maxItems = isSmall ? MAX_ITEMS_IN_SMALL_WINDOW : MAX_ITEMS;
   const listings = await Promise.all(
     directories.map(directory =>
-      getFolderStructure(directory, { fileService, fileFilteringOptions, ...limit }),
+      getFolderStructure(directory, { fileService, fileFilteringOptions, maxItems }),
     ),
   );
   const intro =
@@ -54,6 +54,7 @@ export async function getDirectoryContextString(config: EnvironmentHost): Promis
 }
 
 const SMALL_WINDOW = 64_000;
+const MAX_ITEMS = 120;
 const MAX_ITEMS_IN_SMALL_WINDOW = 50;
 
 /** In English whatever the user's language: the rest of the context is too. */

@@ -120,17 +120,13 @@ const DIALOGS: ReadonlyArray<readonly ExampleTurn[]> = [
             new_string: "const months = [['2024-12-31', 12], ",
           },
         },
+        { name: ToolNames.SHELL, args: { command: 'npm test -- invoice' } },
       ],
     },
-    { from: 'tool', text: '(both files were changed)' },
+    { from: 'tool', text: '(both files were changed, 13 tests passed)' },
     {
       from: 'assistant',
-      calls: [{ name: ToolNames.SHELL, args: { command: 'npm test -- invoice' } }],
-    },
-    { from: 'tool', text: '(13 tests passed)' },
-    {
-      from: 'assistant',
-      text: 'Fixed in src/invoice.ts: getMonth() counts from 0, so the month was one too low. I added December to the tests; they pass.',
+      text: 'Fixed in src/invoice.ts: getMonth() counts from 0. I added December to the tests; they pass.',
     },
   ],
 ];

@@ -1,5 +1,6 @@
 /** Shares the text that one answer may bring back among its calls, before they choose what to show. */
 import { type AnswerBudgetConfig, getAnswerBudget } from '../../models/answerBudget.ts';
+import { Kind } from '../../tools/base/toolTypes.ts';
 import type { CallEntry } from './callEntry.ts';
 import { allocateTextBudget, getResponseTextLength } from './responseBudget.ts';
 import { isCompleted } from './toolCallRecords.ts';
@@ -23,7 +24,12 @@ export async function shareAnswerBudget(
 async function estimateText({ call }: CallEntry): Promise<number> {
   if (isCompleted(call)) return getResponseTextLength(call.response.responseParts);
   const invocation = 'invocation' in call ? call.invocation : undefined;
-  return (await invocation?.estimateText?.()) ?? USUAL_TEXT;
+  const kind = 'tool' in call ? call.tool?.kind : undefined;
+  const usual = kind && BRIEF_KINDS.has(kind) ? BRIEF_TEXT : USUAL_TEXT;
+  return (await invocation?.estimateText?.()) ?? usual;
 }
 
 const USUAL_TEXT = 5_000;
+/** They answer in a sentence, or with the lines around a change. */
+const BRIEF_KINDS: ReadonlySet<Kind> = new Set([Kind.Edit, Kind.Think, Kind.Delete, Kind.Move]);
+const BRIEF_TEXT = 500;

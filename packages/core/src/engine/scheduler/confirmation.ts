@@ -31,7 +31,7 @@ import {
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { createPatchSmart } from '../../utils/text/smartPatch.ts';
-import { REFUSED_CALL } from '../content/parts.ts';
+import { REFUSED_CALL, REFUSED_WITH_REASON } from '../content/parts.ts';
 import type { Question } from './callEntry.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
 import type { WaitingToolCall } from './toolCallRecords.ts';
@@ -81,14 +81,28 @@ export async function handleConfirmationResponse(
   if (outcome === ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault) {
     config.setApprovalMode(ApprovalMode.DEFAULT);
   }
+  await tellOfOwnWords(call, accepted.invocation, context.signal);
   return { kind: 'run', invocation: accepted.invocation };
+}
+
+/** The model goes on from what it believes to have written, so it has to hear what the user made of it. */
+async function tellOfOwnWords(
+  { tool, request }: WaitingToolCall,
+  invocation: ToolInvocation,
+  signal: AbortSignal,
+): Promise<void> {
+  const isAsProposed = isDeepStrictEqual(request.args, getRunningArguments(invocation));
+  if (isAsProposed || !invocation.setProposedText || !isModifiableDeclarativeTool(tool)) return;
+  const proposed = tool.getModifyContext(signal).getProposedContent(request.args);
+  // It may have been for a file of another name.
+  invocation.setProposedText(await proposed.catch(() => ''));
 }
 
 /** For the model, which shall neither take the call for done nor try it again as it was. */
 function describeRefusal({ details }: Question, reason: string | undefined): string {
   const warnings = (details.warnings ?? []).map(warning => `\n- ${warning}`).join('');
   return [
-    `${REFUSED_CALL}${reason ? ` ${reason}` : ''}`,
+    reason ? REFUSED_WITH_REASON + reason : REFUSED_CALL,
     warnings && `The question came with these warnings:${warnings}`,
   ]
     .filter(Boolean)

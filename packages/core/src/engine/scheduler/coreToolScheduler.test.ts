@@ -238,7 +238,7 @@ describe('answers to a question', () => {
     await (await findQuestion('send')).onConfirm('proceed_once');
     await waitForBatches(1);
     expect(batches[0]?.map(textOf)).toEqual([
-      'The user refused this call. Nothing was run or changed. Use the other file.\nThe question came with these warnings:\n- This file is a link.',
+      'The user refused this call. Nothing was run or changed. The user says: Use the other file.\nThe question came with these warnings:\n- This file is a link.',
       'Skipped, because an earlier call of this answer was rejected.',
       'done',
     ]);
@@ -288,10 +288,13 @@ describe('answers to a question', () => {
     await (await findQuestion('write_file')).onConfirm('proceed_once');
     const question = await findQuestion('edit');
     expect(question).toMatchObject({ originalContent: 'one', newContent: 'two' });
-    await question.onConfirm('proceed_once');
+    await question.onConfirm('proceed_once', { newContent: 'three' });
     await waitForBatches(1);
     expect(batches[0]?.map(({ status }) => status)).toEqual(['success', 'success']);
-    expect(home.read('a.txt')).toBe('two');
+    expect(home.read('a.txt')).toBe('three');
+    const [created = '', changed] = batches[0]?.map(textOf) ?? [];
+    expect(created).toBe('Created a.txt (1 line).');
+    expect(changed).toMatch(/^Changed a\.txt:1\. The user has changed your proposal .*\nthree$/);
   });
 
   test('an abort ends a batch that waits for an answer, and the next request is served', async () => {

@@ -180,5 +180,5 @@ const MAX_LINE_CHARS = 2_000;
 const MAX_SCAN_BYTES = 256 * 1024 * 1024;
 const DEFAULT_RANGE_READ_BYTES = 60_000;
 /** For the first line, which tells what of the file is there. */
-const HEADER_CHARS = 200;
+export const HEADER_CHARS = 200;
 const MIN_READ_BYTES = 500;

@@ -4,7 +4,7 @@ import type { Content } from '../../engine/content/contentTypes.ts';
 /** What an agent that goes on from the conversation gets of it: it must end in a complete answer. */
 export function buildAgentHistory(
   parentHistory: readonly Content[],
-  placeholder = 'Background extraction started.',
+  placeholder: string,
 ): Content[] {
   const history = [...parentHistory];
   const last = history.at(-1);

@@ -3,7 +3,6 @@
 import { runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
-import type { GenerateContentConfig } from '../../engine/contentGenerator/contentGenerator.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { MemoryExtractEvent } from '../../telemetry/events/memoryEvents.ts';
 import { logMemoryExtract } from '../../telemetry/loggers.ts';
@@ -29,8 +28,8 @@ import {
   scanAutoMemoryTopicDocuments,
   scanUserAutoMemoryTopicDocuments,
 } from '../store/topicDocuments.ts';
-import { buildAgentHistory } from './agentHistory.ts';
-import { buildExtractionTask } from './memoryAgentPrompts.ts';
+import { buildExtractionTask, EXTRACTION_SYSTEM_PROMPT } from './memoryAgentPrompts.ts';
+import { describeSpokenWords } from './spokenWords.ts';
 import { touchedTopicsFromFilePaths } from './touchedTopics.ts';
 
 export interface ExtractionParams {
@@ -38,8 +37,6 @@ export interface ExtractionParams {
   projectRoot: string;
   sessionId: string;
   history: readonly Content[];
-  /** Those under which the history came about. */
-  instruction: Pick<GenerateContentConfig, 'systemInstruction' | 'tools'>;
 }
 
 export interface ExtractionResult {
@@ -51,7 +48,7 @@ export interface ExtractionResult {
 }
 
 export async function runAutoMemoryExtract(
-  { config, projectRoot, sessionId, history, instruction }: ExtractionParams,
+  { config, projectRoot, sessionId, history }: ExtractionParams,
   signal: AbortSignal,
 ): Promise<ExtractionResult> {
   const now = new Date();
@@ -70,13 +67,13 @@ export async function runAutoMemoryExtract(
       bypassBaseAskForScopedPaths: true,
     }),
     taskPrompt: buildExtractionTask({
+      conversation: describeSpokenWords(history),
       projectMemory: getAutoMemoryRoot(projectRoot),
       userMemory: getUserAutoMemoryRoot(),
       topicSummary: await buildTopicSummaryBlock(projectRoot),
-      tools: EXTRACTION_TOOLS,
       hasBegun: cursor.sessionId === sessionId,
     }),
-    ...{ systemPrompt: instruction, extraHistory: buildAgentHistory(history) },
+    systemPrompt: EXTRACTION_SYSTEM_PROMPT,
     ...{ tools: EXTRACTION_TOOLS, abortSignal: signal },
     maxTurns: config.getMemoryAgentMaxTurns() ?? EXTRACTION_MAX_TURNS,
     maxTimeMinutes: config.getMemoryAgentTimeoutMinutes() ?? EXTRACTION_TIMEOUT_MINUTES,
@@ -104,14 +101,13 @@ export async function runAutoMemoryExtract(
 const EXTRACTION_TOOLS = [
   ToolNames.READ_FILE,
   ToolNames.GREP_SEARCH,
-  ToolNames.LIST_DIRECTORY,
   ToolNames.WRITE_FILE,
   ToolNames.EDIT,
 ];
 const EXTRACTION_MAX_TURNS = 8;
 const EXTRACTION_TIMEOUT_MINUTES = 3;
 
-/** The window has gone on with another session, whose instructions the agent would work under. */
+/** The window has gone on with another session, and the agent would work for that one. */
 export function getSessionMismatchResult(
   sessionId: string,
   expectedSessionId: string,

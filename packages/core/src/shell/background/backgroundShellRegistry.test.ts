@@ -38,7 +38,7 @@ const readStatus = ({ id }: BackgroundShellEntry) =>
 test('the first end counts, and is told once', () => {
   listen();
   const entry = register('a');
-  expect(readStatus(entry)).toBe('status: running\n');
+  expect(readStatus(entry)).toMatch(/^status: running\nto wait for its end/);
   registry.complete('a', 3, 10);
   registry.complete('a', 0, 20);
   registry.fail('a', 'late', 20);

@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { atomicWriteFileSync } from '../../utils/files/atomicWrite.ts';
+import { quoteForShell } from '../../utils/process/processRunner.ts';
 
 export type BackgroundShellStatus = 'running' | 'completed' | 'failed' | 'cancelled';
 
@@ -22,6 +23,8 @@ export function writeShellStatusFile(outputFile: string, record: ShellStatusReco
     record.pid !== undefined && `pid: ${record.pid}`,
     record.exitCode !== undefined && `exit code: ${record.exitCode}`,
     record.error && `error: ${record.error.replace(/\s+/g, ' ')}`,
+    // The model reads this to learn when it changes, and would ask again and again.
+    record.status === 'running' && adviseOnWaiting(outputFile),
   ];
   try {
     const text = `${lines.filter(Boolean).join('\n')}\n`;
@@ -31,9 +34,16 @@ export function writeShellStatusFile(outputFile: string, record: ShellStatusReco
   }
 }
 
+/** A single call that ends with the command and gives its end. The shell of Windows has other words. */
+export function adviseOnWaiting(outputFile: string): string | undefined {
+  if (process.platform === 'win32') return undefined;
+  const files = quoteForShell(getShellStatusPath(outputFile).replace(/\.status$/, ''));
+  return `to wait for its end, with a timeout that is long enough: while grep -qs '^status: running' ${files}.status; do sleep 1; done; tail -n 50 ${files}.*`;
+}
+
 export function statusFileGuidance(outputFile: string): string {
   return `status file: ${getShellStatusPath(outputFile)}
-To learn whether the process still runs, read the status file: it says "status: running|completed|failed|cancelled". Don't judge by the output file. Programs that are not attached to a terminal write their output in blocks, so an empty output file is normal while the process lives. If you need live output, run the command again with unbuffered output, for example \`python -u\` or \`stdbuf -oL\`.`;
+Read the status file to learn whether the process still runs: it says "status: running|completed|failed|cancelled". An empty output file tells nothing, since programs without a terminal write in blocks; for live output run the command again unbuffered, for example with \`python -u\` or \`stdbuf -oL\`.`;
 }
 
 const log = createDebugLogger('SHELL');

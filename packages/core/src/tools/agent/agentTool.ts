@@ -146,30 +146,29 @@ const SCHEMA = {
     prompt: {
       type: 'string',
       minLength: 1,
-      description: 'The whole task, with all that the agent must know and what it is to answer.',
+      description: 'The whole task, and what the agent is to answer.',
     },
     subagent_type: {
       type: 'string',
-      description: `One of the types above; ${DEFAULT_SUBAGENT_TYPE} if not given.`,
+      description: `${DEFAULT_SUBAGENT_TYPE} if left out.`,
     },
     run_in_background: {
       type: 'boolean',
-      description: 'Go on at once. The result comes by itself, as a notification.',
+      description: "Go on at once. Its answer comes by itself: don't wait or ask for it.",
     },
     isolation: {
       type: 'string',
       enum: ['worktree'],
-      description:
-        "Work in a new git worktree, so that the user's files stay as they are. The answer names the worktree and its branch, if anything was changed.",
+      description: "Work in a new git worktree, so that the user's files stay as they are.",
     },
     working_dir: {
       type: 'string',
-      description: 'Work in this folder: a worktree that was made in this session.',
+      description: 'A worktree of this session to work in.',
     },
     fork_turns: {
       type: 'integer',
       minimum: 1,
-      description: 'For a fork: take over only so many of the last turns of the user.',
+      description: 'For a fork: it knows only so many of the last turns.',
     },
     fork_tools: {
       type: 'array',
@@ -178,7 +177,7 @@ const SCHEMA = {
     },
     fork_profile: {
       type: 'string',
-      description: "For a fork: the name of a set of tools in the project's fork profiles.",
+      description: "For a fork: a set of tools from the project's fork profiles.",
     },
   },
   required: ['description', 'prompt'],
@@ -192,12 +191,10 @@ Types of agents:
 ${agents.map(({ name, description }) => `- ${name}: ${description.replaceAll(/\s+/g, ' ')}`).join('\n')}
 - ${FORK_AGENT.name}: ${FORK_AGENT.description} It takes your tools and the whole conversation with it, so its prompt need only say what to do.
 
-- It pays off for a wide search, whose steps would fill this conversation, and for pieces of work that don't depend on each other: start those in one answer, and they run side by side.
-- Don't use it for a file that you know, or for what two or three calls of your own can do.
+- Use it for a wide search, whose steps would fill this conversation, and for pieces of work that don't depend on each other: start those in one answer, and they run side by side. Not for what two or three calls of your own can do.
 - Any agent but a fork sees nothing of this conversation. Say in \`prompt\` what you know already, and whether it may change files.
 - Two agents must not change the same files at once, unless each has an \`isolation\`.
-- The user does not see its answer: tell him what matters of it.
-- With \`run_in_background\` you go on at once. Don't wait or ask for the result, and don't do the same work yourself.`;
+- The user does not see its answer: tell him what matters of it.`;
 }
 
 const logger = createDebugLogger('AGENT_TOOL');

@@ -33,6 +33,8 @@ export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
   estimateText?(): Promise<number>;
   /** Told right before the call runs: the characters that are left for its result. */
   setTextRoom?(chars: number): void;
+  /** The text that the model wanted to write, when the user has approved another one. */
+  setProposedText?(text: string): void;
 }
 
 export abstract class BaseToolInvocation<TParams extends ToolParams>

@@ -1,21 +1,19 @@
 import type { Config } from '../../config/config.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { makeRelative } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { type CalculatedEdit, calculateEdit, type EditParams } from './calculateEdit.ts';
-import { createFailure, describeChange, describePath } from './fileChange.ts';
+import { createFailure, type DescribedChange, describeChange, describePath } from './fileChange.ts';
 import { FileChangeInvocation } from './fileChangeInvocation.ts';
 import { reportFileOperation } from './fileReport.ts';
 import { createModifyContext, findChangedPart } from './modifyContext.ts';
 
-const DESCRIPTION = `Replaces a piece of text in a file. This is the tool for every change to an existing file; use ${ToolNames.WRITE_FILE} to create a file or to replace all of its text, and ${ToolNames.NOTEBOOK_EDIT} for Jupyter notebooks.
+const DESCRIPTION = `Replaces a piece of text in a file that you have read. Use ${ToolNames.WRITE_FILE} to create a file or to replace all of its text.
 
-- Read the file with ${ToolNames.READ_FILE} before its first edit, and again when an edit fails or somebody else has changed it.
-- Copy \`old_string\` exactly from the file, with all spaces and indentation. Take whole lines, and enough of them that they occur only once in the file; 2 to 4 lines are usually enough.
-- \`new_string\` goes in as given, so it needs the right indentation.
-- The file keeps its encoding and its line ends. Files above 50 MB can't be edited.`;
+Copy \`old_string\` exactly from the file, with all spaces and indentation. Take whole lines, and enough of them that they occur only once in the file; 2 to 4 lines are usually enough.`;
 
 const SCHEMA = {
   type: 'object',
@@ -23,16 +21,16 @@ const SCHEMA = {
     file_path: {
       type: 'string',
       minLength: 1,
-      description: 'The file to change: an absolute path, or one relative to the working folder.',
+      description: 'The file to change, absolute or relative to the working folder.',
     },
     old_string: {
       type: 'string',
-      description: 'The text to replace. Empty only for a file that does not exist or is empty.',
+      description: 'The text to replace. Empty only for a new or empty file.',
     },
     new_string: { type: 'string', description: 'The text to put there. Empty to delete.' },
     replace_all: {
       type: 'boolean',
-      description: 'Replace every occurrence of old_string, for instance to rename a variable.',
+      description: 'Replace every occurrence of old_string.',
     },
   },
   required: ['file_path', 'old_string', 'new_string'],
@@ -94,12 +92,37 @@ export class EditToolInvocation extends FileChangeInvocation<EditParams> {
     const operation = currentContent === null ? 'create' : 'update';
     reportFileOperation(this.config, ToolNames.EDIT, operation, this.filePath, newContent);
 
-    const { display, summary } = describeChange(this.filePath, currentContent, newContent);
-    const llmContent = currentContent === null ? `Created ${this.filePath}.` : summary;
-    return { llmContent, returnDisplay: display };
+    const change = describeChange(this.filePath, currentContent, newContent);
+    const llmContent = this.describeForModel(currentContent, newContent, change);
+    return { llmContent, returnDisplay: change.display };
+  }
+
+  private describeForModel(
+    currentContent: string | null,
+    newContent: string,
+    { changedLines, excerpt }: DescribedChange,
+  ): string {
+    const file = makeRelative(this.filePath, this.config.getTargetDir());
+    const ownWords = this.describeOwnWords(newContent);
+    if (currentContent === null) return `Created ${file}.${ownWords}`;
+    const summary = `Changed ${[file, ...changedLines.slice(0, 1)].join(':')}${listFurther(changedLines)}.`;
+    if (ownWords) return summary + ownWords;
+    // The model knows what it has written, unless that had to be fitted to the file.
+    const { old_string: oldString, new_string: newString } = this.params;
+    const isAsGiven =
+      oldString && currentContent.replaceAll(oldString, () => newString) === newContent;
+    return isAsGiven ? summary : `${summary} The text there is now:\n${excerpt}`;
   }
 
   calculateEdit(signal: AbortSignal): Promise<CalculatedEdit> {
     return calculateEdit(this.config, this.filePath, this.params, signal);
   }
 }
+
+function listFurther([, ...lines]: readonly number[]): string {
+  if (lines.length === 0) return '';
+  const shown = lines.slice(0, MAX_LISTED_LINES).join(', ');
+  return lines.length > MAX_LISTED_LINES ? `, ${shown} and further lines` : `, ${shown}`;
+}
+
+const MAX_LISTED_LINES = 10;

@@ -196,8 +196,10 @@ export function createEditConfirmation(
 
 export interface DescribedChange {
   display: FileDiffDisplay;
-  /** Names the file with its first changed line, and shows the changed places as they are now. */
-  summary: string;
+  /** Where something has changed: numbers of lines. */
+  changedLines: number[];
+  /** The changed places as they are now, with the lines around them. */
+  excerpt: string;
 }
 
 export function describeChange(
@@ -210,10 +212,8 @@ export function describeChange(
   const patch = structuredPatchSmart(fileName, before, newContent, 'Current', 'Proposed');
   const places = patch.hunks.map(({ lines, newStart }) => ({
     start: newStart,
-    change: newStart + lines.findIndex(line => /^[-+]/.test(line)),
     lines: lines.filter(line => /^[ +]/.test(line)).map(line => line.slice(1)),
   }));
-  const place = places[0] ? `${filePath}:${places[0].change}` : filePath;
   return {
     display: {
       fileDiff: formatPatch(patch),
@@ -222,8 +222,25 @@ export function describeChange(
       newContent,
       diffStat: countChangedLines(patch),
     },
-    summary: `Changed ${place}. The changed lines, with those around them:\n${joinPlaces(places)}`,
+    changedLines: patch.hunks.flatMap(findChangedLines),
+    excerpt: joinPlaces(places),
   };
+}
+
+/** Where each run of changed lines begins in the new text. */
+function findChangedLines({ lines, newStart }: { lines: string[]; newStart: number }): number[] {
+  const found: number[] = [];
+  let number = newStart;
+  let isInRun = false;
+  for (const line of lines) {
+    // "No newline at end of file" is no line.
+    if (line.startsWith('\\')) continue;
+    const isChanged = /^[-+]/.test(line);
+    if (isChanged && !isInRun) found.push(number);
+    isInRun = isChanged;
+    if (!line.startsWith('-')) number++;
+  }
+  return found;
 }
 
 export function createFailure(message: string, type: ToolErrorType): ToolResult {
@@ -248,5 +265,5 @@ function getFiles(config: FileChangeConfig): FileSystemService {
 
 /** Beyond it, a diff that a person has to read is of no use, and takes very long. */
 const MAX_CHANGED_BYTES = 50 * 1024 * 1024;
-const MAX_EXCERPT_LINES = 100;
+const MAX_EXCERPT_LINES = 40;
 const MAX_LINE_LENGTH = 500;

@@ -9,7 +9,12 @@ import type {
   PermissionDecision,
   ToolLocation,
 } from '../base/toolTypes.ts';
-import { assertStillShown, createEditConfirmation, writeChangedText } from './fileChange.ts';
+import {
+  assertStillShown,
+  createEditConfirmation,
+  describeChange,
+  writeChangedText,
+} from './fileChange.ts';
 import { isOwnChange, noteOwnChange } from './ownChanges.ts';
 
 /** A tool's proposal for a file: the whole text before and after. */
@@ -32,11 +37,23 @@ export abstract class FileChangeInvocation<
   protected readonly config: Config;
   /** The text whose change somebody was asked about. */
   protected shownText: string | null | undefined;
+  private proposedText: string | undefined;
 
   constructor(config: Config, params: Params, givenPath: string) {
     super(params);
     this.config = config;
     this.filePath = resolvePath(config.getTargetDir(), givenPath);
+  }
+
+  setProposedText(text: string): void {
+    this.proposedText = text;
+  }
+
+  /** For the end of the answer: where the file differs from what the model wanted. */
+  protected describeOwnWords(newContent: string): string {
+    if (this.proposedText === undefined || this.proposedText === newContent) return '';
+    const { excerpt } = describeChange(this.filePath, this.proposedText, newContent);
+    return ` The user has changed your proposal before. Where it differs, the file now says:\n${excerpt}`;
   }
 
   /** Works out the change of the file as it is now. Fails for one that can't be made. */

@@ -40,8 +40,18 @@ test.each([
 ])('an edit keeps the form of a file: %s', async (_name, before, after) => {
   write('a.txt', before);
   const result = await edit('two', '2\nthree');
-  expect(result.llmContent).toContain('2\nthree');
+  expect(result.llmContent).toBe('Changed a.txt:2.');
   expect(readFileSync(at('a.txt'))).toEqual(Buffer.from(after));
+});
+
+test('an edit says where, and what stands there only when the model can not know it', async () => {
+  write('a.txt', 'say “hi”\nb\nx\nx\n');
+  expect((await edit('b', 'c')).llmContent).toBe('Changed a.txt:2.');
+  expect((await edit('say "hi"', 'say "hi" twice')).llmContent).toContain('say "hi" twice\nc');
+  const many = Array.from({ length: 30 }, (_, at) => `x\n${at}\n${at}\n${at}\n${at}\n`);
+  write('a.txt', many.join(''));
+  const { llmContent } = await edit('x', 'y', { replace_all: true });
+  expect(llmContent).toMatch(/^Changed a\.txt:1, [\d, ]+ and further lines\.$/);
 });
 
 test('an edit leaves a Windows-1252 file in its encoding, or alone', async () => {
@@ -249,7 +259,7 @@ test('writing keeps the form of the old file, and does nothing for the same text
   expect((await run(same)).llmContent).toContain('Nothing was written');
   expect(statSync(at('a.txt')).mtimeMs).toBe(mtimeMs);
   const result = await run(tool.build({ file_path: 'a.txt', content: 'new\nlines' }));
-  expect(result.llmContent).toBe(`Overwrote ${at('a.txt')} (2 lines).`);
+  expect(result.llmContent).toBe('Overwrote a.txt (2 lines).');
   expect(result.returnDisplay).toMatchObject({ diffStat: { linesAdded: 2, linesRemoved: 2 } });
   expect(readFileSync(at('a.txt'))).toEqual(Buffer.from('\ufeffnew\r\nlines', 'utf16le'));
 });

@@ -14,7 +14,8 @@ import type {
   PdfVisionBridgeCandidate,
   ReadForModelOptions,
 } from '../../files/content/readResult.ts';
-import { getRangeReadByteLimit } from '../../files/content/textForModel.ts';
+import { getRangeReadByteLimit, HEADER_CHARS } from '../../files/content/textForModel.ts';
+import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
@@ -106,9 +107,10 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
 
   async estimateText(): Promise<number> {
     const status = await stat(this.path).catch(() => undefined);
-    const { limit = Number.POSITIVE_INFINITY } = this.params;
-    const size = Math.min(status?.size ?? 0, limit * USUAL_LINE_CHARS);
-    return Math.min(size, getRangeReadByteLimit(this.config));
+    const { offset = 0, limit = Number.POSITIVE_INFINITY } = this.params;
+    const rest = Math.max(0, (status?.size ?? 0) - offset * SHORT_LINE_CHARS);
+    const size = Math.min(rest, limit * USUAL_LINE_CHARS);
+    return Math.min(size, getRangeReadByteLimit(this.config)) + HEADER_CHARS;
   }
 
   setTextRoom(chars: number): void {
@@ -119,7 +121,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const { file_path: _path, offset, limit, pages, byte_offset: byteOffset, region } = this.params;
     const isWholeRead = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
     if (isWholeRead && (await this.isKnownToModel(signal))) {
-      return { llmContent: UNCHANGED, returnDisplay: 'Unchanged since it was last read' };
+      return { llmContent: UNCHANGED_FILE, returnDisplay: 'Unchanged since it was last read' };
     }
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
     const willBridge = this.willBridgeImages();
@@ -235,15 +237,11 @@ function toToolResult(result: ReadFileResult): ToolResult {
 }
 
 const USUAL_LINE_CHARS = 100;
-const UNCHANGED =
-  'The file has not changed since you last read it. The text from that read, earlier in this conversation, is still current. If you can no longer see it, repeat this call.';
+const SHORT_LINE_CHARS = 25;
 
-const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook. A file must be read before it can be changed.
+const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook.
 
-- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. One call gives 2,000 lines unless you set \`limit\`; lines over 2,000 characters are cut. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
-- For a large file, name the part you need with \`offset\` and \`limit\`. Lines deep in very large logs (over 256 MB) are reached with \`byte_offset\`.
-- PDFs: up to 10 pages at once without \`pages\`, up to 20 with it.
-- Images are shown to you, large ones reduced. Use \`region\` to see a part in full detail.
+- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
 - To find out where something is, use ${ToolNames.GREP_SEARCH} instead of reading many files.`;
 
 const PARAMETERS = {
@@ -251,7 +249,7 @@ const PARAMETERS = {
   properties: {
     file_path: {
       type: 'string',
-      description: 'The file to read: an absolute path, or one relative to the working folder.',
+      description: 'The file to read, absolute or relative to the working folder.',
     },
     offset: {
       type: 'integer',
@@ -266,13 +264,13 @@ const PARAMETERS = {
     pages: {
       type: 'string',
       description:
-        "Only for PDFs: a page such as '3', a range such as '1-5', or '4-' for the rest.",
+        "Only for PDFs, and needed above 10 pages: '3', '1-5' or '4-', up to 20 at once.",
     },
     byte_offset: {
       type: 'integer',
       minimum: 0,
       description:
-        'Only for large UTF-8 texts: a position in bytes. Reading starts at the first line from there on, and offset counts from that line.',
+        'Only for texts over 256 MB: the position in bytes from which offset counts its lines.',
     },
     region: {
       type: 'array',
@@ -280,7 +278,7 @@ const PARAMETERS = {
       minItems: 4,
       maxItems: 4,
       description:
-        'Only for images: the part to show, as [left, top, right, bottom], each from 0 to 1000 across the image.',
+        'Only for images: a part to see in full detail, as [left, top, right, bottom], from 0 to 1000.',
     },
   },
   required: ['file_path'],

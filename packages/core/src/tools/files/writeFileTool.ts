@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
+import { makeRelative } from '../../utils/paths/paths.ts';
 import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
 import { BaseDeclarativeTool } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -22,10 +23,7 @@ export interface WriteFileParams {
   content: string;
 }
 
-const DESCRIPTION = `Writes a whole file: creates it, with the folders it needs, or replaces all of its text.
-
-- To change a part of an existing file use ${ToolNames.EDIT}, which costs less and can't lose anything by mistake.
-- Read an existing file as a whole with ${ToolNames.READ_FILE} before you replace it. It keeps its encoding and its line ends.`;
+const DESCRIPTION = `Creates a file, with the folders it needs, or replaces all of its text. Read an existing file before you replace it, and use ${ToolNames.EDIT} to change a part of it.`;
 
 const SCHEMA = {
   type: 'object',
@@ -33,7 +31,7 @@ const SCHEMA = {
     file_path: {
       type: 'string',
       minLength: 1,
-      description: 'The file to write: an absolute path, or one relative to the working folder.',
+      description: 'The file to write, absolute or relative to the working folder.',
     },
     content: { type: 'string', description: 'The whole text of the file.' },
   },
@@ -89,7 +87,7 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
     const lines = countLines(newContent);
     const artifact = await this.describeArtifact();
     return {
-      llmContent: `${verb} ${this.filePath} (${lines} ${lines === 1 ? 'line' : 'lines'}).`,
+      llmContent: `${verb} ${makeRelative(this.filePath, this.config.getTargetDir())} (${lines} ${lines === 1 ? 'line' : 'lines'}).${this.describeOwnWords(newContent)}`,
       returnDisplay: describeChange(this.filePath, currentContent, newContent).display,
       ...(artifact && { artifacts: [artifact] }),
     };

@@ -22,7 +22,7 @@ type PlanningConfig = Pick<
   'getApprovalMode' | 'getPlanExecutionMode' | 'getPrePlanMode' | 'savePlan' | 'setPlanMode'
 >;
 
-const DESCRIPTION = `Hands the finished plan to the user, who approves it or asks for changes. Only in plan mode, and only for work that changes something: a question about the code needs no plan. With the approval plan mode ends, and you carry out the plan.`;
+const DESCRIPTION = `Hands the finished plan to the user, who approves it or asks for changes. Only in plan mode, and only for work that changes something. With the approval plan mode ends, and you carry out the plan.`;
 
 const SCHEMA = {
   type: 'object',

@@ -37,12 +37,10 @@ export interface GlobEntry {
 
 const MAX_PATHS = 100;
 
-const DESCRIPTION = `Finds files by name or path, in a project of any size. Gives one path per line: first the files that were changed within the last 24 hours, the newest at the top, then the others in the order of their paths.
+const DESCRIPTION = `Finds files by name or path. Gives one path per line, beginning with the files that were changed within the last 24 hours.
 
 - "*.ts" finds files directly in the folder, "**/*.ts" those in all folders below it too. Alternatives: "src/**/*.{ts,tsx}".
-- Hidden files are found; ignored ones are not, unless \`path\` or the beginning of the pattern names an ignored folder.
-- At most ${MAX_PATHS} paths are given, and the number of those left out.
-- To search for text in files use ${ToolNames.GREP_SEARCH}; to see what is in one folder use ${ToolNames.LIST_DIRECTORY}.`;
+- Ignored files are not found, unless \`path\` or the beginning of the pattern names an ignored folder.`;
 
 const SCHEMA = {
   type: 'object',
@@ -51,8 +49,7 @@ const SCHEMA = {
     path: {
       type: 'string',
       minLength: 1,
-      description:
-        'The folder to search: an absolute path, or one relative to the working folder. Without it, the whole workspace is searched.',
+      description: 'The folder to search. Without it, the whole workspace is searched.',
     },
   },
   required: ['pattern'],

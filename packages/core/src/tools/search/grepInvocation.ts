@@ -1,5 +1,6 @@
 /** What both ways to search for text have in common: everything but the search itself. */
 import type { FileFilteringOptions } from '../../files/fileDiscoveryService.ts';
+import { noteGlimpsedFiles } from '../../files/glimpsedFiles.ts';
 import type { SearchedPlace } from '../../files/search/searchedFiles.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
@@ -12,7 +13,7 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { type FoundLine, groupByFile, MAX_LINE_CHARS } from './foundLines.ts';
+import { type FoundLine, groupByFile } from './foundLines.ts';
 import { escapePattern } from './searchPattern.ts';
 import {
   completeFilteringOptions,
@@ -42,13 +43,10 @@ export interface SearchOutcome {
 
 const MAX_MATCHES = 250;
 
-const GREP_DESCRIPTION = `Searches the text of files for a regular expression, in a project of any size. Gives the matching lines with their numbers, grouped by file.
+const GREP_DESCRIPTION = `Searches the text of files for a regular expression. Gives the matching lines with their numbers, grouped by file.
 
-- The pattern is case-sensitive, unless it begins with (?i), and matches within single lines. To search for characters with a special meaning, such as ( [ { . ? *, put a backslash before them: "main\\(".
-- \`glob\` limits the search to files with such a name: "*.ts", "*.{js,jsx}", "src/**/*.css", "!*.test.ts".
-- Hidden files are searched; binary and ignored files are not, unless \`path\` names them or the ignored folder they lie in.
-- At most ${MAX_MATCHES} matching lines are given, fewer when they are long, and the number of those left out; longer lines are cut to ${MAX_LINE_CHARS} characters around the match.
-- To find files by their names use ${ToolNames.GLOB}.`;
+- The pattern is case-sensitive, unless it begins with (?i), and matches within single lines. Put a backslash before characters with a special meaning, such as ( [ { . ? *: "main\\(".
+- Binary and ignored files are not searched, unless \`path\` names them or the ignored folder they lie in.`;
 
 const GREP_SCHEMA = {
   type: 'object',
@@ -57,14 +55,17 @@ const GREP_SCHEMA = {
     path: {
       type: 'string',
       minLength: 1,
-      description:
-        'The folder or file to search: an absolute path, or one relative to the working folder. Without it, the whole workspace is searched.',
+      description: 'The folder or file to search. Without it, the whole workspace is searched.',
     },
-    glob: { type: 'string', minLength: 1, description: 'Which files are searched.' },
+    glob: {
+      type: 'string',
+      minLength: 1,
+      description: 'Only files of such names: "*.{js,jsx}", "src/**/*.css", "!*.test.ts".',
+    },
     limit: {
       type: 'integer',
       minimum: 1,
-      description: `How many matching lines are given at most, up to ${MAX_MATCHES}.`,
+      description: `How many matching lines you get at most, up to ${MAX_MATCHES}.`,
     },
   },
   required: ['pattern'],
@@ -137,7 +138,7 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const shown = readable.map(file => groups.get(file) ?? []);
     const result =
       shown.length > 0
-        ? this.describeMatches(shown, error)
+        ? await this.describeMatches(shown, error)
         : this.describeNothing(error, error ? '' : await hintAtIgnored(this.config, targets));
     if (unreadable.length === 0) return result;
     const named = unreadable.slice(0, MAX_UNREADABLE).join(', ');
@@ -151,10 +152,15 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     return `Search did not complete for pattern "${this.params.pattern}" ${location}${filter}. No valid matches were returned; do not treat this as no matches.${reason}`;
   }
 
-  private describeMatches(files: readonly FoundLine[][], error: Error | undefined): ToolResult {
+  private async describeMatches(
+    files: readonly FoundLine[][],
+    error: Error | undefined,
+  ): Promise<ToolResult> {
     const count = files.reduce((sum, lines) => sum + lines.length, 0);
     const shown = this.takeShownLines(files);
-    const blocks = [...groupByFile(shown)].map(([file, lines]) =>
+    const groups = groupByFile(shown);
+    await noteGlimpsedFiles(this.config, [...groups.keys()]);
+    const blocks = [...groups].map(([file, lines]) =>
       [
         makeRelative(file, this.config.getTargetDir()),
         ...lines.map(({ line, text }) => `${line}: ${text}`),

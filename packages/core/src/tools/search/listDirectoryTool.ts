@@ -22,10 +22,7 @@ export interface ListDirectoryParams {
 
 const MAX_ENTRY_COUNT = 100;
 
-const DESCRIPTION = `Lists what is directly in one folder: folders first, with a slash behind their names, then files. Hidden and ignored entries are listed too.
-
-- At most ${MAX_ENTRY_COUNT} entries are given, and the number of those left out.
-- To find files by name in a whole tree use ${ToolNames.GLOB}; to find text in files use ${ToolNames.GREP_SEARCH}.`;
+const DESCRIPTION = `Lists what is directly in one folder, also what is hidden or ignored. To find files in a whole tree use ${ToolNames.GLOB}.`;
 
 const SCHEMA = {
   type: 'object',
@@ -33,7 +30,7 @@ const SCHEMA = {
     path: {
       type: 'string',
       minLength: 1,
-      description: 'The folder: an absolute path, or one relative to the working folder.',
+      description: 'The folder, absolute or relative to the working folder.',
     },
     ignore: {
       type: 'array',

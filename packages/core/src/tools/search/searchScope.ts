@@ -31,6 +31,8 @@ export type SearchConfig = FolderOwner &
     | 'getFileFilteringOptions'
     | 'getPermissionManager'
     | 'getTruncateToolOutputThreshold'
+    | 'getFileReadCache'
+    | 'getFileReadCacheDisabled'
   >;
 
 /** Refuses what is not there before anybody is asked about it. Null: the search may go on. */

@@ -84,13 +84,12 @@ const COMMAND_DESCRIPTIONS: Readonly<Record<ShellConfiguration['shell'], string>
 };
 
 function getToolDescription(): string {
-  return `Runs a command in the user's shell (${getShellDisplayName(getShellConfiguration())}) and gives its output. Use it for programs: builds, tests, git, package managers. Use the file tools instead of \`cat\`, \`grep\`, \`find\` and \`sed\`.
+  return `Runs a command in the user's shell (${getShellDisplayName(getShellConfiguration())}) and gives its output. Use it for programs: builds, tests, git, package managers.
 
 - Each command starts in a new shell: a changed folder or variable does not last. Use \`directory\` instead of \`cd\`.
-- Nobody can type into a running command. Pass flags such as \`--yes\`, and start no editors or pagers.
-- Quote paths with spaces.
-- Set \`is_background\` for programs that do not end by themselves, such as servers and watchers, and never put \`&\` behind them. The answer names a file with the output and one with the status.
-- Of long output you get the beginning and the end; all of it is in a file, which the answer names.`;
+- Nobody can type into a running command. Pass flags such as \`--yes\`.
+- Set \`is_background\` for programs that do not end by themselves, such as servers and watchers, and never put \`&\` behind them.
+- Of long output you get the beginning and the end, and the name of a file with all of it.`;
 }
 
 function getSchema(usualTimeoutMs: number): Record<string, unknown> {

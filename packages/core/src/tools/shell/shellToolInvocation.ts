@@ -4,7 +4,7 @@ import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts'
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
-import { statusFileGuidance } from '../../shell/background/shellStatusFile.ts';
+import { adviseOnWaiting, statusFileGuidance } from '../../shell/background/shellStatusFile.ts';
 import { startBackgroundShell } from '../../shell/background/startBackgroundShell.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
@@ -34,6 +34,7 @@ import {
   writeChangedText,
 } from '../files/fileChange.ts';
 import { handlePromotedForeground } from './backgroundPromotion.ts';
+import { followFiles } from './commandFiles.ts';
 import { describeCommand } from './commandQuestion.ts';
 import { watchForCommit } from './commitWatch.ts';
 import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
@@ -192,6 +193,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   ): Promise<ToolResult> {
     const { command } = this.params;
     const noteCommit = this.watchForCommit(command);
+    const noteFiles = await followFiles(this.config, command, this.directory);
     const live = new LiveDisplay(limit, updateOutput);
     try {
       const handle = await ShellExecutionService.execute({
@@ -216,10 +218,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
           outputFolder: this.getOutputFolder(),
           onEnd: () => void noteCommit(),
         });
-        const advice = this.adviseOnEnd(handle.pid);
+        const advice = this.adviseOnEnd(handle.pid, place.outputPath);
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
+      await noteFiles(result.output !== '');
       await notePullRequest(this.config, command, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
@@ -274,11 +277,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       settleBackgroundShell(registry, shellId, exit);
     });
     const what = 'The command runs in the background';
-    return describeBackground(what, shellId, outputPath, this.adviseOnEnd(pid));
+    return describeBackground(what, shellId, outputPath, this.adviseOnEnd(pid, outputPath));
   }
 
   /** How to stop the command, and what stops it by itself. */
-  private adviseOnEnd(pid: number | undefined): string {
+  private adviseOnEnd(pid: number | undefined, outputPath: string): string {
     const { config } = this;
     const canStop = config.getToolRegistry()?.getAllToolNames().includes(ToolNames.TASK_STOP);
     const kill = process.platform === 'win32' ? `taskkill /t /f /pid ${pid}` : `kill -- -${pid}`;
@@ -290,7 +293,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       config.getInputFormat() === 'stream-json';
     if (!outlivesAnswer) {
       advice.push(
-        `This session ends with your last answer, and the command with it. If its result is needed, wait for its end: while kill -0 -- -${pid} 2>/dev/null; do sleep 1; done`,
+        'This session ends with your last answer, and the command with it.',
+        adviseOnWaiting(outputPath) ?? '',
       );
     }
     return advice.join('\n');
@@ -321,9 +325,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     // Once this has begun on the disk it is waited for: a file is never left half changed.
     const change = { currentContent: originalContent, newContent };
     await writeChangedText(this.config, filePath, change, meta, false, limit.signal);
-    const { summary } = describeChange(filePath, originalContent, newContent);
+    const { changedLines, excerpt } = describeChange(filePath, originalContent, newContent);
     return {
-      llmContent: summary,
+      llmContent: `Changed ${[filePath, ...changedLines.slice(0, 1)].join(':')}. The text there is now:\n${excerpt}`,
       returnDisplay: makeSedEditDisplay(edit),
     };
   }

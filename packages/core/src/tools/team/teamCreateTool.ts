@@ -68,6 +68,7 @@ class TeamCreateInvocation extends BaseToolInvocation<TeamCreateParams> {
       return { llmContent: message, returnDisplay: message, error: { message } };
     }
     // The next request already has the tools of a leader.
+    config.getToolRegistry()?.revealDeferredTool(ToolNames.SEND_MESSAGE);
     await config.getLlmClient()?.setTools();
     return { llmContent: `You lead the team "${name}" now. ${HOW_TO}`, returnDisplay: name };
   }

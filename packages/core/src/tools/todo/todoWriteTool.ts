@@ -31,12 +31,10 @@ type TodoToolConfig = Pick<
   'getSessionId' | 'getHookSystem' | 'setActiveTodoReminder' | 'isSessionWorkflowEnabled'
 >;
 
-const DESCRIPTION = `Keeps the todo list of the current task, which the user sees. Use it when the task takes three or more steps, or when the user asks for several things or for a list. Do not use it for a single simple step or for a question.
+const DESCRIPTION = `Keeps the todo list of the current task, which the user sees. Use it when the task takes three or more steps, or when the user asks for several things or for a list.
 
 - Each call replaces the whole list: send every item, also those that have not changed, and keep their ids.
-- Mark an item in_progress before you begin with it. Only one item is in_progress at a time.
-- Mark it completed as soon as it is done, and never while tests fail or parts are missing.
-- Add work that turns up on the way, and remove items that are no longer needed.`;
+- Mark one item in_progress before you begin with it, and completed as soon as it is done, never while tests fail or parts are missing.`;
 
 const SCHEMA = {
   type: 'object',
@@ -47,13 +45,13 @@ const SCHEMA = {
       items: {
         type: 'object',
         properties: {
-          id: { type: 'string', description: 'Unique in the list, and the same in each call.' },
+          id: { type: 'string' },
           content: { type: 'string', description: 'What is to be done.' },
           status: { type: 'string', enum: TODO_STATUSES },
           blockedBy: {
             type: 'array',
             items: { type: 'string' },
-            description: 'Ids of items that have to be finished first.',
+            description: 'Ids of items to finish first.',
           },
         },
         required: ['id', 'content', 'status'],
@@ -210,12 +208,9 @@ function describe(
   { planId, todos }: TodoPlan,
   flags: { unchanged?: true; sessionWorkflow?: true },
 ): ToolResult {
-  const list = todos.map(({ id, status, content, blockedBy }) => {
-    const waits = blockedBy?.length ? ` (after ${blockedBy.join(', ')})` : '';
-    return `- [${status}] ${id}: ${content}${waits}`;
-  });
   return {
-    llmContent: [message, ...(list.length > 0 ? list : ['It is empty.'])].join('\n'),
+    // The list itself stands in the call.
+    llmContent: message,
     returnDisplay: { type: 'todo_list', todos, ...(planId && { planId }), ...flags },
   };
 }

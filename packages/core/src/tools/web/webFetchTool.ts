@@ -34,21 +34,18 @@ export interface WebFetchToolParams {
 
 const DESCRIPTION = `Fetches one page of the web and answers your question from it. You get the answer, not the page, so ask for everything you need, and for exact quotations where they matter.
 
-- The address must be complete (https://...). Plain http is tried over HTTPS, unless it names a port.
-- A redirect to another host is reported to you instead of followed.
 - PDFs, images and archives are saved to a file, whose path you get.
-- At most 10 MB and 30 seconds. A page is kept for 15 minutes, so further questions about it cost little.
-- For files of a repository on GitHub, the address of the file's page is enough. For issues and pull requests, \`gh\` in the shell says more.`;
+- For issues and pull requests on GitHub, \`gh\` in the shell says more.`;
 
 const SCHEMA = {
   type: 'object',
   properties: {
-    url: { type: 'string', minLength: 1, description: 'The address of the page.' },
+    url: { type: 'string', minLength: 1, description: 'The complete address (https://...).' },
     prompt: { type: 'string', description: 'What you want to know from the page.' },
     format: {
       type: 'string',
       enum: ['markdown', 'html', 'text', 'auto'],
-      description: 'The form in which the page is read: auto if left out; html for its source.',
+      description: 'How the page is read: auto if left out; html for its source.',
     },
   },
   required: ['url', 'prompt'],
