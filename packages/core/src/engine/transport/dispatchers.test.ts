@@ -1,8 +1,8 @@
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { resolveProxy } from '../../utils/network/proxy.ts';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { loadHttpClient, resolveProxy } from '../../utils/network/proxy.ts';
 import {
   buildRuntimeFetchOptions,
   createDispatcherFetch,
@@ -96,6 +96,10 @@ test('there is one pool for each proxy and way of checking, shared with tool ser
   const direct = await getOrCreateMcpDispatcher();
   expect(direct).not.toBe(shared);
   expect(await getOrCreateMcpDispatcher()).toBe(direct);
+  const { getGlobalDispatcher, setGlobalDispatcher } = await loadHttpClient();
+  const before = getGlobalDispatcher();
+  // The tests of other files run in the same process.
+  onTestFinished(() => setGlobalDispatcher(before));
   await resolveProxy(undefined, url);
   expect(await getOrCreateMcpDispatcher()).toBe(shared);
   expect(await getOrCreateMcpDispatcher(true)).toBe(insecure);

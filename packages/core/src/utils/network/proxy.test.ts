@@ -1,7 +1,7 @@
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
-import { expect, test } from 'vitest';
-import { normalizeProxyUrl, resolveProxy, resolveProxyUrl } from './proxy.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { loadHttpClient, normalizeProxyUrl, resolveProxy, resolveProxyUrl } from './proxy.ts';
 
 test.each([
   [undefined, undefined],
@@ -23,6 +23,9 @@ test('SOCKS is refused with the reason; the command line goes before the setting
 test("the proxy serves the platform's own fetch too", async () => {
   const server = await startModelServer();
   const proxy = await startConnectProxy(Number(new URL(server.url).port));
+  const { getGlobalDispatcher, setGlobalDispatcher } = await loadHttpClient();
+  const before = getGlobalDispatcher();
+  onTestFinished(() => setGlobalDispatcher(before));
   expect(await resolveProxy(undefined, proxy.url)).toBe(proxy.url);
   expect((await fetch('http://some.example.test/', { method: 'HEAD' })).status).toBe(200);
   expect(proxy.tunnels).toEqual(['some.example.test:80']);
