@@ -5,7 +5,6 @@ import { visualClickToOffset } from '../../prompt/cursorPosition.ts';
 import { layoutRowForEvent, measureElementPosition } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
-import { useContextMenu } from '../shared/ContextMenuProvider.tsx';
 
 interface TextInputMouseControllerProps {
   /** The element that holds the rows of the text and nothing else. */
@@ -21,7 +20,6 @@ export function TextInputMouseController({
   visibleLineCount,
 }: TextInputMouseControllerProps): null {
   const { rows } = useTerminalSize();
-  const isMenuOpen = useContextMenu()?.menu !== undefined;
   useMouseEvents(
     event => {
       if (event.name !== 'left-press' || !linesRef.current) return;
@@ -33,7 +31,7 @@ export function TextInputMouseController({
       const offset = visualClickToOffset(buffer, row + buffer.visualScrollRow, column);
       if (offset !== undefined) buffer.moveToOffset(offset);
     },
-    { isActive: !isMenuOpen, tracking: 'button' },
+    { isActive: true, tracking: 'button' },
   );
   return null;
 }

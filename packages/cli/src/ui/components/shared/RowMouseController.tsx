@@ -4,7 +4,6 @@ import type { TerminalMouseEvent } from '../../input/mouseReports.ts';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
 import { findElementAtMouseEvent } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
-import { useContextMenu } from './ContextMenuProvider.tsx';
 
 interface RowMouseControllerProps {
   containerRef: RefObject<DOMElement | null>;
@@ -27,7 +26,6 @@ export function RowMouseController({
   onSelectIndex,
 }: RowMouseControllerProps): null {
   const { rows } = useTerminalSize();
-  const isMenuOpen = useContextMenu()?.menu !== undefined;
   const handleMouse = (event: TerminalMouseEvent) => {
     if (event.name !== 'move' && event.name !== 'left-press') return;
     const index = findElementAtMouseEvent(
@@ -42,6 +40,6 @@ export function RowMouseController({
     if (event.name === 'move') onHoverIndex(index);
     else onSelectIndex(index);
   };
-  useMouseEvents(handleMouse, { isActive: !isMenuOpen, tracking: 'any' });
+  useMouseEvents(handleMouse, { isActive: true, tracking: 'any' });
   return null;
 }

@@ -2,11 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { computeHeaderCap, ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { showView } from '../../testView.tsx';
 import {
-  ContextMenuProvider,
-  type ContextMenuState,
-  useContextMenu,
-} from './ContextMenuProvider.tsx';
-import {
   applyNumberSelectKey,
   findEnabledIndexNear,
   findNextEnabledIndex,
@@ -101,14 +96,7 @@ test('a list follows the keys, however fast they come', async () => {
   expect(onSelect).toHaveBeenCalledTimes(3);
 });
 
-let menu: ContextMenuState | undefined;
-
-function MenuProbe(): null {
-  menu = useContextMenu();
-  return null;
-}
-
-test('the pointer highlights and chooses, unless a menu is open', async () => {
+test('the pointer highlights and chooses', async () => {
   const onSelect = vi.fn();
   const items = ['a', 'b', 'c'].map(it => ({
     key: it,
@@ -116,14 +104,10 @@ test('the pointer highlights and chooses, unless a menu is open', async () => {
     value: it,
     disabled: it === 'b',
   }));
-  const onMenuChange = vi.fn();
   const view = showView(
-    <ContextMenuProvider onMenuChange={onMenuChange}>
-      <MouseAvailability value={true}>
-        <MenuProbe />
-        <RadioButtonSelect items={items} onSelect={onSelect} />
-      </MouseAvailability>
-    </ContextMenuProvider>,
+    <MouseAvailability value={true}>
+      <RadioButtonSelect items={items} onSelect={onSelect} />
+    </MouseAvailability>,
   );
   await view.see('❯ 1. a');
   const point = (row: number) => view.type(`\x1b[<35;5;${row}M`);
@@ -132,16 +116,6 @@ test('the pointer highlights and chooses, unless a menu is open', async () => {
   point(2);
   view.type('\x1b[<0;5;2M\x1b[<0;5;1M');
   await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([['a']]));
-  expect(view.getFrame()).toContain('❯ 3. c');
-
-  menu?.openMenu([], { row: 0, column: 0 });
-  const onChoose = vi.fn(() => expect(onMenuChange).toHaveBeenCalledTimes(1));
-  menu?.openMenu([{ label: 'Copy', onSelect: onChoose }], { row: 0, column: 0 });
-  await vi.waitFor(() => expect(onMenuChange).toHaveBeenCalledExactlyOnceWith(true));
-  point(1);
-  menu?.executeIndex(0);
-  await vi.waitFor(() => expect(onMenuChange).toHaveBeenLastCalledWith(false));
-  expect(onChoose).toHaveBeenCalledOnce();
   expect(view.getFrame()).toContain('❯ 3. c');
 });
 
