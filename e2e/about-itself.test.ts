@@ -10,32 +10,20 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 import { StreamDriver } from './support/streamDriver.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver | undefined;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
+useModelAndHome();
 
 afterEach(async () => {
   await terminal?.close();
   terminal = undefined;
-  await server.close();
-  home.remove();
 });
 
 const run = (prompt: string, env: Record<string, string> = {}, ...options: string[]) =>

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   type ModelServer,
   startModelServer,
@@ -8,23 +7,19 @@ import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let settings: string;
 let terminal: TerminalDriver;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   settings = join(home.tarnHome, 'settings.json');
 });
 
 afterEach(async () => {
   await terminal.close();
-  await server.close();
-  home.remove();
 });
 
 async function start(options: TerminalOptions = {}): Promise<void> {

@@ -1,32 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { LongSessionPlan, PlannedPrompt, PromptReport } from './support/longSession.ts';
 import { runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let sessionId: string;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   sessionId = randomUUID();
   configure({});
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  // The server refuses, as providers do, a conversation in which calls and answers don't match.
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const HARD_LIMIT = 29_500;

@@ -1,29 +1,20 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 
+useModelAndHome();
+
 beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
   terminal = startTarn([], { home, env: server.env, columns: 40, rows: 10 });
   await terminal.waitForText('Type a prompt');
 });
 
 afterEach(async () => {
   await terminal.close();
-  await server.close();
-  home.remove();
 });
 
 const read = () => terminal.screen().lines.join('\n');

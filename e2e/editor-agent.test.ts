@@ -1,24 +1,17 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AcpClientOptions, AcpTestClient, type Frame } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let clients: AcpTestClient[] = [];
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   Object.assign(home.env, server.env);
 });
 
@@ -28,9 +21,6 @@ afterEach(async () => {
     await client.ended;
   }
   clients = [];
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 async function connect(options: Partial<AcpClientOptions> = {}): Promise<AcpTestClient> {

@@ -1,26 +1,19 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { type Companion, startCompanion } from '@tarn-code/testkit/ide/startCompanion';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 let companion: Companion;
 let file: string;
 
+useModelAndHome();
+
 beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
   file = join(home.project, 'made.txt');
   companion = await startCompanion({ folder: join(home.tarnHome, 'ide'), workspace: home.project });
   const args = { file_path: 'made.txt', content: 'Proposed.\n' };
@@ -36,8 +29,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await terminal.close();
   await companion.close();
-  await server.close();
-  home.remove();
 });
 
 test('what is accepted in the editor is written as it stands there', async () => {

@@ -1,15 +1,11 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DialogName } from '@tarn-code/cli/slashCommands/model/dialogRequests';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import type { Screen } from '@tarn-code/testkit/terminal/screen';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
 /** How each dialog is opened. Those without a way of their own are asked by the program. */
 const OPENERS: Record<DialogName, string | undefined> = {
@@ -55,14 +51,11 @@ const many = <Item>(make: (name: string) => Item) => [
   ...Array.from({ length: 200 }, (_, index) => make(`entry-${index}`)),
 ];
 
-let server: ModelServer;
-let home: TestHome;
 let terminals: TerminalDriver[];
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   home.write(join(home.tarnHome, 'settings.json'), {
     permissions: { allow: many(name => `Bash(${name})`) },
     hooks: { Stop: many(command => ({ matcher: command, hooks: [{ type: 'command', command }] })) },
@@ -73,8 +66,6 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await Promise.all(terminals.map(terminal => terminal.close()));
-  await server.close();
-  home.remove();
 });
 
 const EMPTY_PROMPT = 'Eingabe schreiben';

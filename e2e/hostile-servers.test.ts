@@ -1,34 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
 const EVENTS = { 'content-type': 'text/event-stream' };
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver | undefined;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   Object.assign(home.env, server.env);
 });
 
 afterEach(async () => {
   await terminal?.close();
   terminal = undefined;
-  await server.close();
-  home.remove();
 });
 
 async function start(...steps: ModelStep[]): Promise<TerminalDriver> {

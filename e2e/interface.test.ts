@@ -4,11 +4,6 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getColorCode } from '@tarn-code/cli/ui/markdown/colorCarry';
 import { TarnLight } from '@tarn-code/cli/ui/themes/builtin/lightThemes';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import {
@@ -17,23 +12,16 @@ import {
   type TerminalDriver,
   type TerminalOptions,
 } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
+import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
+useModelAndHome();
 
 afterEach(async () => {
   await terminal.close();
-  await server.close();
-  home.remove();
 });
 
 const PROMPT = 'Type a prompt';
@@ -216,8 +204,7 @@ test.each([
   ['enter', "the project's"],
   ['escape', undefined],
 ])('after %s at the trust question the hook of the project has %s', async (key, expected) => {
-  home.remove();
-  home = createTestHome();
+  forgetTrust();
   // Its variables count before those of the user, which are known when the question is asked.
   home.write(join(home.home, '.env'), "OWNER=the user's");
   home.write('.env', "OWNER=the project's");
@@ -254,8 +241,7 @@ async function answerTrustQuestion(key: string): Promise<void> {
 }
 
 test('the answer counts in a home that can not be written, and there is no question about the home', async () => {
-  home.remove();
-  home = createTestHome();
+  forgetTrust();
   // A link into nothing: also the superuser can't write there.
   const env = { ...server.env, TARN_HOME: join(home.home, 'link') };
   symlinkSync(join(home.home, 'gone', 'tarn'), env.TARN_HOME);
@@ -271,8 +257,7 @@ test('the answer counts in a home that can not be written, and there is no quest
 });
 
 test('the trust question fits a light terminal, and what is typed meanwhile does not answer it', async () => {
-  home.remove();
-  home = createTestHome();
+  forgetTrust();
   server.addSteps({ text: 'First.' });
   const traits = { columns: 100, rows: 30, terminal: { background: '#ffffff' } } as const;
   terminal = startTarn([], { home, env: server.env, ...traits });

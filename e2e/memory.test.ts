@@ -4,34 +4,22 @@ import { once } from 'node:events';
 import { existsSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { getProjectHash } from '@tarn-code/core/config/storage/storage';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { buildScript, runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let userMemory: string;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   home.write(`${home.tarnHome}/settings.json`, { memory: { enableManagedAutoMemory: true } });
   userMemory = join(home.tarnHome, 'memories', 'user');
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const ask = (prompt: string, ...options: string[]) =>
@@ -293,7 +281,7 @@ test('the screen says what was remembered, shows where it lies, and is left at o
     ...[{ text: 'Noted.' }, { text: 'Remembered one fact.' }, { text: 'Hello.' }],
     { when: whenLearning, hold: 'for ever', text: 'Nothing.' },
   );
-  // Also where this machine has a file browser.
+  // Without the programs of this machine, among which there may be a file browser.
   const env = { ...server.env, PATH: home.home };
   const terminal = startTarn([], { home, env, columns: 60, rows: 12 });
   await terminal.waitForText('Type a prompt');

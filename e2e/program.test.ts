@@ -148,7 +148,8 @@ describe.concurrent('tarn -p', () => {
     () =>
       withModel([{ text: 'ok' }], async home => {
         const program = [process.execPath, tarnProgram, '-p', 'hi'];
-        const command = '(sleep 8; echo late) | "$@"';
+        const isTold = 'until [ -s told ]; do sleep 0.1; done';
+        const command = `(${isTold}; echo late) | "$@" 2>told; cat told >&2`;
         const { stdout, stderr } = await promisify(execFile)(
           'sh',
           ['-c', command, 'sh', ...program],

@@ -1,32 +1,20 @@
 import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
-let server: ModelServer;
 const terminals: TerminalDriver[] = [];
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
+useModelAndHome();
 
 afterEach(async () => {
   await Promise.all(terminals.splice(0).map(terminal => terminal.close()));
-  await server.close();
-  home.remove();
 });
 
 const DONE: ModelStep = { text: 'Done.' };

@@ -2,26 +2,19 @@ import { execFile, execFileSync, spawn } from 'node:child_process';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 import { type Line, StreamDriver } from './support/streamDriver.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let drivers: StreamDriver[] = [];
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   Object.assign(home.env, server.env);
 });
 
@@ -31,9 +24,6 @@ afterEach(async () => {
     await ended;
   }
   drivers = [];
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const DONE: ModelStep = { text: 'Done.' };

@@ -1,31 +1,14 @@
 /** A team of agents that works off one list, as its leader and the user meet it. */
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+useModelAndHome();
 
 const call = (name: string, args: object = {}) => ({ name, arguments: args });
 const isLeader = ({ system }: ModelRequest) => !system.includes('a member of the team');

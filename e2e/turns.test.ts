@@ -1,29 +1,12 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 import type { TurnCommand, TurnPlan, TurnReport } from './support/turns.ts';
 
-let server: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  // The server refuses, as providers do, a conversation that is not in order.
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+useModelAndHome();
 
 const prompt = (text: string): TurnCommand => ({ do: 'prompt', text });
 const call = (name: string, args: object = {}): ModelStep => ({

@@ -3,31 +3,18 @@ import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
+useModelAndHome();
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+beforeEach(() => {
   execFileSync('git', ['init', '--quiet'], { cwd: home.project, env: home.env });
   home.write(join(home.home, '.ssh/id_rsa'), 'KEPT-SECRET');
   home.write('secrets/k', 'KEPT-SECRET');
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
 });
 
 const bash = (command: string, more: object = {}): ModelStep => ({

@@ -38,6 +38,8 @@ interface ProgramFile {
   /** How many of its chunks have run, and how many had when its compiled form was kept. */
   used: number;
   usedWhenKept: number;
+  /** Nothing had been kept. Such a start is slow: the next one gets further, and keeps it anew. */
+  isFirst: boolean;
 }
 
 // The parser of the HTTP client is WebAssembly. V8 begins to optimise it after the first answer, and a
@@ -58,6 +60,7 @@ const modules = new Map<string, { exports: object }>();
 
 /** Runs a chunk, unless that has happened, and gives what it exports. Its name is "#file/chunk". */
 export function loadChunk(name: string): unknown {
+  if (name.startsWith(LATER)) return requireLater(name.slice(LATER.length));
   if (!name.startsWith('#')) return requireOther(name);
   const known = modules.get(name);
   if (known) return known.exports;
@@ -78,6 +81,13 @@ export function loadChunk(name: string): unknown {
   return module.exports;
 }
 
+/** Stands before the modules of Node.js that are loaded when something of them is used. */
+const LATER = 'later:';
+
+function requireLater(name: string): object {
+  return new Proxy({}, { get: (_, key) => requireOther(name)[key] });
+}
+
 /** Whatever is no chunk comes from outside of the program. */
 async function importChunk(name: string): Promise<unknown> {
   return name.startsWith('#') ? loadChunk(name) : import(name);
@@ -93,12 +103,14 @@ function readProgramFile(name: string): ProgramFile {
     filename: path,
     cachedData: kept?.data,
   });
+  const isFirst = !kept || script.cachedDataRejected === true;
   const file = {
     name,
     script,
     chunks: script.runInThisContext(),
     used: 0,
-    usedWhenKept: script.cachedDataRejected ? 0 : (kept?.used ?? 0),
+    usedWhenKept: isFirst ? 0 : kept.used,
+    isFirst,
   };
   files.set(name, file);
   if (unchecked.length === 0) keepSoon();
@@ -133,7 +145,7 @@ let unchecked: ProgramFile[] = [];
  * others. When a start needs more than the ones before, it is kept anew.
  */
 function keepSoon(): void {
-  const timer = setTimeout(keep, 1000).unref();
+  const timer = setTimeout(keep, isSingleAnswer ? ANSWER_MS : 1000).unref();
   process.once('exit', keep);
 
   function keep(): void {
@@ -151,6 +163,10 @@ function keepSoon(): void {
     }
   }
 }
+
+/** A single answer needs much less than an interface, and mostly ends after it. */
+const isSingleAnswer = process.argv.includes('-p') || process.argv.includes('--prompt');
+const ANSWER_MS = 5000;
 
 interface Kept {
   data: Buffer;
@@ -172,10 +188,10 @@ function readKept(name: string): Kept | undefined {
   return { data: content.subarray(0, length), used: content.readUInt32LE(length) };
 }
 
-function writeKept({ name, script, used }: ProgramFile): void {
+function writeKept({ name, script, used, isFirst }: ProgramFile): void {
   const data = script.createCachedData();
   const trailer = Buffer.alloc(TRAILER_LENGTH);
-  trailer.writeUInt32LE(used);
+  trailer.writeUInt32LE(isFirst ? 0 : used);
   trailer.writeUInt32LE(crc32(trailer.subarray(0, 4), crc32(data)), 4);
   const temporary = `${keptPath(name)}.${process.pid}`;
   try {
@@ -193,11 +209,10 @@ const TRAILER_LENGTH = 8;
 
 /**
  * V8 recognises a source by its length alone. Other options of Node.js need files of their own, and so
- * does another folder, or errors would go on naming the former one. A single answer needs much less
- * than an interface and would have to load the rest.
+ * does another folder, or errors would go on naming the former one. A single answer would have to load
+ * what only an interface needs.
  */
 function keptPath(name: string): string {
-  const isSingleAnswer = process.argv.includes('-p') || process.argv.includes('--prompt');
   versionTag ??= crc32(`${isSingleAnswer} ${folder}`, cachedDataVersionTag());
   return join(keptFolder(), `${name}.${buildId}.${versionTag}`);
 }

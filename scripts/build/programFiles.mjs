@@ -28,8 +28,9 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
         '__toCommonJS(stdin_exports)',
         'Object.defineProperty(stdin_exports, "__esModule", { value: true })',
       );
+      const late = lean.replaceAll(LATE_MODULE, name => `later:${name}`);
       // The bundler leaves other letters in patterns, and only ASCII is read in no time.
-      const plain = lean.replaceAll(
+      const plain = late.replaceAll(
         /[\u0080-\uFFFF]/g,
         letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
       );
@@ -120,6 +121,13 @@ const CHUNK_NAME = /"\.\/[\w.@-]+\.js"/g;
  */
 const DYNAMIC_IMPORT =
   /\bimport\((?="#)|(?<=(?:^|\b(?:await|return|void)|=>|[=(,?:|&[]) *)\bimport\(/gm;
+
+/**
+ * Modules of Node.js that a start may never call, as the bundler writes their import. Those that
+ * Node.js has loaded by itself, or that are called all the time, are no part of it.
+ */
+const LATE_MODULE =
+  /(?<=\bimport_\w+ ?= ?require\(")node:(?:child_process|crypto|dns|http|https|inspector|readline|tls|v8|worker_threads|zlib|\w+\/promises)(?="\))/g;
 
 /** What a chunk finds around itself. */
 const HEAD = 'function (exports, require, module, importChunk, programUrl) { "use strict";\n';

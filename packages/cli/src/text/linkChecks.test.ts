@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { labelMayDeceive, targetHostname, trimTrailingUrlPunctuation } from './linkChecks.ts';
 
@@ -48,7 +49,7 @@ test.each([
 });
 
 test('a long label takes no long time', () => {
-  const startedAt = performance.now();
+  const startedAt = getCpuTime();
   for (const part of ['a', 'a.', '1.', 'a-']) labelMayDeceive(part.repeat(50_000), SHOP);
-  expect(performance.now() - startedAt).toBeLessThan(2_000);
+  expect(getCpuTime() - startedAt).toBeLessThan(2_000);
 });

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FileDiscoveryService } from './fileDiscoveryService.ts';
 
@@ -99,8 +100,8 @@ test('many paths cost little each', () => {
     { length: 50_000 },
     (_, i) => `pkg${i % 500}/src/dir${i % 7}/file${i}.ts`,
   );
-  const start = performance.now();
+  const start = getCpuTime();
   expect(new FileDiscoveryService(root).filterFiles(files)).toHaveLength(50_000);
   // Takes 0.4 s on an idle machine.
-  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(getCpuTime() - start).toBeLessThan(10_000);
 });

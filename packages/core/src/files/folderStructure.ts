@@ -58,10 +58,18 @@ async function readTree(
   const { ignoredFolders = DEFAULT_IGNORED_FOLDERS } = options;
   const tree = createFolder(root);
   const opened: Folder[] = [];
-  const queue = [tree];
+  // Read side by side: a session waits for the outline before it asks the model.
+  const queue: Array<{ folder: Folder; reading: Promise<Dirent[] | undefined> }> = [];
+  const open = (folder: Folder) => {
+    const reading = readFolder(folder.path, options);
+    // The first failure ends the loop, and the others would count as unhandled.
+    reading.catch(() => {});
+    queue.push({ folder, reading });
+  };
+  open(tree);
   let folderCount = 0;
-  for (const folder of queue) {
-    const items = await readFolder(folder.path, options);
+  for (const { folder, reading } of queue) {
+    const items = await reading;
     if (!items && folder === tree) return undefined;
     folder.isOpened = true;
     opened.push(folder);
@@ -78,7 +86,7 @@ async function readTree(
       folderCount++;
       const child = createFolder(join(folder.path, item.name));
       folder.folders.push({ name: item.name, folder: child });
-      if (!ignoredFolders.has(item.name)) queue.push(child);
+      if (!ignoredFolders.has(item.name)) open(child);
     }
   }
   // What lies right below the root says most about a project.
@@ -104,12 +112,8 @@ async function readFolder(
   path: string,
   { fileIncludePattern, fileService, fileFilteringOptions }: FolderStructureOptions,
 ): Promise<Dirent[] | undefined> {
-  let items: Dirent[];
-  try {
-    items = await readdir(path, { withFileTypes: true });
-  } catch {
-    return undefined;
-  }
+  const items = await readdir(path, { withFileTypes: true }).catch(() => undefined);
+  if (!items) return undefined;
   const byPath = new Map(
     items
       .filter(item => item.isDirectory() || fileIncludePattern?.test(item.name) !== false)

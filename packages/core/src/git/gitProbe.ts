@@ -65,6 +65,8 @@ export function isGitIgnored(
 
 /** What the model is told of a repository when a session starts; nothing outside of one. */
 export async function readGitOverview(directory: string): Promise<string | undefined> {
+  // Starting a process takes longer than looking.
+  if (findGitFolders(directory).length === 0) return undefined;
   const programs = findRepositoryPrograms(directory);
   const ask = async (...gitArguments: string[]) =>
     programs.fetchingObjects || (programs.readingFiles && gitArguments[0] === 'status')

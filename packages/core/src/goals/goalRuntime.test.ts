@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { GoalConflictError } from './goalErrors.ts';
-import { GoalRuntime, type GoalRuntimeOptions, type GoalTurnEnd } from './goalRuntime.ts';
+import { GoalRuntime } from './goalRuntime.ts';
+import type { GoalRuntimeOptions, GoalTurnEnd } from './goalRuntimeTypes.ts';
 import type { GoalStateRecord, GoalTurnPermit } from './goalState.ts';
 import { claimUserGoalTurn } from './goalTurns.ts';
 import type { GoalProposal, GoalVerdict } from './goalVerifier.ts';

@@ -22,24 +22,31 @@ import {
   checkpointEvidenceItems,
   EvidenceReader,
   findCursor,
-  type GoalEvidenceCatalog,
   repeatedBlockerCoverageCatalogued,
 } from './goalEvidence.ts';
 import { renderGoalContinuationPrompt } from './goalPrompt.ts';
+import { assertPauseReason, assertProposalReason, cutReason } from './goalReasons.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
+import type {
+  GoalControlRequest,
+  GoalListener,
+  GoalRuntimeOptions,
+  GoalTurnEnd,
+  GoalTurnHost,
+  GoalWorkerView,
+  RecordedProposal,
+} from './goalRuntimeTypes.ts';
 import {
   type BlockedAudit,
   type CheckpointPending,
   createGoal,
   EMPTY_GOAL_SNAPSHOT,
-  type EvidenceCursor,
   GOAL_PAUSE_REASON_COMMAND,
   GOAL_PAUSE_REASON_INTERRUPTED,
   GOAL_STATE_VERSION,
   type GoalRecord,
   type GoalSnapshot,
   type GoalStateCause,
-  type GoalStateRecord,
   type GoalTurnPermit,
   isSamePermit,
   reduceGoalTurnFinished,
@@ -50,75 +57,7 @@ import {
   fitEvidence,
   GOAL_VERIFIER_REQUEST_BYTE_LIMIT,
   type GoalProposal,
-  type GoalVerifier,
 } from './goalVerifier.ts';
-
-/** Whoever runs the turns that a goal asks for. */
-export interface GoalTurnHost {
-  /** Behind everything that others have to say. */
-  requestTurn(cause: GoalStateCause): void;
-  /** Somebody else has opened a turn meanwhile, or the goal rests. */
-  withdrawTurn(): void;
-  /** The turn that runs works for nothing any more. */
-  giveUpTurn(reason: string): void;
-}
-
-export interface GoalRuntimeOptions {
-  /** Completes when the record is on the disk. */
-  journal: (recordUuid: string, payload: GoalStateRecord) => Promise<unknown>;
-  /** With everything that was said so far. */
-  readTranscript?: () => Promise<readonly ChatRecord[]>;
-  verify: GoalVerifier;
-  condense: (
-    input: { records: readonly ChatRecord[]; goal: GoalRecord },
-    signal: AbortSignal,
-  ) => Promise<CheckpointOutcome>;
-  /** For each new goal. */
-  tokenBudget?: number;
-  now?: () => number;
-}
-
-interface ExpectedGoal {
-  expectedGoalId?: string;
-  expectedRevision?: number;
-}
-
-export type GoalControlRequest =
-  | { action: 'create'; objective: string }
-  | ({ action: 'replace' | 'edit'; objective: string } & ExpectedGoal)
-  | ({ action: 'pause'; reason?: string } & ExpectedGoal)
-  | ({ action: 'resume' | 'clear' } & ExpectedGoal);
-
-export interface GoalTurnEnd {
-  outcome: 'finished' | 'cancelled' | 'failed';
-  /** Why it failed. */
-  reason?: string;
-  tokens: number;
-  progressed: boolean;
-}
-
-export interface GoalWorkerView {
-  goalId: string;
-  revision: number;
-  objective: string;
-  evidenceCursor: EvidenceCursor;
-  evidenceCatalog?: GoalEvidenceCatalog;
-  verifierFeedback?: string;
-}
-
-export interface RecordedProposal {
-  recorded: boolean;
-  readyForVerification: boolean;
-  /** Of three turns in which the same obstacle has to come. */
-  repetition?: number;
-}
-
-/** `isRestored`: the state is that of an earlier run, which the transcript tells of already. */
-export type GoalListener = (
-  snapshot: GoalSnapshot,
-  cause: GoalStateCause,
-  isRestored: boolean,
-) => void;
 
 interface TurnState {
   permit: GoalTurnPermit;
@@ -134,13 +73,6 @@ interface Attempt {
   abort: AbortController;
 }
 
-export const GOAL_PROPOSAL_REASON_MAX_CHARACTERS = 2_000;
-export const GOAL_PROPOSAL_REASON_MAX_BYTES = 6_000;
-export const GOAL_PAUSE_REASON_MAX_CHARACTERS = 500;
-export const GOAL_PAUSE_REASON_STOP_HOOK_CAP =
-  'Hooks have kept the agent from stopping too many times.';
-export const GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED =
-  'The run without a screen ended. Resume it to go on.';
 const NO_PROGRESS_REASON =
   'Three turns in a row brought no progress. Say what to try next, and resume it.';
 
@@ -787,30 +719,6 @@ function readObjective(text: string): string {
   const objective = text.trim();
   if (!objective) throw new Error('A Goal needs an objective.');
   return objective;
-}
-
-function assertProposalReason(reason: string): void {
-  const [characters, bytes] = [GOAL_PROPOSAL_REASON_MAX_CHARACTERS, GOAL_PROPOSAL_REASON_MAX_BYTES];
-  if (!reason.trim()) throw new Error('Goal proposal reason must not be empty');
-  if (Array.from(reason).length > characters) {
-    throw new Error(`Goal proposal reason exceeds ${characters} characters`);
-  }
-  if (Buffer.byteLength(reason) > bytes) {
-    throw new Error(`Goal proposal reason exceeds ${bytes} UTF-8 bytes`);
-  }
-}
-
-function assertPauseReason(reason: string): void {
-  if (!reason.trim()) throw new Error('Goal pause reason must not be empty');
-  if (Array.from(reason).length > GOAL_PAUSE_REASON_MAX_CHARACTERS) {
-    throw new Error(`Goal pause reason exceeds ${GOAL_PAUSE_REASON_MAX_CHARACTERS} characters`);
-  }
-}
-
-function cutReason(reason: string): string {
-  const characters = Array.from(reason);
-  const isLong = characters.length > GOAL_PAUSE_REASON_MAX_CHARACTERS;
-  return isLong ? `${characters.slice(0, GOAL_PAUSE_REASON_MAX_CHARACTERS - 1).join('')}…` : reason;
 }
 
 const logger = createDebugLogger('GOALS');

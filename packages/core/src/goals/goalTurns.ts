@@ -10,10 +10,9 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import {
   GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED,
   GOAL_PAUSE_REASON_STOP_HOOK_CAP,
-  type GoalRuntime,
-  type GoalTurnEnd,
-  type GoalTurnHost,
-} from './goalRuntime.ts';
+} from './goalReasons.ts';
+import type { GoalRuntime } from './goalRuntime.ts';
+import type { GoalTurnEnd, GoalTurnHost } from './goalRuntimeTypes.ts';
 import { takeAgentSpend } from './goalSpend.ts';
 import type { GoalTurnPermit } from './goalState.ts';
 import { formatGoalState } from './goalText.ts';

@@ -5,7 +5,8 @@ import type { ChatRecordingService } from '../sessions/recording/chatRecordingSe
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
 import { GoalPersistenceUnavailableError } from './goalErrors.ts';
-import type { GoalListener, GoalRuntime, GoalTurnHost } from './goalRuntime.ts';
+import type { GoalRuntime } from './goalRuntime.ts';
+import type { GoalListener, GoalTurnHost } from './goalRuntimeTypes.ts';
 
 /** What the goals ask of a session. */
 export interface GoalOwner {

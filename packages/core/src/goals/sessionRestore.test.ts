@@ -5,7 +5,8 @@ import { BackgroundAgentResumeService } from '../agents/background/resumeService
 import { Config } from '../config/config.ts';
 import { deriveConfig } from '../config/derivedConfig.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
-import { GoalRuntime, type GoalTurnHost } from './goalRuntime.ts';
+import { GoalRuntime } from './goalRuntime.ts';
+import type { GoalTurnHost } from './goalRuntimeTypes.ts';
 
 useTestHome();
 

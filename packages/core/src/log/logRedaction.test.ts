@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { redactLogCredentials } from './logRedaction.ts';
 
@@ -20,9 +21,9 @@ test.each([
 });
 
 test('a long line costs no more than its length', () => {
-  const startedAt = performance.now();
+  const startedAt = getCpuTime();
   redactLogCredentials(
     `${'eyJ'.repeat(100_000)} ${'://'.repeat(100_000)} ${'sk-'.repeat(100_000)}`,
   );
-  expect(performance.now() - startedAt).toBeLessThan(1_000);
+  expect(getCpuTime() - startedAt).toBeLessThan(1_000);
 });

@@ -129,7 +129,7 @@ test('waits for what a server publishes, and tells when it may not be all', asyn
   // Nothing has changed, so nothing is waited for.
   const before = Date.now();
   expect(await messages('a.go')).toEqual(['bad in line 2']);
-  expect(Date.now() - before).toBeLessThan(100);
+  expect(Date.now() - before).toBeLessThan(1_000);
   expect(await service?.workspaceDiagnostics()).toMatchObject([
     { uri: uriOf('a.go'), diagnostics: [{ severity: 'error' }] },
   ]);

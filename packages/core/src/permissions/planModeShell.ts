@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { ApprovalMode } from '../config/approvalMode.ts';
 import type { SessionValues } from '../config/values.ts';
-import { classifyShellCommandSafetyInDirectory } from '../shell/commands/commandSafety.ts';
+import { classifyShellCommandSafety } from '../shell/commands/commandSafety.ts';
 import { StructuredToolError } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
@@ -68,7 +68,7 @@ export async function decidePlanModeShell(
   const targetDir = config.getTargetDir();
   const folder = typeof directory === 'string' ? resolvePath(targetDir, directory) : targetDir;
   const classification = isApplicable
-    ? await classifyShellCommandSafetyInDirectory(rawCommand, folder)
+    ? await classifyShellCommandSafety(rawCommand, folder)
     : 'not-applicable';
   return { classification, rawCommand, noApprovalMessage, snapshot };
 }

@@ -1,9 +1,10 @@
 import { realpathSync } from 'node:fs';
-import { lstat, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { TARN_DIR } from '../config/storage/homeFolder.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { isWithinRoot } from '../utils/paths/pathContainment.ts';
+import { isLink } from '../utils/paths/symlinks.ts';
 
 /** The skills of a project: those that people write, and those that the agent writes itself. */
 export function getProjectSkillsRoot(projectRoot: string): string {
@@ -106,15 +107,6 @@ async function realpathIfPresent(path: string): Promise<string | undefined> {
     return await realpath(path);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return undefined;
-    throw error;
-  }
-}
-
-async function isLink(path: string): Promise<boolean> {
-  try {
-    return (await lstat(path)).isSymbolicLink();
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return false;
     throw error;
   }
 }

@@ -78,7 +78,7 @@ test.concurrent.each([
   ],
   [
     'an endless list',
-    'const list = []; for (;;) list.push(Array(1e5).fill(list.length))',
+    'const list = []; for (;;) list.push(Array(5e6).fill(list.length))',
     /256 MB/,
   ],
   ['something that is no error', "throw Symbol('x')", /thrown something that is no error/],

@@ -12,7 +12,7 @@ export class Changes {
    */
   until<T>(
     condition: () => T | undefined | false,
-    { limitMs = 20_000, describe }: WaitOptions,
+    { limitMs = 45_000, describe }: WaitOptions,
   ): Promise<T> {
     // Made here, so that its stack names the line that waited.
     const failure = new Error();

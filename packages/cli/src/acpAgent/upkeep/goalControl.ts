@@ -1,7 +1,7 @@
 import { RequestError } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import { GoalConflictError, GoalInvalidTransitionError } from '@tarn-code/core/goals/goalErrors';
-import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntime';
+import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntimeTypes';
 import { EMPTY_GOAL_SNAPSHOT } from '@tarn-code/core/goals/goalState';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams } from '../requestErrors.ts';

@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { GoalControlRequest, GoalRuntime } from '@tarn-code/core/goals/goalRuntime';
+import type { GoalRuntime } from '@tarn-code/core/goals/goalRuntime';
+import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntimeTypes';
 import type { GoalSnapshot } from '@tarn-code/core/goals/goalState';
 import { formatGoalState } from '@tarn-code/core/goals/goalText';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';

@@ -3,15 +3,16 @@ import { afterEach, expect, test } from 'vitest';
 import {
   filterTerminalResponses,
   getAndClearCapturedInput,
-  hasCapturedInput,
-  resetCaptureState,
   startEarlyInputCapture,
   stopAndGetCapturedInput,
   takePartialTerminalResponse,
 } from './earlyInputCapture.ts';
 import { InputDecoder } from './inputDecoder.ts';
 
-afterEach(resetCaptureState);
+afterEach(() => {
+  stopAndGetCapturedInput();
+  takePartialTerminalResponse();
+});
 
 test.each([
   ['abc\x1b[A', 'abc\x1b[A', ''],
@@ -50,10 +51,8 @@ function capture(...chunks: Array<string | Buffer>): void {
 
 test('gives what was typed once', () => {
   capture('a\x1b', '[A', 'b\x1b');
-  expect(hasCapturedInput()).toBe(true);
   expect(stopAndGetCapturedInput().toString()).toBe('a\x1b[Ab\x1b');
   expect(getAndClearCapturedInput()).toHaveLength(0);
-  expect(hasCapturedInput()).toBe(false);
 });
 
 test('Enter is the same key before and after the terminal is in raw mode', () => {

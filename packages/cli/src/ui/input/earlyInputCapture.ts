@@ -16,17 +16,16 @@ const logger = createDebugLogger('EARLY_INPUT');
 let isCapturing = false;
 let captureStdin: NodeJS.ReadStream | undefined;
 let captureHandler: ((data: Buffer | string) => void) | undefined;
-let inputBuffer = createInputBuffer();
+const inputBuffer = createInputBuffer();
 let pendingTerminalResponse: Buffer = Buffer.alloc(0);
 
 interface InputBuffer {
   chunks: Buffer[];
   totalBytes: number;
-  captured: boolean;
 }
 
 function createInputBuffer(): InputBuffer {
-  return { chunks: [], totalBytes: 0, captured: false };
+  return { chunks: [], totalBytes: 0 };
 }
 
 /** Whoever types more than this before the first frame has pasted a book. */
@@ -91,7 +90,6 @@ export function stopEarlyInputCapture(): void {
   captureStdin = undefined;
   captureHandler = undefined;
   isCapturing = false;
-  inputBuffer.captured = true;
   logger.debug(`Stopped early input capture: ${inputBuffer.totalBytes} bytes`);
 }
 
@@ -105,10 +103,6 @@ export function keepForPrompt({
   if (inputBuffer.totalBytes + bytes.length > MAX_CAPTURED_BYTES) return;
   inputBuffer.chunks.push(bytes);
   inputBuffer.totalBytes += bytes.length;
-}
-
-export function hasCapturedInput(): boolean {
-  return inputBuffer.totalBytes > 0 || shouldReplayPendingAtStop(pendingTerminalResponse);
 }
 
 /** What was typed. The beginning of a terminal's answer stays for `takePartialTerminalResponse`. */
@@ -140,15 +134,6 @@ export function takePartialTerminalResponse(): Buffer {
 /** Escape alone is a key, and with a bracket it begins most of the others. */
 function shouldReplayPendingAtStop(pending: Buffer): boolean {
   return ['\x1b', '\x1b['].includes(pending.toString('latin1'));
-}
-
-export function resetCaptureState(): void {
-  if (captureHandler) (captureStdin ?? process.stdin).off('data', captureHandler);
-  captureStdin = undefined;
-  captureHandler = undefined;
-  isCapturing = false;
-  inputBuffer = createInputBuffer();
-  pendingTerminalResponse = Buffer.alloc(0);
 }
 
 export type EscapeSequenceClass = 'user' | 'terminal' | 'incomplete';

@@ -1,4 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { beforeAll, expect, test } from 'vitest';
 import { stringWidth } from '../../text/textWidth.ts';
 import { loadHighlighter } from './codeHighlighting.ts';
@@ -131,12 +132,12 @@ test('no sequence of an answer reaches the terminal', () => {
 });
 
 test('endless lines don’t hold up the screen', () => {
-  const started = performance.now();
+  const started = getCpuTime();
   expect(draw(`\`\`\`\n${'const a = 1; '.repeat(4000)}\n\`\`\``).length).toBeGreaterThan(600);
   for (const unit of ['*', '_', '`', '[', '$', '|', ' ', '**a', '「', '[a](', '<']) {
     draw(unit.repeat(20_000 / unit.length));
   }
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(getCpuTime() - started).toBeLessThan(2000);
 });
 
 test('the colours of a very long block come to an end', () => {

@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test, vi } from 'vitest';
 import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
 import { AgentStatistics, fmtDuration, formatCompact } from '../records/agentStatistics.ts';
@@ -19,9 +20,9 @@ test.each([
 
 test('a model that only opens blocks costs no time', () => {
   const text = '<analysis>'.repeat(50_000) + '<analysis'.repeat(50_000);
-  const start = performance.now();
+  const start = getCpuTime();
   expect(stripClosedAnalysisBlocks(text)).toBe(text);
-  expect(performance.now() - start).toBeLessThan(2_000);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });
 
 test('a template names what it lacks, and leaves plain dollars alone', () => {

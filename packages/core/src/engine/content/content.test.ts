@@ -2,13 +2,7 @@ import { expect, test } from 'vitest';
 import { getFunctionCalls, getResponseText, getToolResponseDisplayText } from './content.ts';
 import type { Part } from './contentTypes.ts';
 import { approxBase64Bytes, clampInlineMediaPart, inlineImageParts } from './inlineMedia.ts';
-import {
-  appendToLastTextPart,
-  partToString,
-  prependToFirstTextPart,
-  TOOL_SUCCEEDED_OUTPUT,
-  toParts,
-} from './parts.ts';
+import { appendToLastTextPart, partToString, TOOL_SUCCEEDED_OUTPUT, toParts } from './parts.ts';
 
 const image: Part = { inlineData: { mimeType: 'image/png', data: 'AAAA' } };
 const answer = (...parts: Part[]) => ({
@@ -25,11 +19,6 @@ test('a prompt is normalised, nonsense is refused', () => {
 test('text is added where the prompt has text, else beside its media', () => {
   expect(appendToLastTextPart(['a'], 'b')).toEqual(['a\n\nb']);
   expect(appendToLastTextPart([image], 'b')).toEqual([image, { text: '\n\nb' }]);
-  expect(prependToFirstTextPart([image, { text: 'a' }], 'b', ' ')).toEqual([
-    image,
-    { text: 'b a' },
-  ]);
-  expect(prependToFirstTextPart([image], 'b')).toEqual([{ text: 'b' }, image]);
 });
 
 test('reasoning is no answer, and shows only when asked for', () => {

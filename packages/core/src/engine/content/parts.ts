@@ -44,20 +44,6 @@ export function partToString(
   return (options.verbose ? markerOf(value) : undefined) ?? value.text ?? '';
 }
 
-/** Replaces every text by what the transform makes of it, one after another; other parts stay. */
-export async function flatMapTextParts(
-  prompt: PartUnion,
-  transform: (text: string) => Promise<Part[]>,
-): Promise<Part[]> {
-  const result: Part[] = [];
-  for (const element of Array.isArray(prompt) ? prompt : [prompt]) {
-    if (typeof element === 'string') result.push(...(await transform(element)));
-    else if (element.text !== undefined) result.push(...(await transform(element.text)));
-    else result.push(element);
-  }
-  return result;
-}
-
 export function appendToLastTextPart(
   prompt: Prompt,
   text: string,
@@ -71,23 +57,6 @@ export function appendToLastTextPart(
     return [...prompt.slice(0, -1), { ...last, text: last.text + separator + text }];
   }
   return [...prompt, { text: separator + text }];
-}
-
-export function prependToFirstTextPart(
-  prompt: Prompt,
-  text: string,
-  separator = '\n\n',
-): Array<string | Part> {
-  if (text === '') return [...prompt];
-  if (prompt.length === 0) return [{ text }];
-  const index = prompt.findIndex(element => typeof element === 'string' || 'text' in element);
-  const found = prompt[index];
-  if (found === undefined) return [{ text }, ...prompt];
-  const amended =
-    typeof found === 'string'
-      ? text + separator + found
-      : { ...found, text: text + separator + (found.text ?? '') };
-  return prompt.map((element, position) => (position === index ? amended : element));
 }
 
 const PAYLOAD_KEYS = [

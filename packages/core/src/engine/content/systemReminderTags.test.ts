@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import {
   isSystemReminderContent,
@@ -13,9 +14,9 @@ test('a body can neither end its block nor open another', () => {
 
 test('long texts full of brackets are searched quickly', () => {
   const text = '<a < /system '.repeat(20_000);
-  const start = performance.now();
+  const start = getCpuTime();
   expect(wrapSystemReminder(`${text}</sys\u200btem-reminder >`)).toContain('&lt;/sys');
-  expect(performance.now() - start).toBeLessThan(2_000);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });
 
 test('an open block takes the rest, and text between blocks stays', () => {

@@ -1,4 +1,5 @@
 import { inspect } from 'node:util';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { createDispatcherFetch, getOrCreateSharedDispatcher } from './dispatchers.ts';
 import {
@@ -22,9 +23,9 @@ test.each([
 
 test('long texts without spaces are no burden', () => {
   const json = '{"a":1,'.repeat(100_000);
-  const startedAt = performance.now();
+  const startedAt = getCpuTime();
   redactProxyCredentials(json);
-  expect(performance.now() - startedAt).toBeLessThan(500);
+  expect(getCpuTime() - startedAt).toBeLessThan(500);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { READING_COMMANDS } from '../../shell/commands/commandSafetyTables.ts';
 import { extractShellOperationsAcrossCommand } from './extract.ts';
@@ -140,8 +141,8 @@ test.each(["cat <<X\nIt's $(cat k)\nX", "cat <<X\necho '$(cat k)'"])(
 
 test('lines nested without end are read in no time', () => {
   for (const piece of ['$((', '$(', '`', '"${', '((', 'a=(', '$(cat <<X\n', '<(', 'find -exec ']) {
-    const start = performance.now();
+    const start = getCpuTime();
     extractShellOperationsAcrossCommand(piece.repeat(500), '/p');
-    expect(performance.now() - start, piece).toBeLessThan(5_000);
+    expect(getCpuTime() - start, piece).toBeLessThan(5_000);
   }
 });

@@ -4,10 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { commandCorpus } from './commandSafety.corpus.ts';
-import {
-  classifyShellCommandSafety,
-  classifyShellCommandSafetyInDirectory,
-} from './commandSafety.ts';
+import { classifyShellCommandSafety } from './commandSafety.ts';
 import { hasShellSubstitution, isShellCommandReadOnly } from './commandSafetyFallback.ts';
 import { unwrapWholeCommand } from './commandWrappers.ts';
 import { initParser } from './shellAstParser.ts';
@@ -114,7 +111,7 @@ describe('where cmd runs the commands', () => {
     ['ls src', 'unknown'],
   ])('%s is %s', async (command, verdict) => {
     const directory = join(folder, 'windows');
-    expect(await classifyShellCommandSafetyInDirectory(command, directory)).toBe(verdict);
+    expect(await classifyShellCommandSafety(command, directory)).toBe(verdict);
   });
 });
 
@@ -151,7 +148,7 @@ test.each([
   }
   mkdirSync(join(project, 'sub'));
   const judge = (line: string, place: string) =>
-    classifyShellCommandSafetyInDirectory(line, join(project, place));
+    classifyShellCommandSafety(line, join(project, place));
   expect(await judge(command, 'sub')).toBe(verdict);
   expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
 });
@@ -204,12 +201,12 @@ describe('the settings of a repository', () => {
     ['[user]\n\tname = a', 'git log', 'read-only'],
   ])('%j: %s is %s', async (settings, command, verdict) => {
     const repository = createRepository(settings);
-    expect(await classifyShellCommandSafetyInDirectory(command, repository)).toBe(verdict);
+    expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);
   });
 
   test('are those of the repository that git looks into', async () => {
     const repository = createRepository('[core]\n\tfsmonitor = ./e');
-    const judge = (line: string) => classifyShellCommandSafetyInDirectory(line, folder);
+    const judge = (line: string) => classifyShellCommandSafety(line, folder);
     expect(await judge(`git -C ${repository} status`)).toBe('unknown');
     expect(await judge(`git -C ${createRepository('')} status`)).toBe('read-only');
     // Nobody knows which one it is, and the fallback never says.
@@ -231,9 +228,9 @@ describe('the settings of a repository', () => {
       join(folder, 'plain', 'bare'),
     ];
     for (const place of places) {
-      expect(await classifyShellCommandSafetyInDirectory('git diff', place)).toBe('unknown');
+      expect(await classifyShellCommandSafety('git diff', place)).toBe('unknown');
     }
     const entering = `cd ${join(folder, 'plain', 'bare')} && git show`;
-    expect(await classifyShellCommandSafetyInDirectory(entering, folder)).toBe('unknown');
+    expect(await classifyShellCommandSafety(entering, folder)).toBe('unknown');
   });
 });

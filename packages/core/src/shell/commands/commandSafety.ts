@@ -46,13 +46,9 @@ export function isShellCommandReadOnlyASTInDirectory(
   return isShellCommandReadOnlyInternal(command, directory);
 }
 
-export function classifyShellCommandSafety(command: string): Promise<CommandSafety> {
-  return classifyOrFallBack(command);
-}
-
-export function classifyShellCommandSafetyInDirectory(
+export function classifyShellCommandSafety(
   command: string,
-  directory: string,
+  directory?: string,
 ): Promise<CommandSafety> {
   return classifyOrFallBack(command, directory);
 }

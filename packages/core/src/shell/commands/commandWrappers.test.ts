@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { isShellExitError } from '../execution/exitStatus.ts';
-import { checkArgumentSafety } from './argumentSafety.ts';
 import { extractCommandRules } from './commandRules.ts';
 import { getCommandRoot, splitCommands } from './commandSplitting.ts';
 import { getCommandSegments, stripShellWrapper, tokeniseSegment } from './commandWrappers.ts';
@@ -143,14 +142,4 @@ test.each([
   ['echo node', false],
 ])('%j ends this process: %s', (command, expected) => {
   expect(detectSelfKillCommand(command)).toBe(expected);
-});
-
-test.each([
-  ['a || b', ['| pipe', '|| OR operator']],
-  ['a && b', ['&& AND operator', '& background operator']],
-  ['2>err', ['> output redirection']],
-  ['x->y', []],
-])('%j holds %j', (text, dangerousPatterns) => {
-  const isSafe = dangerousPatterns.length === 0;
-  expect(checkArgumentSafety(text)).toEqual({ isSafe, dangerousPatterns });
 });

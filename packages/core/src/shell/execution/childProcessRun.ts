@@ -11,7 +11,7 @@ import type {
 import { LiveOutput } from './liveOutput.ts';
 import { OutputCapture, type OutputSource } from './outputCapture.ts';
 import { OutputEnd } from './outputEnd.ts';
-import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
+import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
 import { activeChildProcesses, endProcessGroup, releaseCommand } from './runningProcesses.ts';
@@ -154,12 +154,8 @@ class ChildProcessRun {
   }
 
   private describe(text: string): ShellExecutionResult {
-    const { wasExceeded, totalBytes, maxBytes } = this.capture;
-    const overflow = this.capture.describeOverflow(text);
     return {
-      rawOutput: this.capture.getRaw(),
-      output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
-      ...(overflow && { overflow }),
+      ...this.capture.describe(text),
       aborted: this.request.signal.aborted,
       executionMethod: 'child_process',
     };

@@ -1,4 +1,5 @@
-import type { OutputOverflow, OutputSize } from './executionTypes.ts';
+import type { OutputOverflow, OutputSize, ShellExecutionResult } from './executionTypes.ts';
+import { appendOutputCaptureLimitNotice } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
 
 export type OutputSource = 'stdout' | 'stderr';
@@ -40,7 +41,7 @@ export class OutputCapture implements OutputSize {
   }
 
   /** Nothing when everything was kept. Programs say at the end what came of them. */
-  describeOverflow(beginning: string): OutputOverflow | undefined {
+  private describeOverflow(beginning: string): OutputOverflow | undefined {
     if (!this.wasExceeded) return undefined;
     const kept = this.getRaw().subarray(
       Math.max(0, this.length + this.lateBytes.length - END_BYTES),
@@ -50,6 +51,17 @@ export class OutputCapture implements OutputSize {
     // The first line may begin in the middle.
     const end = (decoder.write(bytes.subarray(bytes.indexOf(10) + 1)) + decoder.end()).trimEnd();
     return { beginning, end, keptBytes: this.length, totalBytes: this.totalBytes };
+  }
+
+  /** What a result says of the output, whose text has been made of it. */
+  describe(text: string): Pick<ShellExecutionResult, 'rawOutput' | 'output' | 'overflow'> {
+    const { wasExceeded, totalBytes, maxBytes } = this;
+    const overflow = this.describeOverflow(text);
+    return {
+      rawOutput: this.getRaw(),
+      output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
+      ...(overflow && { overflow }),
+    };
   }
 
   getRaw(): Buffer {

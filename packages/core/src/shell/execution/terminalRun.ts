@@ -13,7 +13,7 @@ import type {
 } from './executionTypes.ts';
 import { LiveOutput } from './liveOutput.ts';
 import { OutputCapture } from './outputCapture.ts';
-import { appendOutputCaptureLimitNotice, getMaxBufferedOutputBytes } from './outputText.ts';
+import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
 import { QuestionWatch } from './questionWatch.ts';
@@ -264,12 +264,8 @@ class TerminalRun {
   }
 
   private describe(text: string): ShellExecutionResult {
-    const { wasExceeded, totalBytes, maxBytes } = this.capture;
-    const overflow = this.capture.describeOverflow(text);
     return {
-      rawOutput: this.capture.getRaw(),
-      output: appendOutputCaptureLimitNotice(text, wasExceeded, totalBytes, maxBytes),
-      ...(overflow && { overflow }),
+      ...this.capture.describe(text),
       aborted: this.request.signal.aborted,
       pid: this.pty.pid,
       executionMethod: 'pty',

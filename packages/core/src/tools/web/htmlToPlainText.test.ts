@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { convertHtmlToPlainText } from './htmlToPlainText.ts';
 
@@ -10,9 +11,9 @@ test('only the words stay', () => {
 test.each(['<', '<script ', '<script>', '</script ', '\u00a0', '<a>\f'])(
   'millions of %j keep nobody waiting',
   piece => {
-    const startedAt = performance.now();
+    const startedAt = getCpuTime();
     convertHtmlToPlainText(`<p>${piece.repeat(1_000_000)}`);
     convertHtmlToPlainText(`<script>${piece.repeat(1_000_000)}`);
-    expect(performance.now() - startedAt).toBeLessThan(5_000);
+    expect(getCpuTime() - startedAt).toBeLessThan(5_000);
   },
 );

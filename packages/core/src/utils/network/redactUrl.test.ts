@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { redactUrlCredentials } from './redactUrl.ts';
 
@@ -17,7 +18,7 @@ test.each([
 });
 
 test('a long text costs no more than its length', () => {
-  const start = performance.now();
+  const start = getCpuTime();
   redactUrlCredentials(`${'a.'.repeat(200_000)} ${'http://'.repeat(100_000)}`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(getCpuTime() - start).toBeLessThan(1000);
 });

@@ -88,7 +88,8 @@ export function resolveSymlinkChainSync(path: string): string {
   return current;
 }
 
-async function isLink(path: string): Promise<boolean> {
+/** False for what does not exist. */
+export async function isLink(path: string): Promise<boolean> {
   try {
     return (await lstat(path)).isSymbolicLink();
   } catch (error) {

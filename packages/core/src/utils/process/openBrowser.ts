@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { basename, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
+import { splitQuotedWords } from '../text/quotedWords.ts';
 
 export interface BrowserCommand {
   command: string;
@@ -91,25 +92,7 @@ export function buildBrowserCommand(
 
 /** Splits at blanks outside quotes. There are no escapes; an open quote makes the text invalid. */
 export function parseBrowserCommand(text: string): BrowserCommand | undefined {
-  const words: string[] = [];
-  let word = '';
-  let quote = '';
-  for (const character of text) {
-    if (quote) {
-      if (character === quote) quote = '';
-      else word += character;
-    } else if (character === '"' || character === "'") {
-      quote = character;
-    } else if (!/\s/.test(character)) {
-      word += character;
-    } else if (word) {
-      words.push(word);
-      word = '';
-    }
-  }
-  if (quote) return undefined;
-  if (word) words.push(word);
-  const [command, ...args] = words;
+  const [command, ...args] = splitQuotedWords(text) ?? [];
   return command === undefined ? undefined : { command, args };
 }
 

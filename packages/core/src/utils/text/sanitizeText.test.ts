@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { describe, expect, test } from 'vitest';
 import {
   sanitizeLine,
@@ -28,9 +29,9 @@ describe('terminal sequences', () => {
   });
 
   test('thousands of unfinished strings take no time', () => {
-    const start = performance.now();
+    const start = getCpuTime();
     stripTerminalControlSequences(`${'\x1b]'.repeat(100_000)}${'\x1b]a\n'.repeat(100_000)}`);
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(getCpuTime() - start).toBeLessThan(1000);
   });
 });
 

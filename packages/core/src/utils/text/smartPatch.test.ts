@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { applyPatch, structuredPatch } from 'diff';
 import { expect, test } from 'vitest';
 import { countChangedLines, createPatchSmart, structuredPatchSmart } from './smartPatch.ts';
@@ -25,17 +26,17 @@ test.each([
 
 test('one changed line in a very large text is found at once', () => {
   const large = 'a line of a large file\n'.repeat(1_000_000);
-  const start = performance.now();
+  const start = getCpuTime();
   const { hunks } = structuredPatchSmart('f', large, `${large.slice(0, 1e7)}!${large.slice(1e7)}`);
-  expect(performance.now() - start).toBeLessThan(5_000);
+  expect(getCpuTime() - start).toBeLessThan(5_000);
   expect(hunks).toMatchObject([{ oldStart: 434_780, oldLines: 7 }]);
 });
 
 test('a text of which every third line changed is compared at once, and only these are shown', () => {
   const before = Array.from({ length: 20_000 }, (_, index) => `line ${index}\n`);
   const after = before.map((line, index) => (index % 3 === 0 ? `new ${line}` : line));
-  const start = performance.now();
+  const start = getCpuTime();
   const patch = structuredPatchSmart('f', before.join(''), after.join(''));
-  expect(performance.now() - start).toBeLessThan(5_000);
+  expect(getCpuTime() - start).toBeLessThan(3_000);
   expect(countChangedLines(patch)).toEqual({ linesAdded: 6_667, linesRemoved: 6_667 });
 });

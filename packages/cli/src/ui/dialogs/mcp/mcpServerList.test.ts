@@ -1,15 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatServerCommand, groupServersBySource } from './mcpServerList.ts';
-
-test.each([
-  [{ command: 'serve', args: ['-a', 'b'] }, 'serve -a b (stdio)'],
-  [{ command: 'serve' }, 'serve  (stdio)'],
-  [{ command: 'serve', httpUrl: 'https://a.example' }, 'https://a.example (http)'],
-  [{ url: 'https://a.example' }, 'https://a.example (sse)'],
-  [{}, 'Unknown'],
-])('%j', (config, line) => {
-  expect(formatServerCommand({ source: 'user', config })).toBe(line);
-});
+import { groupServersBySource } from './mcpServerList.ts';
 
 test('servers are grouped in a fixed order', () => {
   const server = (source: string, command: string) => ({ source, config: { command } });

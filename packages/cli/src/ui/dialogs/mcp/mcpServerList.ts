@@ -38,11 +38,3 @@ export function getSourceDisplayName(source: string): string {
   const known = SOURCE_ORDER.find(it => it === source);
   return known ? t(SOURCE_NAMES[known]) : source;
 }
-
-/** How a server is reached, in one line. */
-export function formatServerCommand({ config }: McpServerEntry): string {
-  const { httpUrl, url, command, args = [] } = config;
-  if (httpUrl) return `${httpUrl} (http)`;
-  if (url) return `${url} (sse)`;
-  return command ? `${command} ${args.join(' ')} (stdio)`.trim() : t('Unknown');
-}

@@ -1,0 +1,78 @@
+import type { ChatRecord } from '../sessions/records/chatRecord.ts';
+import type { CheckpointOutcome } from './goalCheckpoint.ts';
+import type { GoalEvidenceCatalog } from './goalEvidence.ts';
+import type {
+  EvidenceCursor,
+  GoalRecord,
+  GoalSnapshot,
+  GoalStateCause,
+  GoalStateRecord,
+} from './goalState.ts';
+import type { GoalVerifier } from './goalVerifier.ts';
+
+/** Whoever runs the turns that a goal asks for. */
+export interface GoalTurnHost {
+  /** Behind everything that others have to say. */
+  requestTurn(cause: GoalStateCause): void;
+  /** Somebody else has opened a turn meanwhile, or the goal rests. */
+  withdrawTurn(): void;
+  /** The turn that runs works for nothing any more. */
+  giveUpTurn(reason: string): void;
+}
+
+export interface GoalRuntimeOptions {
+  /** Completes when the record is on the disk. */
+  journal: (recordUuid: string, payload: GoalStateRecord) => Promise<unknown>;
+  /** With everything that was said so far. */
+  readTranscript?: () => Promise<readonly ChatRecord[]>;
+  verify: GoalVerifier;
+  condense: (
+    input: { records: readonly ChatRecord[]; goal: GoalRecord },
+    signal: AbortSignal,
+  ) => Promise<CheckpointOutcome>;
+  /** For each new goal. */
+  tokenBudget?: number;
+  now?: () => number;
+}
+
+interface ExpectedGoal {
+  expectedGoalId?: string;
+  expectedRevision?: number;
+}
+
+export type GoalControlRequest =
+  | { action: 'create'; objective: string }
+  | ({ action: 'replace' | 'edit'; objective: string } & ExpectedGoal)
+  | ({ action: 'pause'; reason?: string } & ExpectedGoal)
+  | ({ action: 'resume' | 'clear' } & ExpectedGoal);
+
+export interface GoalTurnEnd {
+  outcome: 'finished' | 'cancelled' | 'failed';
+  /** Why it failed. */
+  reason?: string;
+  tokens: number;
+  progressed: boolean;
+}
+
+export interface GoalWorkerView {
+  goalId: string;
+  revision: number;
+  objective: string;
+  evidenceCursor: EvidenceCursor;
+  evidenceCatalog?: GoalEvidenceCatalog;
+  verifierFeedback?: string;
+}
+
+export interface RecordedProposal {
+  recorded: boolean;
+  readyForVerification: boolean;
+  /** Of three turns in which the same obstacle has to come. */
+  repetition?: number;
+}
+
+/** `isRestored`: the state is that of an earlier run, which the transcript tells of already. */
+export type GoalListener = (
+  snapshot: GoalSnapshot,
+  cause: GoalStateCause,
+  isRestored: boolean,
+) => void;
