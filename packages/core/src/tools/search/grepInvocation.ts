@@ -10,6 +10,7 @@ import {
   Kind,
   type PermissionDecision,
   ToolErrorType,
+  type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
 import { type FoundLine, groupByFile, MAX_LINE_CHARS } from './foundLines.ts';
@@ -105,6 +106,10 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const { pattern, path, glob } = this.params;
     const place = path ? ` in ${formatDisplayPath(path, this.config.getTargetDir())}` : '';
     return `'${pattern}'${place}${glob ? ` (filter: '${glob}')` : ''}`;
+  }
+
+  override toolLocations(): ToolLocation[] {
+    return this.target ? [{ path: this.target }] : [];
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
