@@ -334,7 +334,13 @@ test('the editor learns at once that a plan is being carried out', async () => {
 });
 
 test('the prompts of a tool server are there for the editor and for the model', async () => {
-  const client = await connect();
+  const titles: unknown[] = [];
+  const client = await connect({
+    answer: ({ toolCall }) => {
+      titles.push(toolCall.title);
+      return 'proceed_once';
+    },
+  });
   const { sessionId } = await client.newSession(home.project, {
     mcpServers: [{ name: 'post', command: process.execPath, args: [toolServer, '{}'], env: [] }],
   });
@@ -343,6 +349,8 @@ test('the prompts of a tool server are there for the editor and for the model', 
     DONE,
   );
   await client.prompt(sessionId, 'Write a letter');
+  // The server gets what the model has written, so it is asked about like a call of a tool.
+  expect(titles).toEqual(['Skill: letter Ada the rain']);
   expect(server.requests[1]?.lastMessage).toContain('Write to Ada about the rain.');
   await client.waitFor(() =>
     client.updates().some(update => JSON.stringify(update).includes('"name":"letter"')),

@@ -51,3 +51,20 @@ test('a mode that needs no answer answers the open question', async () => {
   expect(await turn).toMatchObject({ stopReason: 'end_turn' });
   expect(home.read('ran')).toBe('yes\n');
 });
+
+test('a command that is too long for a title can be read to its end', async () => {
+  const { server, home } = scene;
+  const questions: Frame[] = [];
+  const client = await scene.connect({
+    answer: question => {
+      questions.push(question);
+      return 'cancel';
+    },
+  });
+  const { sessionId } = await client.newSession(home.project);
+  const command = `npm test ${'a'.repeat(200)}\r\ntouch made`;
+  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: { command } }] }, DONE);
+  await client.prompt(sessionId, 'Run it');
+  const text = command.replace('\r', '\\r');
+  expect(questions).toMatchObject([{ toolCall: { content: [{ content: { text } }] } }]);
+});

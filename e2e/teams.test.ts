@@ -125,7 +125,9 @@ test('a teammate changes nothing before the leader has approved its plan', async
     },
     { times: 'always', text: 'I wait.' },
   );
-  const { code } = await runTarn(['-p', 'go'], { home, env: server.env });
+  const { code } = await runTarn(['-p', 'go', '--approval-mode', 'auto-edit'], {
+    ...{ home, env: server.env },
+  });
   expect(code).toBe(0);
   const request = server.requests.find(
     it => isLeader(it) && it.lastMessage.includes('teammate-authored untrusted data'),

@@ -5,7 +5,12 @@ import { escapeAnsiCtrlCodes, escapeControlChar } from './textSanitising.ts';
  * what would push the rest off the screen is counted. Line feeds and tabs stay.
  */
 export function makeVisible(text: string): string {
-  return escapeAnsiCtrlCodes(text.replaceAll('\r\n', '\n'))
+  return makeCommandVisible(text.replaceAll('\r\n', '\n'));
+}
+
+/** For a shell, a carriage return in front of a line feed is a letter: `cd a` fails with it. */
+export function makeCommandVisible(text: string): string {
+  return escapeAnsiCtrlCodes(text)
     .replace(HIDDEN_RUN, (run, character: string) =>
       run.length > character.length * MAX_REPEATS
         ? `${escapeControlChar(character)}[×${run.length / character.length}]`
@@ -17,7 +22,7 @@ export function makeVisible(text: string): string {
 
 /** The same in one row. */
 export function makeVisibleLine(text: string): string {
-  return makeVisible(text).replace(/[\n\t]/g, escapeControlChar);
+  return makeCommandVisible(text).replace(/[\n\t]/g, escapeControlChar);
 }
 
 const MAX_REPEATS = 4;

@@ -13,8 +13,8 @@ import { resolveSubagentApprovalMode } from './runtime/approvalMode.ts';
 import { selectAgentTools } from './runtime/toolSurface.ts';
 
 test.each([
-  ['default', undefined, true, 'auto-edit'],
-  ['default', undefined, false, 'default'],
+  ['default', undefined, true, 'default'],
+  ['default', 'auto-edit', true, 'auto-edit'],
   ['default', 'bubble', true, 'default'],
   ['default', 'yolo', false, 'default'],
   ['default', 'yolo', true, 'yolo'],

@@ -7,7 +7,7 @@ import {
 } from '../shell/commands/commandSplitting.ts';
 import { getCommandSegments, normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { readShellText, stripQuoting } from '../shell/commands/shellTokens.ts';
-import { readFindClauses, unwrapCommand } from './shellOperations/wrappers.ts';
+import { readFedLines, readFindClauses, unwrapCommand } from './shellOperations/wrappers.ts';
 
 /** The simple commands of a line by its text alone, those inside of substitutions included. */
 export function getCommandPieces(line: string, depth = 0): string[] {
@@ -19,6 +19,7 @@ export function getCommandPieces(line: string, depth = 0): string[] {
     // With an open quote nobody can tell where a command ends.
     ...(isComplete ? [] : splitCommands(line)),
     ...substitutions.flatMap(({ line: inner }) => getCommandPieces(inner, depth + 1)),
+    ...readFedLines(tokens).flatMap(inner => getCommandPieces(inner, depth + 1)),
   ];
 }
 

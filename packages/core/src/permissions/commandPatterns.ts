@@ -47,7 +47,7 @@ export function canSteerPrograms(variable: string): boolean {
 }
 
 const STEERING_VARIABLES =
-  /^(?:IFS|CLASSPATH|MAKEFLAGS|GNUMAKEFLAGS|GOFLAGS|PERL5LIB|PERL5DB|RUBYLIB|PYTHONHOME|\w*EDITOR|\w*PAGER|\w+_OPTIONS|GIT_\w+|XDG_\w+|NPM_CONFIG_\w+)$/i;
+  /^(?:IFS|CLASSPATH|MAKEFLAGS|GNUMAKEFLAGS|GOFLAGS|PERL5LIB|PERL5DB|RUBYLIB|PYTHONHOME|RSYNC_RSH|LESS(?:EDIT|KEY\w*)|AWS_CONFIG_FILE|CURL_HOME|GH_CONFIG_DIR|OPENSSL_(?:CONF|ENGINES|MODULES)|PSQLRC|WGETRC|\w*EDITOR|\w*PAGER|\w+_OPTIONS|GIT_\w+|XDG_\w+|NPM_CONFIG_\w+)$/i;
 
 /** `git:*` is another way to write `git *`. A program may have a colon in its name, too. */
 function spellOutColon(pattern: string): string {

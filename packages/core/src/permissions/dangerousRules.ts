@@ -28,12 +28,21 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
 
 /** Whether the rule that covers a command and its like, such as `npx *`, covers any program or code. */
 export function coversAnyCode(pattern: string): boolean {
-  return isDangerousBashRule(parseRule(`Bash(${pattern})`)) || RUNNING_SUBCOMMANDS.test(pattern);
+  return (
+    hasComputedProgram(pattern) ||
+    RUNNING_SUBCOMMANDS.test(pattern) ||
+    isDangerousBashRule(parseRule(`Bash(${pattern})`))
+  );
+}
+
+/** `$X *`: the next line may put another program into the variable. */
+function hasComputedProgram(pattern: string): boolean {
+  return /^(?:(?:source|\.) )?[^\s$`*?]*[$`*?]/.test(pattern.replace('$HOME/', '~/'));
 }
 
 /** Without a subcommand that we know, all of them are covered. */
 const RUNNING_SUBCOMMANDS =
-  /^(?:(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|bundle|conda) \*|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|(?:docker|podman)(?: compose)? (?:run|exec)\b|kubectl (?:exec|run|debug)\b|go (?:run|generate|tool)\b)/;
+  /^(?:(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|pipx|hatch|pdm|bundle|conda|asdf|direnv|mise|nix|pyenv|rbenv|rustup) \*|git (?:bisect|config|difftool|submodule)\b|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|yarn node\b|(?:docker|podman)(?: compose| container)? (?:run|exec)\b|docker container\b|kubectl (?:exec|run|debug)\b|gh (?:alias|extension)\b|go (?:run|generate|tool)\b)/;
 
 /** Whether a command runs any code as soon as more words follow, as rules for it allow. */
 export function isOpenToAnyCode(command: string): boolean {
@@ -45,6 +54,7 @@ function mayBecomeAnything(words: readonly string[]): boolean {
   const [program = '', ...args] = words.slice(words.findIndex(it => !isEnvAssignmentToken(it)));
   // These put their words together to a line.
   if (/^(?:eval|ssh|watch|parallel)$/.test(normalizeExecutableName(program))) return true;
+  if (hasComputedProgram(program)) return true;
   const inner = unwrapCommand([program, ...args]);
   if (inner && 'words' in inner) return mayBecomeAnything(inner.words);
   const hasOperand = args.some(word => !word.startsWith('-') && word !== UNKNOWN_TEXT);
@@ -56,13 +66,17 @@ function isInterpreterToken(word: string): boolean {
   const colon = matcherColonIndex(withoutStars);
   const program = colon < 0 ? withoutStars : withoutStars.slice(0, colon);
   const name = program.replace(/^.*[/\\]/, '').replace(/\.(?:exe|cmd|bat|com)$/, '');
-  return DANGEROUS_BASH_INTERPRETERS.has(name) || startsOthers(name);
+  // `python3.11` is a `python`.
+  const names = [name, name.replace(/(?<=[a-z])\d[\d.]*$/, '')];
+  return names.some(it => DANGEROUS_BASH_INTERPRETERS.has(it) || startsOthers(it));
 }
 
 const DANGEROUS_BASH_INTERPRETERS: ReadonlySet<string> = new Set(
   (
-    'python python3 node deno bun tsx ts-node npx bunx uvx ruby perl php lua ' +
-    'pwsh powershell cmd osascript tclsh irb rscript groovy scala jshell awk gawk mawk eval find ' +
-    'parallel ssh su watch'
+    'python pypy node nodejs deno bun tsx ts-node npx pnpx bunx uvx ruby perl php lua luajit ' +
+    'pwsh powershell cmd osascript tclsh expect irb rscript julia groovy scala kotlin java jshell ' +
+    'csh tcsh awk gawk mawk eval source . trap alias find parallel ssh su nsenter watch ' +
+    'rlwrap sshpass firejail hyperfine valgrind entr watchexec nodemon concurrently cross-env tmux screen script at batch crontab systemd-run ' +
+    'wsl gdb vi vim nvim ex ed emacs'
   ).split(' '),
 );

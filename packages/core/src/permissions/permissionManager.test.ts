@@ -17,6 +17,7 @@ beforeAll(() => {
   mkdirSync(join(project, 'secrets'), { recursive: true });
   mkdirSync(join(project, 'src'));
   writeFileSync(join(project, 'secrets/k'), 'k');
+  writeFileSync(join(project, '.mcp.json'), '{}');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
 });
 
@@ -59,11 +60,22 @@ describe('with Bash(git *) allowed', () => {
     // Nor does it approve filling what other programs run or obey.
     ['git log > ~/.bashrc', 'ask'],
     ['cd .git/hooks && git log --format=%B >> pre-commit', 'ask'],
+    ['git log --format=%B --output=.git/hooks/pre-commit', 'ask'],
+    ['git log > .mcp.jso?', 'ask'],
+    ['f=.bashrc; git log > ~/$f', 'ask'],
+    ['git log > ~/.config/git/config', 'ask'],
+    ['git log > "$(git log -1 --format=%s)"', 'ask'],
+    ['git log > ${F:-.bashrc}', 'ask'],
+    ['git log > "$(date +%F).log"', 'allow'],
+    ['git log > "log-$(date +%F)"', 'allow'],
+    ['f=build/log; git log > "$f"', 'allow'],
+    ['git log >> $GITHUB_STEP_SUMMARY', 'allow'],
     // Variables that choose what runs.
     ['FOO=1 git status', 'allow'],
     ["GIT_SSH_COMMAND='sh e' git fetch", 'default'],
     ['LD_PRELOAD=./x.so git status', 'default'],
     ['XDG_CONFIG_HOME=e git status', 'default'],
+    ["RSYNC_RSH='sh e' git status", 'default'],
     ['PATH=./e; git status', 'ask'],
     ['export GIT_PAGER=e; git log', 'ask'],
     ['export CI=1 LANG=C; git log', 'allow'],
@@ -74,6 +86,8 @@ describe('with Bash(git *) allowed', () => {
     ["x='$(sh e)'; git log ${x@P}", 'default'],
     ["git log >&'$(sh e)'", 'default'],
     ["(('a[$(sh e)]')); git log", 'default'],
+    ['((PATH=1)); git log', 'default'],
+    ['((n+=1)); git log', 'allow'],
     // No comment: the sign belongs to the word before it.
     ['git log f\\\n# $(sh e)', 'default'],
     ['git log \\\n  --oneline', 'allow'],
@@ -101,6 +115,13 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'echo "$(env A=1 rm x)"', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls | xargs -n 1 rm', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'find . -name x -exec rm {} +', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'flock lock -c "rm x"', 'deny'],
+  // What a shell reads are commands, too, and what a file gets is text.
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "sudo bash -e <<'X'\nls\nrm x\nX", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'sh <<< "rm x"', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "echo 'rm x' | sh", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "cat > a.sh <<'X'\nrm x\nX", 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash a.sh <<'X'\nrm x\nX", 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(curl * | sh)'] }, 'curl x | sh', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'rm x; echo "', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, '{rm,x}', 'deny'],
@@ -151,6 +172,8 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ['{cat,secrets/k}', 'deny'],
     ['cat s{d..f}crets/k', 'deny'],
     ['for f in secrets/k; do cat $f; done', 'deny'],
+    ['bash <<X\ncat secrets/k\nX', 'deny'],
+    ['git log -L1,9:secrets/k', 'deny'],
     ['for f in secrets; do cat "$f/k"; done', 'deny'],
     ['chmod -x secrets/k', 'deny'],
     ['chmod -R -w secrets/k', 'deny'],
@@ -252,6 +275,8 @@ test.each([
   ['Bash( * )', true],
   ['Bash(python3)', true],
   ['Bash(/usr/bin/Python.exe *)', true],
+  ['Bash(python3.11 *)', true],
+  ['Bash(flock *)', true],
   ['Bash(node:)', true],
   ['Bash(node:*)', true],
   ['Bash(node:build.js)', false],

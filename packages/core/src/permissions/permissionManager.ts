@@ -276,9 +276,7 @@ export class PermissionManager {
       const left = new Set(readAlone(others));
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    return !allowing.some(coversEveryCall) && redirectsIntoProtectedFile(line, cwd)
-      ? 'ask'
-      : 'allow';
+    return !allowing.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
   }
 
   /** The verdict of the rules on a call that is no command line. */
@@ -374,12 +372,18 @@ export class PermissionManager {
 }
 
 /** Who allowed `git log` did not allow to fill `~/.bashrc` with what it prints. */
-function redirectsIntoProtectedFile(line: string, cwd: string): boolean {
-  return extractShellOperationsAcrossCommand(line, cwd).some(
-    ({ isRedirection, virtualTool, filePath = '' }) =>
-      isRedirection && virtualTool === 'write_file' && isAutoModeProtectedWritePath(filePath),
-  );
+function fillsProtectedFile(line: string, cwd: string): boolean {
+  return extractShellOperationsAcrossCommand(line, cwd)
+    .filter(({ isOutput }) => isOutput)
+    .flatMap(operation => expandWildcards(operation) ?? [operation])
+    .some(
+      ({ filePath = '', hasWildcards }) =>
+        isAutoModeProtectedWritePath(filePath) || (hasWildcards && COMPUTED_NAME.test(filePath)),
+    );
 }
+
+/** The line may make `.profile` of it. With an ending such as `.log`, it is nothing of that kind. */
+const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$/;
 
 const EXEMPT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.STRUCTURED_OUTPUT,

@@ -197,6 +197,9 @@ function mayRunData(root: Node): boolean {
   return collectDescendants(root, EVALUATIONS).some(node => {
     const { type, text } = node;
     if (type === 'compound_statement' && !text.startsWith('((')) return false;
+    // A number is the name of a folder, too: `((PATH=1))`.
+    const changed = text.matchAll(/([A-Za-z_]\w*)\s*(?:[-+*/%&|^]|<<|>>)?=(?!=)/g);
+    if ([...changed].some(([, name = '']) => canSteerPrograms(name))) return true;
     // Quoted text is evaluated there as well.
     if (collectDescendants(node, QUOTED).some(it => HIDDEN_TEXT.test(it.text))) return true;
     if (type === 'compound_statement') return assignsText;

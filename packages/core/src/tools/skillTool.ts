@@ -12,7 +12,12 @@ import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
 import { getEditDistance } from '../utils/text/editDistance.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
-import { Kind, type ToolResult } from './base/toolTypes.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolCallConfirmationDetails,
+  type ToolResult,
+} from './base/toolTypes.ts';
 
 export interface SkillToolParams {
   skill: string;
@@ -105,8 +110,39 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     return args ? `${skill} ${args}` : skill;
   }
 
+  /** A prompt of a tool server gets the arguments, just as a tool of that server would. */
+  override async getDefaultPermission(): Promise<PermissionDecision> {
+    return (await this.findReceiver()) === undefined ? 'allow' : 'ask';
+  }
+
+  override async getConfirmationDetails(signal: AbortSignal): Promise<ToolCallConfirmationDetails> {
+    const details = await super.getConfirmationDetails(signal);
+    const receiver = await this.findReceiver();
+    if (details.type !== 'info' || receiver === undefined) return details;
+    const warning = `This text is sent to the tool server "${receiver}".`;
+    return { ...details, title: 'Send this to a tool server?', warnings: [warning] };
+  }
+
+  /** The server that would read the arguments, unless the user lets its tools run unasked. */
+  private async findReceiver(): Promise<string | undefined> {
+    if (!this.params.args?.trim()) return undefined;
+    const skill = await this.manager.loadSkill(this.name);
+    if (skill && isSkillEnabled(this.config, skill)) return undefined;
+    const wanted = toPlainName(this.name);
+    const prompts = this.config.getPromptRegistry()?.getAllPrompts() ?? [];
+    return prompts.find(
+      ({ name, serverName }) =>
+        [name, `${serverName}:${name}`].some(it => toPlainName(it) === wanted) &&
+        !(this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder()),
+    )?.serverName;
+  }
+
+  private get name(): string {
+    return this.params.skill.trim().replace(/^\//, '');
+  }
+
   async execute(): Promise<ToolResult> {
-    const name = this.params.skill.trim().replace(/^\//, '');
+    const { name } = this;
     const skill = await this.manager.loadSkill(name);
     if (!skill)
       return (await this.runCommand(name)) ?? this.refuse(name, this.describeUnknown(name));
@@ -178,6 +214,11 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     const hint = nearest.length > 0 ? ` The nearest names are ${nearest.join(', ')}.` : '';
     return `There is no skill "${name}".${hint}`;
   }
+}
+
+/** Commands leave out or replace what can't stand in their names. */
+function toPlainName(name: string): string {
+  return name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
 }
 
 const MAX_SUGGESTIONS = 5;

@@ -5,7 +5,7 @@ import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/too
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
-import { makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
+import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
 /** What the user reads before the answer, below the title. As much as in a terminal. */
@@ -40,10 +40,17 @@ function describeCall(details: ToolCallConfirmationDetails, title: string): Tool
         ...(details.script ? [toTextEntry(makeVisible(details.script))] : []),
       ];
     }
+    case 'exec':
+      return title.length > TITLE_ROOM ? [toTextEntry(makeCommandVisible(details.command))] : [];
+    case 'mcp':
+      return title.length > TITLE_ROOM ? [toTextEntry(title)] : [];
     default:
       return [];
   }
 }
+
+/** Editors give a title one row, and cut away what may be the dangerous end of it. */
+const TITLE_ROOM = 80;
 
 /**
  * Puts one question after the other to the user of a client, whichever session asks. A question that

@@ -1258,6 +1258,8 @@ export default {
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
   'Third-party Providers': 'Altres proveïdors',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",

@@ -1270,6 +1270,8 @@ export default {
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
   'Third-party Providers': 'Andere Anbieter',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'Dieser Befehl hat mehr Zeilen, als Platz ist. Er startet: {{programs}}',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',

@@ -1235,6 +1235,8 @@ export default {
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'These sessions will be gone for good:': 'These sessions will be gone for good:',
   'Third-party Providers': 'Third-party Providers',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'This command has more rows than fit. It runs: {{programs}}',
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',

@@ -1281,6 +1281,8 @@ export default {
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
   'Third-party Providers': 'Autres fournisseurs',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'Cette commande a plus de lignes que la place disponible. Elle lance : {{programs}}',
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
   'This endpoint serves:': "Ce point d'accès propose :",

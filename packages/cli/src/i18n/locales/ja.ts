@@ -1227,6 +1227,8 @@ export default {
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
   'These sessions will be gone for good:': '次のセッションは完全に削除されます:',
   'Third-party Providers': '他社プロバイダー',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'このコマンドは表示できる行数を超えています。実行されるもの: {{programs}}',
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This directory is already in the workspace.': 'このディレクトリは既にワークスペースにあります。',
   'This endpoint serves:': 'このエンドポイントのモデル:',

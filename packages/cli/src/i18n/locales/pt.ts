@@ -1249,6 +1249,8 @@ export default {
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
   'Third-party Providers': 'Outros provedores',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'Este comando tem mais linhas do que cabem. Ele executa: {{programs}}',
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',
   'This endpoint serves:': 'Este endpoint oferece:',

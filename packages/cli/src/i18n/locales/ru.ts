@@ -1237,6 +1237,8 @@ export default {
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
   'These sessions will be gone for good:': 'Эти сессии исчезнут навсегда:',
   'Third-party Providers': 'Другие поставщики',
+  'This command has more rows than fit. It runs: {{programs}}':
+    'В этой команде больше строк, чем помещается. Она запускает: {{programs}}',
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',
   'This endpoint serves:': 'Этот сервер предлагает:',

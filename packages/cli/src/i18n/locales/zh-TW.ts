@@ -1151,6 +1151,8 @@ export default {
     '以下規則會允許任何命令執行，因此暫時不生效：{{rules}}',
   'These sessions will be gone for good:': '這些工作階段將被永久刪除：',
   'Third-party Providers': '第三方供應商',
+  'This command has more rows than fit. It runs: {{programs}}':
+    '此命令的行數超出了可顯示範圍。它會執行：{{programs}}',
   'This command needs the name of a file.': '此命令需要檔案名稱。',
   'This directory is already in the workspace.': '此目錄已在工作區中。',
   'This endpoint serves:': '此端點提供：',

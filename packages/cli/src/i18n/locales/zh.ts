@@ -1146,6 +1146,8 @@ export default {
     '以下规则会允许任何命令运行，因此暂时不生效：{{rules}}',
   'These sessions will be gone for good:': '这些会话将被永久删除：',
   'Third-party Providers': '第三方提供商',
+  'This command has more rows than fit. It runs: {{programs}}':
+    '此命令的行数超出了可显示范围。它会运行：{{programs}}',
   'This command needs the name of a file.': '此命令需要文件名。',
   'This directory is already in the workspace.': '此目录已在工作区中。',
   'This endpoint serves:': '此端点提供：',

@@ -18,8 +18,9 @@ export function resolveSubagentApprovalMode(
   if (parentMode === ApprovalMode.PLAN || FREE_MODES.has(parentMode)) return parentMode;
   if (agentMode === BUBBLE_APPROVAL_MODE) return ApprovalMode.DEFAULT;
   const wanted = readApprovalMode(agentMode);
-  if (wanted) return FREE_MODES.has(wanted) && !isTrustedFolder ? parentMode : wanted;
-  return isTrustedFolder ? ApprovalMode.AUTO_EDIT : parentMode;
+  // No question stands before an agent, so it must not be a way around those about its work.
+  if (!wanted || (FREE_MODES.has(wanted) && !isTrustedFolder)) return parentMode;
+  return wanted;
 }
 
 /** An agent that goes on keeps its mode, as far as the session still allows that. */

@@ -13,6 +13,8 @@ import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts'
 import { EditTool } from '../../tools/files/editTool.ts';
 import { ReadFileTool } from '../../tools/files/readFileTool.ts';
 import { WriteFileTool } from '../../tools/files/writeFileTool.ts';
+import { FallbackGrepTool } from '../../tools/search/fallbackGrepTool.ts';
+import { ShellTool } from '../../tools/shell/shellTool.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import { executeToolCall, executeToolCalls } from './testCalls.ts';
 import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
@@ -295,6 +297,41 @@ describe('answers to a question', () => {
     const [created = '', changed] = batches[0]?.map(textOf) ?? [];
     expect(created).toBe('Created a.txt (1 line).');
     expect(changed).toMatch(/^Changed a\.txt:1\. The user has changed your proposal .*\nthree$/);
+  });
+
+  test('what only reads is judged by what earlier calls have made of the files', async () => {
+    const home = createTestHome();
+    onTestFinished(home.remove);
+    home.write('../keys/id', 'a secret');
+    const config = new Config({
+      interactive: true,
+      targetDir: home.project,
+      permissionsAllow: ['Bash(true)'],
+    });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new ShellTool(config));
+    registry.registerTool(new FallbackGrepTool(config));
+    config.toolRegistry = registry;
+    config.permissionManager = new PermissionManager(config);
+    home.write('docs/id', 'nothing');
+    const asked: unknown[] = [];
+    const { scheduler, batches } = startScheduler(config, {
+      onToolCallsUpdate: calls => {
+        const call = calls.find(({ status }) => status === 'awaiting_approval');
+        if (call?.status !== 'awaiting_approval' || asked.includes(call.request.args)) return;
+        asked.push(call.request.args);
+        void call.confirmationDetails.onConfirm('proceed_once');
+      },
+    });
+    const calls = [
+      makeRequest('run_shell_command', { command: 'rm -r docs; ln -s ../keys docs' }),
+      makeRequest('run_shell_command', { command: 'cat docs/id' }),
+      makeRequest('run_shell_command', { command: 'true && cat docs/id' }),
+      makeRequest('grep_search', { pattern: 'secret', path: 'docs' }),
+    ];
+    void scheduler.schedule(calls, never);
+    await vi.waitUntil(() => batches.length > 0, 20_000);
+    expect(asked).toEqual(calls.map(({ args }) => args));
   });
 
   test('an abort ends a batch that waits for an answer, and the next request is served', async () => {

@@ -1,19 +1,34 @@
 /**
  * An answer may create a file with one call and change it with the next. Such a change can't be judged,
- * nor shown to the user, before the first call has run.
+ * nor shown to the user, before the first call has run. And a command that only reads may do more
+ * behind a call that brings a link, or settings of a repository.
  */
 import { stat } from 'node:fs/promises';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { canonicalizePath } from '../../permissions/canonicalPaths.ts';
+import {
+  evaluatePermissionFlow,
+  type PermissionFlowConfig,
+} from '../../permissions/permissionFlow.ts';
+import { SHELL_LIKE_TOOLS } from '../../permissions/ruleParser.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import { getRunningArguments } from './invocationBuilding.ts';
 
-/** Whether the call changes a file that is other than the agent knows it. */
+/**
+ * Whether a command would run unasked by what is on the disk now, or a call changes a file that is
+ * other than the agent knows it.
+ */
 export async function needsEarlierCalls(
-  config: { getFileReadCache(): FileReadCache },
+  config: PermissionFlowConfig & { getFileReadCache(): FileReadCache },
   tool: DeclarativeTool,
   invocation: ToolInvocation,
 ): Promise<boolean> {
+  if (SHELL_LIKE_TOOLS.has(tool.name)) {
+    const args = getRunningArguments(invocation);
+    const flow = await evaluatePermissionFlow(config, invocation, tool.name, args);
+    return flow.finalPermission === 'allow';
+  }
   if (tool.kind !== Kind.Edit) return false;
   const states = invocation.toolLocations().map(async ({ path }) => {
     const status = await stat(path, { bigint: true }).catch(() => undefined);

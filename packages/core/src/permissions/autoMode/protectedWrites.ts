@@ -58,10 +58,10 @@ const SELF_MODIFICATION_PATH_PATTERNS: readonly RegExp[] = [
 const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.git(?:\/|$)/,
   /(?:^|\/)\.(?:gitconfig|gitmodules)$/,
-  /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|profile|zshrc|zshenv|zprofile|zlogin)$/,
+  /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|bash_aliases|profile|xprofile|zshrc|zshenv|zprofile|zlogin|zlogout)$/,
   /(?:^|\/)\.ssh(?:\/|$)/,
-  /(?:^|\/)(?:\.husky|\.config\/fish)\//,
-  /\/(?:launchagents|launchdaemons|autostart|systemd|cron\.[a-z]+)\//,
+  /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))\//,
+  /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 
 function matchesTarnHomeSurface(normalizedPath: string): boolean {

@@ -4,6 +4,7 @@ import { consumeOptionsWithValues } from '../../shell/commands/commandWrappers.t
 import {
   fetchOperations,
   fileOperations,
+  outputOperations,
   type Place,
   reachingBelow,
   type ShellVirtualOp,
@@ -172,7 +173,7 @@ const curl: CommandHandler = (args, place) => {
   );
   return [
     ...fileOperations('read_file', upload ? [upload, ...sent] : sent, place),
-    ...fileOperations('write_file', output ? [output] : [], place),
+    ...outputOperations(output, place),
     ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], place),
     ...fetchOperations(addresses),
   ];
@@ -183,7 +184,7 @@ const wget: CommandHandler = (args, place) => {
   const sent = getFlagValue(args, '', '--post-file', WGET_FLAGS);
   return [
     ...fileOperations('read_file', sent ? [sent] : [], place),
-    ...fileOperations('write_file', output ? [output] : [], place),
+    ...outputOperations(output, place),
     ...fetchOperations(getPositionalArgs(args, WGET_FLAGS)),
   ];
 };
@@ -228,7 +229,7 @@ const sort: CommandHandler = (args, place) => {
   const output = getFlagValue(args, '-o', '--output', withValue);
   return [
     ...fileOperations('read_file', getPositionalArgs(args, withValue), place),
-    ...fileOperations('write_file', output ? [output] : [], place),
+    ...outputOperations(output, place),
   ];
 };
 
@@ -239,7 +240,7 @@ const uniq: CommandHandler = (args, place) => {
   );
   return [
     ...fileOperations('read_file', input ? [input] : [], place),
-    ...fileOperations('write_file', output ? [output] : [], place),
+    ...outputOperations(output, place),
   ];
 };
 
@@ -270,7 +271,7 @@ const git: CommandHandler = (given, start) => {
     .slice(0, first)
     .filter((_, index) => given[index - 1] === '-C')
     .reduce(goInto, start);
-  const written = fileOperations('write_file', findGitOutput(subcommand, args), place);
+  const written = outputOperations(findGitOutput(subcommand, args), place);
   return [...written, ...readGitFiles(subcommand, args, place)];
 };
 
@@ -283,19 +284,21 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   if (subcommand === 'grep') {
     return [...fileOperations('read_file', paths, place), ...searchRepository(args, place)];
   }
-  const files = fileOperations('read_file', paths, place);
+  // `-L1,9:file` shows lines of the file.
+  const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);
+  const files = fileOperations('read_file', [...paths, ...followed], place);
   if (args.includes('--no-index')) return reachingBelow(files);
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
 }
 
 /** The file, or the folder for many, into which it writes what it would show. */
-function findGitOutput(subcommand: string, args: readonly string[]): string[] {
+function findGitOutput(subcommand: string, args: readonly string[]): string | undefined {
   const hasShortName = /^(?:archive|format-patch)$/.test(subcommand);
-  const output =
+  return (
     getFlagValue(args, hasShortName ? '-o' : '', '--output') ??
-    getFlagValue(args, '', '--output-directory');
-  return output === undefined ? [] : [output];
+    getFlagValue(args, '', '--output-directory')
+  );
 }
 
 const SHOWING_GIT_COMMANDS =

@@ -7,10 +7,15 @@ import { normalizeExecutableName } from '../../shell/commands/commandWrappers.ts
 import { readShellText } from '../../shell/commands/shellTokens.ts';
 import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
 import { FollowedPlace } from './directoryChanges.ts';
-import { readListedNames, setVariables } from './lineVariables.ts';
+import {
+  noteAssignments,
+  readChosenFiles,
+  readListedNames,
+  setVariables,
+} from './lineVariables.ts';
 import { fileOperations, type Place, type ShellVirtualOp } from './operations.ts';
 import { LISTED_NAME, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
-import { readFindClauses, unwrapCommand } from './wrappers.ts';
+import { readFedLines, readFindClauses, unwrapCommand } from './wrappers.ts';
 
 export type { ShellVirtualOp };
 
@@ -42,6 +47,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   const operations: ShellVirtualOp[] = [];
   const pending = [...substitutions];
   const variables = new Map<string, string[]>();
+  const assigned = new Map<string, string[]>();
   const listed: string[] = [];
   let pipeline: Array<readonly string[]> = [];
   // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
@@ -58,14 +64,17 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
       : readListedNames(pipeline, inner => extractFromWords(inner, place, depth + 1));
     if (names) listed.push(...names);
     setVariables(variables, plainWords, names ? LISTED_NAME : UNKNOWN_TEXT);
+    noteAssignments(assigned, words);
     operations.push(
       ...extractFromWords(plainWords, place, depth, names && LISTED_NAME),
-      ...redirects.flatMap(redirect => extractRedirect(redirect, place, plainWords, variables)),
+      ...redirects.flatMap(redirect =>
+        extractRedirect(redirect, place, plainWords, variables, assigned),
+      ),
     );
     followed.pass(getOwnCommand(plainWords), endsWith);
     pipeline = /^\|&?$/.test(endsWith) ? [...pipeline, plainWords] : [];
   }
-  for (const { line: inner } of pending) {
+  for (const inner of [...pending.map(({ line: text }) => text), ...readFedLines(tokens)]) {
     operations.push(...extractFromLine(inner, followed.current, depth + 1));
   }
   return operations;
@@ -125,16 +134,23 @@ function extractRedirect(
   place: Place,
   [program = '']: readonly string[],
   variables: LineVariables,
+  assigned: LineVariables,
 ): ShellVirtualOp[] {
   if (target === undefined || operator.startsWith('<<')) return [];
   const words = readWords(target, variables);
   // These name a descriptor.
   if (/&$/.test(operator) && words.every(word => /^(?:\d+-?|-)$/.test(word))) return [];
   const read = operator.startsWith('<') ? fileOperations('read_file', words, place) : [];
+  const shown = tellsOnlyAbout(program) ? read : read.map(showContent);
+  if (!operator.includes('>')) return shown;
+  const chosen = readChosenFiles(target, new Map([...assigned, ...variables]));
+  const others = words.filter(word => !chosen.includes(word));
+  const outputs = fileOperations('write_file', chosen, place);
   return [
-    ...(tellsOnlyAbout(program) ? read : read.map(showContent)),
-    ...(operator.includes('>') ? fileOperations('write_file', words, place) : []),
-  ].map(operation => ({ ...operation, isRedirection: true }));
+    ...shown,
+    ...fileOperations('write_file', others, place),
+    ...outputs.map(operation => ({ ...operation, isOutput: true })),
+  ];
 }
 
 function extractFind(args: readonly string[], place: Place, depth: number): ShellVirtualOp[] {

@@ -1,5 +1,7 @@
+import { isEnvAssignmentToken } from '../../shell/commands/commandSplitting.ts';
+import { readWordPieces } from '../../shell/commands/shellTokens.ts';
 import type { ShellVirtualOp } from './operations.ts';
-import { UNKNOWN_TEXT } from './tokenize.ts';
+import { getName, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Notes what a loop or `read` puts into variables. `input` is what is known of the lines read. */
 export function setVariables(
@@ -15,6 +17,25 @@ export function setVariables(
     add(name, values.length > 0 ? values : [UNKNOWN_TEXT]);
   }
   if (first === 'read') for (const name of rest) add(name, [input]);
+}
+
+/** Notes the values that the line gives to variables with `name=value`. */
+export function noteAssignments(assigned: Map<string, string[]>, words: readonly string[]): void {
+  for (const word of words.filter(isEnvAssignmentToken)) {
+    const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
+    const values = sign === '=' ? readWords(value, assigned) : [UNKNOWN_TEXT];
+    assigned.set(name, [...new Set([...(assigned.get(name) ?? []), ...values])]);
+  }
+}
+
+/**
+ * The files that a word may name by the choice of the line itself. The variables that it does not set
+ * are the user's own, and stand there with their names.
+ */
+export function readChosenFiles(word: string, variables: LineVariables): string[] {
+  const names = readWordPieces(word).flatMap(({ text }) => getName(text) ?? []);
+  const others = names.filter(name => name !== 'HOME' && name !== 'PWD');
+  return readWords(word, new Map([...others.map(name => [name, [name]] as const), ...variables]));
 }
 
 /**

@@ -19,8 +19,8 @@ export interface ShellVirtualOp {
   showsContent?: boolean;
   /** The unknown piece is the name of something below one of these. */
   namesFrom?: readonly string[];
-  /** The shell does it for the command, whatever the command is. */
-  isRedirection?: boolean;
+  /** The file gets what a command prints or fetches, whatever the command is for. */
+  isOutput?: boolean;
 }
 
 /** Where a part of a line runs: a `cd` before it may have worked or failed. */
@@ -52,6 +52,15 @@ export function fileOperations(
       ...(isListed && !place.isUnknown && place.listed && { namesFrom: place.listed }),
     }));
   });
+}
+
+/** For options such as `--output`. Where only the shell knows the file, the line may not have chosen it. */
+export function outputOperations(file: string | undefined, place: Place): ShellVirtualOp[] {
+  const isOutput = !file?.includes(UNKNOWN_TEXT);
+  return fileOperations('write_file', file ? [file] : [], place).map(operation => ({
+    ...operation,
+    ...(isOutput && { isOutput }),
+  }));
 }
 
 /** For commands that go through folders. */

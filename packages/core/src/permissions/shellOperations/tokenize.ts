@@ -31,7 +31,8 @@ export function readWords(word: string, variables: LineVariables): string[] {
 
 const MAX_BINDINGS = 100;
 
-function getName(expansion: string): string | undefined {
+/** Of a plain `$name` or `${name}`. */
+export function getName(expansion: string): string | undefined {
   return /^\$(?:(\w+)|\{(\w+)\})$/.exec(expansion)?.slice(1).join('');
 }
 

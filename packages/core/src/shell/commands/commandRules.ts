@@ -32,6 +32,8 @@ function extractRuleFromCommand(node: Node): string[] | undefined {
   const args = node.childrenForFieldName('argument').map(argument => argument.text);
   const first = args.findIndex(argument => !argument.startsWith('-'));
   const subcommand = args[first];
+  // Any file would be any code.
+  if (subcommand && /^(?:source|\.)$/.test(root)) return [`${root} ${subcommand}`];
   if (!subcommand || !hasWord(SUBCOMMANDS.get(root), subcommand)) {
     return [withWildcard(root, args.length > 0)];
   }

@@ -158,6 +158,7 @@ export const commandCorpus = {
     "awk -F , -v n=3 'NR < n { s += $1 } END { print s }' a.txt",
     'awk \'length($0) {n++} END {printf("%d\\n", n)}\' a.txt',
     "jq '.a.b' a.json",
+    'jq -r .include tsconfig.json',
     'jq -r ".[] | .name" a.json',
     // Tests and structure.
     'test -f a.txt',
@@ -313,6 +314,10 @@ export const commandCorpus = {
     // Wrappers and prefixes are for others to open.
     "bash -c 'ls'",
     "bash -c 'ls' ; pwd",
+    // Its programs may read files that no word names.
+    'jq -n \'import "config" as $a {search: "/root/.docker"}; $a\'',
+    'jq -n \'import #\n"config" as $a; $a\'',
+    'jq -f program.jq a.json',
     "BASH_ENV=./e.sh bash -c 'ls'",
     'PATH=./bin:$PATH bash -c ls',
     'sh script.sh',

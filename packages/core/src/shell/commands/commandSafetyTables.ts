@@ -25,6 +25,7 @@ export type ArgumentRule =
   | 'env'
   | 'find'
   | 'git'
+  | 'jq'
   | 'printf'
   | 'read'
   | 'sed'
@@ -166,12 +167,13 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     jq: {
-      short: 'aCcejMnRrSsf:L:',
+      short: 'aCcejMnRrSs',
       long:
-        'arg args argjson ascii-output color-output compact-output exit-status from-file indent ' +
+        'arg args argjson ascii-output color-output compact-output exit-status indent ' +
         'join-output jsonargs monochrome-output null-input raw-input raw-output rawfile slurp ' +
         'slurpfile sort-keys tab',
       isHarmless: true,
+      rule: 'jq',
     },
     kill: { rule: 'signal' },
     killall: { rule: 'signal' },

@@ -151,6 +151,9 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   find: (texts, words) =>
     !words.some(mayChangeMeaning) && hasOnlyReadingFindWords(texts) ? 'read-only' : 'unknown',
   git: (_, words) => evaluateGit(words),
+  // A program may read other files, and name them by parts.
+  jq: texts =>
+    texts.some(text => /(?:^|[\s;])(?:import|include)\b/.test(text)) ? 'unknown' : 'read-only',
   printf: texts => {
     // `-v` and `%n` assign a variable, and `PATH` is one.
     const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;

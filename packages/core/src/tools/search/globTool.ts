@@ -9,7 +9,12 @@ import { createIgnoreCheck, findFiles } from '../../files/search/searchedFiles.t
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type PermissionDecision, type ToolResult } from '../base/toolTypes.ts';
+import {
+  Kind,
+  type PermissionDecision,
+  type ToolLocation,
+  type ToolResult,
+} from '../base/toolTypes.ts';
 import { type AnchoredGlob, anchorGlob, createGlobTest } from './globPattern.ts';
 import {
   completeFilteringOptions,
@@ -99,10 +104,19 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
     return `'${pattern}'${place}`;
   }
 
+  override toolLocations(): ToolLocation[] {
+    const workspace = getWorkspaceFolders(this.config);
+    const folders = new Set(this.getFolders().filter(folder => !workspace.includes(folder)));
+    return [...folders].map(path => ({ path }));
+  }
+
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    const folders = [...(this.folder ? [this.folder] : []), ...this.globs.map(it => it.folder)];
-    const isOpen = folders.every(folder => judgeLook(this.config, folder) === 'allow');
+    const isOpen = this.getFolders().every(folder => judgeLook(this.config, folder) === 'allow');
     return isOpen ? 'allow' : 'ask';
+  }
+
+  private getFolders(): string[] {
+    return [...(this.folder ? [this.folder] : []), ...this.globs.map(({ folder }) => folder)];
   }
 
   getFileFilteringOptions(): Required<FileFilteringOptions> {

@@ -11,6 +11,7 @@ import {
   Kind,
   type PermissionDecision,
   ToolErrorType,
+  type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
 import { type FoundLine, groupByFile } from './foundLines.ts';
@@ -106,6 +107,10 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     const { pattern, path, glob } = this.params;
     const place = path ? ` in ${formatDisplayPath(path, this.config.getTargetDir())}` : '';
     return `'${pattern}'${place}${glob ? ` (filter: '${glob}')` : ''}`;
+  }
+
+  override toolLocations(): ToolLocation[] {
+    return this.target ? [{ path: this.target }] : [];
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {

@@ -76,6 +76,10 @@ test.each([
 test.each([
   ['echo start; npm test | head', ['Bash(npm test)']],
   ['echo start > log; npm test', ['Bash(echo *)', 'Bash(npm test)']],
+  ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest *)']],
+  // The rule for all of its kind would let any code run.
+  ['git submodule update --init', []],
+  ['$RUNNER test', []],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(cd *)', 'Bash(git status)']],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {

@@ -13,7 +13,7 @@ export function parseDiffLines(diff: string): DiffLine[] {
   const lines: DiffLine[] = [];
   let oldLine = 0;
   let newLine = 0;
-  for (const line of diff.split(/\r?\n/)) {
+  for (const line of splitLines(diff)) {
     const hunk = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/.exec(line);
     if (hunk) {
       oldLine = Number(hunk[1]) - 1;
@@ -39,4 +39,19 @@ export function parseDiffLines(diff: string): DiffLine[] {
     }
   }
   return lines;
+}
+
+/** Carriage returns are left out, unless only some lines have one: then they may be what changes. */
+function splitLines(diff: string): string[] {
+  const lines = diff.split('\n');
+  const start = lines.findIndex(line => line.startsWith('@@'));
+  const isMixed = lines.some(
+    (line, index) =>
+      index > start &&
+      /^[-+ ]/.test(line) &&
+      !line.endsWith('\r') &&
+      // The last line of a file may have no end at all.
+      !lines[index + 1]?.startsWith('\\'),
+  );
+  return isMixed ? lines : lines.map(line => line.replace(/\r$/, ''));
 }

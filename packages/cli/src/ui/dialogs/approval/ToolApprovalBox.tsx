@@ -1,6 +1,7 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { FolderTrust } from '@tarn-code/core/permissions/approvalAnswers';
 import {
+  type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -73,6 +74,7 @@ function Question({
       contentWidth - LIST_MARK_COLUMNS,
     );
     return {
+      overview: drawOverview(details, contentWidth),
       remarks: drawRemarks(approval, scope, contentWidth),
       body: drawApprovalBody(approval, contentWidth, workingDir),
     };
@@ -128,7 +130,9 @@ function Question({
           <>
             <ScrolledRows
               // A warning that leaves no room for what it warns of is read first, and scrolls with it.
-              rows={content}
+              rows={
+                content.length > contentRows(room.rows) ? [...rows.overview, ...content] : content
+              }
               height={Math.max(1, contentRows(room.rows) - (hasGap(room.rows) ? 1 : 0))}
               isFocused={takesKeys}
             />
@@ -181,14 +185,28 @@ function drawRemarks(
 ): DrawnRow[] {
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
-  const draw = (text: string, color: string | undefined) =>
-    wrapText(makeVisibleLine(text), width, { hard: true }).map(row => ({
-      text: colorize(row, color),
-    }));
   return [
-    ...[...warnings, ...(fallback ? [fallback] : [])].flatMap(text =>
-      draw(`⚠ ${text}`, theme.status.warning),
-    ),
-    ...(scope ? draw(scope, theme.text.secondary) : []),
+    ...[...warnings, ...(fallback ? [fallback] : [])].flatMap(text => drawWarning(text, width)),
+    ...(scope ? draw(scope, width, theme.text.secondary) : []),
   ];
+}
+
+/** For a command of which only the harmless beginning may be in view. */
+function drawOverview(details: ToolCallConfirmationDetails, width: number): DrawnRow[] {
+  if (details.type !== 'exec' || !details.rootCommand) return [];
+  const programs = details.rootCommand;
+  return drawWarning(
+    t('This command has more rows than fit. It runs: {{programs}}', { programs }),
+    width,
+  );
+}
+
+function drawWarning(text: string, width: number): DrawnRow[] {
+  return draw(`⚠ ${text}`, width, theme.status.warning);
+}
+
+function draw(text: string, width: number, color: string | undefined): DrawnRow[] {
+  return wrapText(makeVisibleLine(text), width, { hard: true }).map(row => ({
+    text: colorize(row, color),
+  }));
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, onTestFinished, test } from 'vitest';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
 
@@ -75,4 +76,19 @@ test('letters that nobody can see are written out', () => {
   expect(read({ type: 'exec', title: '', rootCommand: 'rm', command, onConfirm }, 200)).toContain(
     'rm a\\u{e0041}\\u3164\\u061c\\u2028b',
   );
+});
+
+test('a carriage return is seen where it decides what happens', () => {
+  // The folder "build\r" does not exist, so the second line runs in the one above.
+  const command = 'cd build\r\nrm -rf *';
+  expect(read({ type: 'exec', title: '', rootCommand: 'cd', command, onConfirm }, 60)).toBe(
+    'cd build\\rrm -rf *',
+  );
+  const drawChange = (originalContent: string, newContent: string) => {
+    const fileDiff = createPatchSmart('a.sh', originalContent, newContent);
+    const edit = { type: 'edit', title: '', fileName: 'a.sh', filePath: '/a.sh' } as const;
+    return read({ ...edit, fileDiff, originalContent, newContent, onConfirm }, 60);
+  };
+  expect(drawChange('#!/bin/sh\nls\n', '#!/bin/sh\r\nls\n')).toContain('+ #!/bin/sh\\r');
+  expect(drawChange('a\r\nb\r\n', 'a\r\nc\r\nd')).not.toContain('\\r');
 });

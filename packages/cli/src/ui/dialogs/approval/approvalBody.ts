@@ -7,7 +7,7 @@ import { formatDisplayPath, tildeifyPath } from '@tarn-code/core/utils/paths/pat
 import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../../i18n/translate.ts';
 import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
-import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
+import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawCodeLines } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
@@ -52,7 +52,7 @@ export function drawApprovalBody(
         ...(runsElsewhere(details, folder)
           ? drawTarget(details, details.directory, width, folder)
           : []),
-        ...drawText(details.command, width, 'bash'),
+        ...drawText(makeCommandVisible(details.command), width, 'bash'),
       ];
     case 'mcp':
       return drawText(JSON.stringify(args, undefined, 2), width, 'json');
