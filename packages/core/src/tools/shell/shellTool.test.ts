@@ -75,7 +75,9 @@ test.each([
 
 test.each([
   ['echo start; npm test | head', ['Bash(npm test)']],
-  ['echo start > log; npm test', ['Bash(echo *)', 'Bash(npm test)']],
+  ['npm test > log', ['Bash(npm test)']],
+  // A rule for `echo` would let it overwrite any file.
+  ['echo start > log; npm test', []],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(cd *)', 'Bash(git status)']],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {
