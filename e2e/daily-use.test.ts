@@ -185,10 +185,13 @@ test('a resumed session looks as it did, and a one-off run does not stand before
   await terminal.type('/quit\n');
   await terminal.exit();
 
-  model.addSteps({ text: 'Nothing.' });
-  const script = startTarn(['-p', 'asked by a script'], { home, env: model.env });
-  await script.exit();
-  await script.close();
+  home.write('.tarn/commands/ask.md', 'Answer: {{args}}\n');
+  for (const prompt of ['asked by a script', '/ask asked by a script']) {
+    model.addSteps({ text: 'Nothing.' });
+    const script = startTarn(['-p', prompt], { home, env: model.env });
+    await script.exit();
+    await script.close();
+  }
   terminal = startTarn(['--resume'], { home, env: model.env, columns: 80, rows: 24 });
   await terminal.waitForText('❯ change it');
   expect(getScreen()).not.toContain('asked by a script');

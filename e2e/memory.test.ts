@@ -333,7 +333,7 @@ test.each([true, false])('what is remembered is opened by the program for it: %s
   programs.add('xdg-open');
   programs.add('own-editor', { writesFile: 'Always use tabs.\n' });
   home.write(`${home.tarnHome}/settings.json`, { memory: { enableManagedAutoMemory: isOn } });
-  const env = { ...server.env, PATH: programs.path, EDITOR: 'own-editor' };
+  const env = { ...server.env, PATH: programs.path, EDITOR: 'own-editor', DISPLAY: ':0' };
   const terminal = startTarn([], { home, env });
   await terminal.waitForText('Type a prompt');
   await terminal.type('/memory\n');

@@ -93,15 +93,16 @@ async function runOneShot(
       rejectOnAbort(abortController.signal),
     ]);
     tidyUpBesides(config, settings);
-    // Lists of sessions keep what scripts have asked apart. Who names an id wants to go on with it.
-    if (!isCommand && config.sessionOrigin === 'new') {
-      void config.getChatRecordingService()?.recordSessionSource(ONE_OFF_RUN);
-    }
+    const beginModelWork = async () => {
+      await signIn(config);
+      markOneOffRun(config, typedText);
+    };
+    if (!isCommand) markOneOffRun(config, typedText);
     const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {
       ...{ adapter, conversation, abortController, typedText },
-      ...(isCommand ? { signIn: () => signIn(config) } : { isPlainText: true }),
+      ...(isCommand ? { signIn: beginModelWork } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.
     registerCleanup(() => {
@@ -121,6 +122,15 @@ async function runOneShot(
   } finally {
     unregister();
   }
+}
+
+/**
+ * Lists of sessions keep what scripts have asked apart. Who names an id wants to go on with it, and
+ * so does the user whose goal has paused.
+ */
+function markOneOffRun(config: Config, typedText: string): void {
+  if (config.sessionOrigin !== 'new' || /^\s*\/goal\b/.test(typedText)) return;
+  void config.getChatRecordingService()?.recordSessionSource(ONE_OFF_RUN);
 }
 
 /** Waits for the prompt, and for a session that can answer it. */

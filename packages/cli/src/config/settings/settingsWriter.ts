@@ -57,7 +57,7 @@ export function updateSettingsFilePreservingFormat(
   // Two sessions may write the same file.
   return withFileLockSync(path, () => {
     if (!existsSync(path)) {
-      writeWithBackupSync(path, JSON.stringify(applyUpdates({}, updates), null, 2));
+      writeWithBackupSync(path, `${JSON.stringify(applyUpdates({}, updates), null, 2)}\n`);
       return true;
     }
     const text = readRegularText(path);

@@ -5,6 +5,7 @@ import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { makeChatCompressionEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logChatCompression } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { ChatCompressor, CompressionRequest } from '../chat/chatCompressor.ts';
 import type { CompressionOutcome, FastCompressionOutcome } from '../chat/chatTypes.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
@@ -185,12 +186,16 @@ class Compression {
     } catch (error) {
       signal?.throwIfAborted();
       logger.warn('The conversation could not be summarised:', error);
-      return this.describe(CompressionStatus.COMPRESSION_FAILED_API_ERROR);
+      return this.fail(CompressionStatus.COMPRESSION_FAILED_API_ERROR, getErrorMessage(error));
     }
     signal?.throwIfAborted();
-    if (answer.isCut) return this.describe(CompressionStatus.COMPRESSION_FAILED_OUTPUT_TRUNCATED);
+    if (answer.isCut) {
+      const reason = 'the answer of the model became too long.';
+      return this.fail(CompressionStatus.COMPRESSION_FAILED_OUTPUT_TRUNCATED, reason);
+    }
     if (!hasStateSnapshot(answer.text)) {
-      return this.describe(CompressionStatus.COMPRESSION_FAILED_EMPTY_SUMMARY);
+      const reason = 'the model answered without one. Try again, or set a "compactionModel".';
+      return this.fail(CompressionStatus.COMPRESSION_FAILED_EMPTY_SUMMARY, reason);
     }
     return this.replaceHistory(cut, answer);
   }
@@ -336,6 +341,12 @@ class Compression {
 
   private getHookTrigger(): 'auto' | 'manual' {
     return this.request.trigger === 'manual' ? 'manual' : 'auto';
+  }
+
+  /** Who has asked for a summary also wants to know why there is none. */
+  private fail(status: CompressionStatus, reason: string): CompressionOutcome {
+    const isAsked = this.request.trigger === 'manual';
+    return { ...this.describe(status), ...(isAsked && { warning: `No summary: ${reason}` }) };
   }
 
   private describe(status: CompressionStatus): CompressionOutcome {

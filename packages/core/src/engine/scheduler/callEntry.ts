@@ -41,7 +41,9 @@ export class CallEntry {
   isRefusedChange = false;
   /** The characters that its result may have. */
   textRoom = Number.POSITIVE_INFINITY;
-  /** What hooks want the model to read behind the result. */
+  /** The arguments of the model, as the tool understands them. */
+  proposedArguments: Record<string, unknown> | undefined;
+  /** What the model reads behind the result: words of hooks, and what the user has changed. */
   readonly hookContexts: string[] = [];
 
   /**

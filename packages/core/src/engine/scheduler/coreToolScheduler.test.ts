@@ -395,6 +395,8 @@ describe('answers to a question', () => {
     await waitForBatches(1);
     expect(run).toHaveBeenCalledWith({ n: 2 }, expect.anything(), expect.anything());
     expect(batches[0]?.[0]?.request.args).toEqual({ n: 1 });
+    // Without a word, the model would take its own proposal for done.
+    expect(JSON.stringify(batches[0]?.[0])).toContain('It ran with:\\n- n: 2');
 
     void scheduler.schedule(makeRequest('write', { n: 1 }), never);
     const second = await findQuestion('write');

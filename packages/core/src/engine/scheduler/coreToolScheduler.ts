@@ -21,6 +21,7 @@ import { shareAnswerBudget } from './answerRoom.ts';
 import { boundBatchResults, recordToolResults } from './batchResults.ts';
 import { CallEntry, captureContext, type Question } from './callEntry.ts';
 import { needsNoAnswer } from './callVerdict.ts';
+import { describeChangedArguments } from './changedArguments.ts';
 import {
   isToolCallConcurrencySafe,
   partitionByConcurrencySafety,
@@ -171,6 +172,7 @@ export class CoreToolScheduler {
       if (signal.aborted) return this.cancel(entry);
       // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
       const show = async (tool: DeclarativeTool, invocation: ToolInvocation) => {
+        entry.proposedArguments ??= getRunningArguments(invocation);
         this.change(entry, { status: 'validating', request, tool, invocation });
         return !(
           this.hasOpenChangeBefore(entry) &&
@@ -274,6 +276,11 @@ export class CoreToolScheduler {
         const { invocation } = result;
         // Other arguments were judged with the answer.
         if (invocation !== call.invocation) entry.judgedPlaces = readPlaces(invocation);
+        const args = getRunningArguments(invocation);
+        // The answer of a changed file shows where its text differs from the proposed one.
+        const tellsItself = call.confirmationDetails.type === 'edit';
+        const change = describeChangedArguments(entry.proposedArguments ?? args, args);
+        if (change && !tellsItself) entry.hookContexts.push(change);
         this.change(entry, { status: 'scheduled', request, tool, invocation, outcome });
       } else if (result.kind === 'cancel') {
         entry.isRefusedChange = !isSafe(call);

@@ -1,6 +1,7 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { coversAnyCode } from '../../permissions/dangerousRules.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
+import { readShellLine } from '../../permissions/shellLine.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
@@ -51,6 +52,7 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
   try {
     const onlyReads = await isShellCommandReadOnlyASTInDirectory(command, directory);
     if (onlyReads && closedReads.length > 0) return suggestReadRules(asked);
+    if (await onlyWritesByRedirection(command, directory)) return [];
     const rules = await extractCommandRules(command);
     const needed = new Set<string>();
     for (const segment of splitCommands(command)) {
@@ -66,6 +68,15 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     log.warn('No permission rules for a command:', error);
     return [];
   }
+}
+
+/** Whoever lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
+async function onlyWritesByRedirection(line: string, directory: string): Promise<boolean> {
+  const onlyReads = (text: string) => isShellCommandReadOnlyASTInDirectory(text, directory);
+  for (const { text, fullText } of (await readShellLine(line)).commands) {
+    if (text !== fullText && (await onlyReads(text)) && !(await onlyReads(fullText))) return true;
+  }
+  return false;
 }
 
 /** The file tools and other commands may then read the same. */

@@ -75,7 +75,9 @@ test.each([
 
 test.each([
   ['echo start; npm test | head', ['Bash(npm test)']],
-  ['echo start > log; npm test', ['Bash(echo *)', 'Bash(npm test)']],
+  ['npm test > log', ['Bash(npm test)']],
+  // A rule for `echo` would let it overwrite any file.
+  ['echo start > log; npm test', []],
   ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest *)']],
   // The rule for all of its kind would let any code run.
   ['git submodule update --init', []],

@@ -1,6 +1,6 @@
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
+import { shortenPath, tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { formatTokenCount } from '../../../text/tokenCount.ts';
 
 export type StatusLineConfig =
@@ -61,7 +61,11 @@ interface PresetItem {
 
 /** In the order in which they stand. */
 export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
-  { id: 'folder', label: 'Folder', show: data => tildeifyPath(data.currentDir) },
+  {
+    ...{ id: 'folder', label: 'Folder' },
+    // As a whole, that of a worktree would take the room of everything else in the row.
+    show: data => shortenPath(tildeifyPath(data.currentDir), FOLDER_COLUMNS),
+  },
   {
     id: 'project',
     label: 'Project',
@@ -105,6 +109,7 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
   { id: 'state', label: 'State', show: data => data.streamingState },
 ];
 
+const FOLDER_COLUMNS = 30;
 const DEFAULT_ITEMS: readonly string[] = ['folder', 'branch', 'model'];
 const CONTEXT_PRESET_ITEM_IDS: ReadonlySet<string> = new Set(['context-used', 'context-left']);
 

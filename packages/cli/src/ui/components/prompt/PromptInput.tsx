@@ -186,6 +186,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
         suggestions={shown.suggestions}
         activeIndex={shown.activeIndex}
         isLoading={!state.isSearchingHistory && completion.isLoading}
+        isSearch={state.isSearchingHistory}
         width={width}
         {...(!state.isSearchingHistory && {
           categories: completion.categories,

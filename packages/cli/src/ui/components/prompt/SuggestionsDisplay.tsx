@@ -18,6 +18,8 @@ interface SuggestionsDisplayProps {
   suggestions: readonly Suggestion[];
   activeIndex: number;
   isLoading: boolean;
+  /** The user searches, and waits for an answer also when there is nothing to show. */
+  isSearch?: boolean;
   width: number;
   categories?: readonly SuggestionCategory[];
   activeCategory?: SuggestionCategory | undefined;
@@ -30,6 +32,7 @@ export function SuggestionsDisplay({
   suggestions,
   activeIndex,
   isLoading,
+  isSearch = false,
   width,
   categories = [],
   activeCategory,
@@ -39,7 +42,9 @@ export function SuggestionsDisplay({
   const tabs = useRef<Array<DOMElement | null>>([]);
   const { rows } = useTerminalSize();
   if (isLoading) return <Text color={theme.text.secondary}>{t('Loading suggestions...')}</Text>;
-  if (suggestions.length === 0) return null;
+  if (suggestions.length === 0) {
+    return isSearch && <Text color={theme.text.secondary}>{t('Nothing fits the search.')}</Text>;
+  }
   const { visible, startIndex, hasMoreAbove, hasMoreBelow } = suggestionWindow(
     suggestions,
     activeIndex,

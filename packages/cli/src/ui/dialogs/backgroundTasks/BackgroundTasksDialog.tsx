@@ -14,6 +14,7 @@ import {
   type DialogEntry,
   describeEntry,
   describeStatus,
+  endsWithNews,
   listDialogEntries,
 } from './dialogEntry.ts';
 
@@ -134,7 +135,14 @@ function EntryDetails(props: EntryDetailsProps): ReactNode {
             onAnswer={isConfirmed => (isConfirmed ? onStop() : setIsStopping(false))}
           />
         ) : (
-          <DetailText text={text} width={room.width} height={room.rows} />
+          text && (
+            <DetailText
+              text={text}
+              width={room.width}
+              height={room.rows}
+              followsEnd={endsWithNews(entry)}
+            />
+          )
         )
       }
     </DialogFrame>
@@ -145,11 +153,13 @@ function DetailText({
   text,
   width,
   height,
+  followsEnd,
 }: {
   text: string;
   width: number;
   height: number;
+  followsEnd: boolean;
 }): ReactNode {
   const rows = useMemo(() => drawText(text, width), [text, width]);
-  return <ScrolledRows rows={rows} height={height} isFocused takesArrows />;
+  return <ScrolledRows {...{ rows, height, followsEnd }} isFocused takesArrows />;
 }

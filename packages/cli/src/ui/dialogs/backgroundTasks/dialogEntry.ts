@@ -77,9 +77,7 @@ const VERBS = (): Readonly<Record<string, string>> => ({
 export async function describeEntry(entry: DialogEntry): Promise<string> {
   const { agent, error, breadcrumb, outputFile, run } = entry;
   if (run) return describeRunTree(run, Date.now());
-  const file = agent && outputFile ? getStreamPath(outputFile) : outputFile;
-  const preview = file ? await readPreviewChunk(file).catch(() => undefined) : undefined;
-  const written = preview && `${preview.text.trim()}${preview.truncated ? '\n…' : ''}`;
+  const written = outputFile && (await readOutput(entry, outputFile).catch(() => undefined));
   const { stats, recentActivities = [], result, prompt } = agent ?? {};
   const figures = stats && [
     countCalls(stats.toolUses),
@@ -94,6 +92,33 @@ export async function describeEntry(entry: DialogEntry): Promise<string> {
     .map(lines => lines.filter(Boolean).join('\n'))
     .filter(Boolean)
     .join('\n\n');
+}
+
+/** Of an agent its beginning tells most, of a server its last lines. */
+export function endsWithNews({ agent, run, outputFile }: DialogEntry): boolean {
+  return !agent && !run && outputFile !== undefined;
+}
+
+async function readOutput(entry: DialogEntry, outputFile: string): Promise<string> {
+  if (endsWithNews(entry)) return readLastLines(outputFile);
+  const file = entry.agent ? getStreamPath(outputFile) : outputFile;
+  const { text, truncated } = await readPreviewChunk(file);
+  return `${text.trim()}${truncated ? '\n…' : ''}`;
+}
+
+async function readLastLines(filePath: string): Promise<string> {
+  const file = await open(filePath, 'r');
+  try {
+    const position = Math.max(0, (await file.stat()).size - PREVIEW_MAX_BYTES);
+    const { buffer, bytesRead } = await file.read({
+      ...{ buffer: Buffer.alloc(PREVIEW_MAX_BYTES), position },
+    });
+    const text = buffer.toString('utf8', 0, bytesRead).trimEnd();
+    // The first line began before.
+    return position > 0 ? text.replace(/^[^\n]*\n/, '…\n') : text;
+  } finally {
+    await file.close();
+  }
 }
 
 const PREVIEW_MAX_BYTES = 64 * 1024;

@@ -8,7 +8,10 @@ import {
 } from '@tarn-code/core/memory/contextFiles/contextFileWriter';
 import { getAutoMemoryRoot, getUserAutoMemoryRoot } from '@tarn-code/core/memory/store/memoryPaths';
 import { formatDisplayPath } from '@tarn-code/core/utils/paths/paths';
-import { launchDetached } from '@tarn-code/core/utils/process/openBrowser';
+import {
+  launchDetached,
+  shouldAttemptBrowserLaunch,
+} from '@tarn-code/core/utils/process/openBrowser';
 import { t } from '../../../i18n/translate.ts';
 
 export interface MemoryItem {
@@ -70,11 +73,15 @@ export async function openMemory(
   await launchEditor(item.path);
 }
 
-/** Completes as soon as the program has started. Fails when there is none. */
+/** Completes as soon as the program has started. Fails when there is none, or no screen for it. */
 export async function openFolderPath(
   folder: string,
   platform: NodeJS.Platform = process.platform,
 ): Promise<void> {
+  // Over a remote login, an opener ends without a word and without a window.
+  if (!shouldAttemptBrowserLaunch({ ignoreBrowserBlocklist: true }, process.env, platform)) {
+    throw Object.assign(new Error(`No file browser for ${folder}`), { code: 'ENOENT' });
+  }
   await launchDetached(OPENERS[platform] ?? 'xdg-open', [folder]);
 }
 

@@ -14,6 +14,8 @@ interface ScrolledRowsProps {
   isFocused: boolean;
   /** Nothing else on the screen wants the arrow keys. */
   takesArrows?: boolean;
+  /** Begins with the last rows and stays there while more arrive, until the user scrolls up. */
+  followsEnd?: boolean;
 }
 
 /** What is approved must be seen: whatever does not fit can be reached with Page Up and Page Down. */
@@ -22,15 +24,19 @@ export function ScrolledRows({
   height,
   isFocused,
   takesArrows = false,
+  followsEnd = false,
 }: ScrolledRowsProps): ReactNode {
-  const [offset, setOffset] = useState(0);
+  const [offset, setOffset] = useState(followsEnd ? Number.POSITIVE_INFINITY : 0);
   const isCut = height !== undefined && rows.length > height;
   // One row says where in the text the others are.
   const room = isCut ? Math.max(1, height - 1) : rows.length;
   const last = Math.max(0, rows.length - room);
   const start = Math.min(offset, last);
   const scroll = (step: number) => {
-    setOffset(from => Math.max(0, Math.min(last, Math.min(from, last) + step)));
+    setOffset(from => {
+      const next = Math.max(0, Math.min(last, Math.min(from, last) + step));
+      return followsEnd && next === last ? Number.POSITIVE_INFINITY : next;
+    });
   };
   useKeypress(
     key => {

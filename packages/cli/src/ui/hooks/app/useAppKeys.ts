@@ -14,7 +14,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { explainApprovalMode } from '../../prompt/changeApprovalMode.ts';
-import { switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
+import { type ModeWalk, switchToNextApprovalMode } from '../../prompt/nextApprovalMode.ts';
 import type { ScrollControl } from '../scroll/scrollControl.ts';
 import { useExitKeys } from './useExitKeys.ts';
 
@@ -81,13 +81,16 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 
   const settling = useRef<NodeJS.Timeout>(undefined);
   useEffect(() => () => clearTimeout(settling.current), []);
+  const modeWalk = useRef<ModeWalk>(undefined);
   const changeApprovalMode = () => {
-    const { mode, refusal } = switchToNextApprovalMode(config);
+    const newestPrompt = session.history.items.get().findLast(({ type }) => type === 'user');
+    const { walk, refusal } = switchToNextApprovalMode(config, modeWalk.current, newestPrompt?.id);
+    modeWalk.current = walk;
     if (refusal) session.history.addItem({ type: 'warning', text: refusal });
     clearTimeout(settling.current);
     // The way to the next mode leads through others, where nobody wants to approve anything.
     settling.current = setTimeout(() => {
-      if (config.getApprovalMode() !== mode) return;
+      if (config.getApprovalMode() !== walk.reached) return;
       void session.autoApproveOnModeChange();
       void explainApprovalMode(config, session.history.addItem);
     }, MODE_REST_MS);
