@@ -60,9 +60,18 @@ function writeRows(definition: SettingDefinition, key: string, isRestricted: boo
     description,
     names.length > 0 && `Names: ${names.map(name => `\`${name}\``).join(', ')}.`,
     isOwn && 'Never from a project.',
-    strictness && 'A project can only make it stricter.',
+    strictness && `A project can only ${describeStricter(type, strictness)}.`,
     requiresRestart && 'Counts from the next start on.',
   ];
   const shown = value === undefined ? '' : `\`${JSON.stringify(value)}\``;
   return [`| \`${key}\` | ${remarks.filter(Boolean).join(' ')} | ${shown} |`];
+}
+
+function describeStricter(
+  type: SettingDefinition['type'],
+  rank: (value: unknown) => number,
+): string {
+  if (type === 'number') return 'lower it';
+  if (type !== 'boolean') return 'make it stricter';
+  return rank(true) > rank(false) ? 'switch it on' : 'switch it off';
 }

@@ -47,6 +47,18 @@ test('a rule that nobody can read is told about', async () => {
   expect(warnings).toEqual([expect.stringContaining('permissions.deny: "Read(./secrets/**"')]);
 });
 
+test.each([
+  [{ plansDirectory: '../plans' }, 'plansDirectory must resolve within the project root.'],
+  [{ fastModel: 'gone' }, 'fastModel: "gone" is not used'],
+  [{ imageGenerationModel: 'gone' }, 'imageGenerationModel: "gone" can\'t draw.'],
+  [{ visionModel: 'openai:' }, 'visionModel: Model selector "openai:" names no model'],
+])('%j has no effect, and the user is told', async (settings, told) => {
+  testHome.write(testHome.userFile, settings);
+  const config = await load();
+  expect(config.getWarnings()).toEqual([expect.stringContaining(told)]);
+  expect(() => config.getPlanFilePath()).not.toThrow();
+});
+
 test('rules come from settings and arguments, and an answer is kept for good', async () => {
   testHome.write(testHome.userFile, {
     permissions: { allow: ['Read'], ask: ['Bash(git push *)'], deny: ['Bash(rm *)'] },

@@ -27,7 +27,6 @@ import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
 import type { CliArgs } from './options/parseArguments.ts';
 import { createPermissionRuleWriter } from './permissionRuleWriter.ts';
 import {
-  DEFAULT_GOAL_TOKEN_BUDGET,
   resolveGoalCheckpointTimeoutSeconds,
   resolveMaxSubagentDepth,
   resolveMaxToolCalls,
@@ -38,7 +37,8 @@ import { applyRuntimeFolder } from './runtimeFolder.ts';
 import { readHookDeclarations } from './settings/hookDeclarations.ts';
 import type { LoadedSettings } from './settings/settings.ts';
 import { readPlainParameters } from './settingsParameters.ts';
-import type { Settings } from './settingsSchema/settingsSchema.ts';
+import { getDefaultValue, type Settings } from './settingsSchema/settingsSchema.ts';
+import { findUnknownSideModels } from './sideModels.ts';
 import { explainRefusedDestination } from './trust/keyDestinations.ts';
 import { isFolderTrustEnabled, isWorkspaceTrusted } from './trust/trustedFolders.ts';
 import { resolveWebSearchSettings } from './webSearchSettings.ts';
@@ -87,7 +87,7 @@ export async function loadCliConfig(
     maxSessionTurns: validateMaxSessionTurns(argv.maxSessionTurns ?? -1),
     goalCheckpointTimeoutSeconds: resolveGoalCheckpointTimeoutSeconds(merged),
     goalTokenBudget: validateGoalTokenBudget(
-      merged.model?.goalTokenBudget ?? DEFAULT_GOAL_TOKEN_BUDGET,
+      merged.model?.goalTokenBudget ?? getDefaultValue('model.goalTokenBudget'),
     ),
     webSearchSettings: resolveWebSearchSettings(merged, env),
 
@@ -104,7 +104,9 @@ export async function loadCliConfig(
     ...host.parameters,
   });
   addIncludedDirectories(config, merged.context?.includeDirectories);
+  leaveOutForeignPlansFolder(config);
   warnAboutBrokenRules(config);
+  config.warnings.push(...findUnknownSideModels(config));
   return config;
 }
 
@@ -146,6 +148,16 @@ export function readPermissionRules(
     permissionsAsk: permissions?.ask ?? [],
     permissionsDeny: [...(permissions?.deny ?? []), ...excludeTools, ...(argv.excludeTools ?? [])],
   };
+}
+
+/** It belongs into the project. Left as it is, it would fail only when the first plan is saved. */
+function leaveOutForeignPlansFolder(config: Config): void {
+  try {
+    Storage.getPlansDir(config.getTargetDir(), config.plansDirectory);
+  } catch (error) {
+    config.warnings.push(`"${config.plansDirectory}" is not used: ${getErrorMessage(error)}`);
+    config.plansDirectory = undefined;
+  }
 }
 
 /** A user must not believe that something is forbidden when the program can't read the rule. */

@@ -5,9 +5,6 @@ import type { Settings } from './settingsSchema/settingsSchema.ts';
 /** -1 means no limit, here and wherever a limit says so. */
 const UNLIMITED = -1;
 
-/** Enough for a long night, and an end to what nobody looks at. */
-export const DEFAULT_GOAL_TOKEN_BUDGET = 10_000_000;
-
 export function resolveMaxWallTimeSeconds(
   argv: Pick<CliArgs, 'maxWallTime'>,
   settings: Settings,

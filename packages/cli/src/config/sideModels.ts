@@ -1,4 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { parseVisionModelSetting, resolveModelId } from '@tarn-code/core/models/modelSelector';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from './settings/settings.ts';
 import { readPlainParameters } from './settingsParameters.ts';
 
@@ -23,3 +25,27 @@ export async function updateSideModels(
   await config.registerImageGenerationTool(registry);
   await config.getLlmClient()?.setTools();
 }
+
+/** Without a word the main model would do their work. */
+export function findUnknownSideModels(config: Config): string[] {
+  const listed = config.getAllConfiguredModels().map(({ id }) => id);
+  const texts = LISTED_SIDE_MODELS.flatMap(key => {
+    try {
+      const selector = parseVisionModelSetting(config[key])?.selector;
+      const id = selector && resolveModelId(selector)?.modelId;
+      if (!id || id === config.getModel() || listed.includes(id)) return [];
+      return [`${key}: "${id}" is not used, because none of your lists of models has it.`];
+    } catch (error) {
+      return [`${key}: ${getErrorMessage(error)}`];
+    }
+  });
+  const drawer = config.imageGenerationModel;
+  return drawer && !config.resolveImageGenerationModel(drawer)
+    ? [...texts, `imageGenerationModel: "${drawer}" ${NO_DRAWER}`]
+    : texts;
+}
+
+const NO_DRAWER =
+  'can\'t draw. Its entry in "modelProviders" needs "imageOnly": true, an "envKey" and a "baseUrl" that begins with https.';
+
+const LISTED_SIDE_MODELS = ['fastModel', 'compactionModel', 'visionModel'] as const;

@@ -30,7 +30,7 @@ import { useWakeRepaint } from './hooks/app/useWakeRepaint.ts';
 import { useGitBranchName } from './hooks/footer/useGitBranchName.ts';
 import { useKeypress } from './input/useKeypress.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
-import { applyThemeSettings } from './themes/themeManager.ts';
+import { applyChosenTheme } from './themes/chosenTheme.ts';
 
 /** All functions stay the same from one drawing to the next. */
 export interface AppContext {
@@ -145,6 +145,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     useEffect(() => {
       if (!isReady) return;
       const { settings } = session.starting;
+      let toldProblem: string | undefined;
       const frontEnd: WatcherFrontEnd = {
         ...session.settingsFrontEnd,
         reloadCommands: session.commands.reload,
@@ -153,7 +154,9 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
           showError: text => void session.history.addItem({ type: 'warning', text }),
         }),
         redraw: () => {
-          applyThemeSettings(settings.merged);
+          const problem = applyChosenTheme(settings.merged);
+          if (problem && problem !== toldProblem) frontEnd.notify('warning', problem);
+          toldProblem = problem;
           redraw();
         },
       };

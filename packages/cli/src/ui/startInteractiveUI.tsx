@@ -19,18 +19,13 @@ import { openScreen } from './renderer/openScreen.tsx';
 import { usesOwnScreen } from './renderer/ownScreen.ts';
 import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
-import { AUTO_THEME_NAME, applyThemeSettings, themeManager } from './themes/themeManager.ts';
+import { applyChosenTheme } from './themes/chosenTheme.ts';
 
 /** Runs the full-screen interface until the user leaves it, and gives the status of the process. */
 export async function startInteractiveUI(session: StartingSession): Promise<number> {
   const { config, settings, args } = session;
-  if (!applyThemeSettings(settings.merged)) {
-    themeManager.setActiveTheme(AUTO_THEME_NAME);
-    const name = settings.merged.ui?.theme ?? '';
-    config.warnings.push(
-      t('There is no theme "{{name}}". The colours follow the terminal instead.', { name }),
-    );
-  }
+  const themeProblem = applyChosenTheme(settings.merged);
+  if (themeProblem) config.warnings.push(themeProblem);
   // The last to run: the transcript is complete by then, and the terminal as it was.
   const startFolder = config.getTargetDir();
   registerCleanup(() => sayGoodbye(config, startFolder));

@@ -18,7 +18,9 @@ export function getAppendSystemPrompt(config: Config): string | undefined {
 }
 
 export function getMaxToolCallsPerTurn(config: Config): number {
-  return (config.maxToolCallsPerTurn ?? DEFAULT_TOOL_CALLS_PER_TURN) || Number.POSITIVE_INFINITY;
+  const limit = config.maxToolCallsPerTurn ?? DEFAULT_TOOL_CALLS_PER_TURN;
+  // Other limits say -1 for none, so people write it here too.
+  return limit > 0 ? limit : Number.POSITIVE_INFINITY;
 }
 
 /** The rules of the settings, then those that a host gave beside them. */

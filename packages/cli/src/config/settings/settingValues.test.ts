@@ -18,7 +18,7 @@ test('the dialogs can leave out what a workspace may not set', () => {
 });
 
 test.each<[string, object, string[], object | undefined, string]>([
-  ['ui.theme', {}, [], undefined, '(not set)'],
+  ['general.preferredEditor', {}, [], undefined, '(not set)'],
   ['general.outputLanguage', {}, [], undefined, 'Auto (follow user input)'],
   ['tools.approvalMode', { tools: { approvalMode: 'yolo' } }, [], undefined, 'YOLO*'],
   ['tools.approvalMode', { tools: { approvalMode: 'odd' } }, [], undefined, 'odd*'],

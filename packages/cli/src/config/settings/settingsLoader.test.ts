@@ -150,13 +150,27 @@ describe('warnings', () => {
       theme: 'x',
       model: { name: 7 },
       permissions: { allow: ['Edit', null], deny: 'rm' },
+      agents: { modelGrades: { fast: 1 }, maxParallelAgentsByModel: { m: 1 } },
     });
     expect(loadSettings(files.project).migrationWarnings).toEqual([
       `Warning: Legacy setting 'theme' will be ignored in ${files.userFile}. Please use 'ui.theme' instead.`,
       expect.stringContaining("'model.name'"),
       expect.stringContaining("'permissions.allow'"),
       expect.stringContaining("'permissions.deny'"),
+      expect.stringContaining("'agents.modelGrades' in"),
     ]);
+  });
+
+  test.each<[object, string]>([
+    [{ context: { importFormat: 'flt' } }, 'one of "tree", "flat"'],
+    [{ context: { autoCompactThreshold: 80 } }, 'a number from 0 to 1'],
+    [{ tools: { shell: { defaultTimeoutMs: -5 } } }, 'a number of at least 0'],
+    [{ general: { gitCoAuthor: 'no' } }, 'true, false or an object with "commit" and "pr"'],
+  ])('%j is ignored, and the user hears what is expected', (settings, expected) => {
+    files.write(files.userFile, settings);
+    const { merged, migrationWarnings } = loadSettings(files.project);
+    expect(JSON.stringify(merged)).not.toContain(JSON.stringify(settings).slice(-10));
+    expect(migrationWarnings).toEqual([expect.stringContaining(`because it is not ${expected}.`)]);
   });
 
   test('a per-user folder that was moved without its settings', () => {

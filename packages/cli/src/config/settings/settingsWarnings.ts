@@ -13,7 +13,7 @@ import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../settingsSchema/keyLists.ts
 import { getFlattenedSchema, getSettingsSchema } from '../settingsSchema/settingsSchema.ts';
 import { getNestedProperty, type SettingsRecord } from './nestedSettings.ts';
 import type { LoadedSettings } from './settings.ts';
-import { findExpectedKind, isListEntry } from './valueKinds.ts';
+import { findExpectedKind, isEntry } from './valueKinds.ts';
 import {
   joinSettingKey,
   stripWorkspaceOverrides,
@@ -56,9 +56,8 @@ export function getWrongKindWarnings(settings: SettingsRecord, path: string): st
       return [`Warning: '${key}' in ${path} will be ignored, because it is not ${expected}.`];
     }
     const isBroken =
-      Array.isArray(value) &&
-      definition.type === 'list' &&
-      !value.every(entry => isListEntry(definition, entry));
+      ['list', 'map'].includes(definition.type) &&
+      !Object.values(Object(value)).every(entry => isEntry(definition, entry));
     return isBroken
       ? [`Warning: '${key}' in ${path} has entries of the wrong kind, which will be ignored.`]
       : [];

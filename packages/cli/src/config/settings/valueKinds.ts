@@ -4,38 +4,55 @@ import type { SettingsRecord } from './nestedSettings.ts';
 
 /** What a value should have been; undefined when it is of the kind that the table wants. */
 export function findExpectedKind(
-  { type, accepts }: SettingDefinition,
+  definition: SettingDefinition,
   value: unknown,
 ): string | undefined {
-  if (accepts) return accepts(value) ? undefined : 'what belongs here';
+  const { type, accepts, accepted, options, range } = definition;
+  const names = options && `one of ${options.map(option => `"${option.value}"`).join(', ')}`;
+  if (accepts) return accepts(value) ? undefined : (accepted ?? names ?? 'what belongs here');
+  if (options) return options.some(option => option.value === value) ? undefined : names;
   const kind = KINDS[type];
-  return !kind || kind.fits(value) ? undefined : kind.name;
+  if (kind && !kind.fits(value)) return kind.name;
+  return range && typeof value === 'number' ? findBrokenRange(range, value) : undefined;
+}
+
+function findBrokenRange(
+  [least, most = Number.POSITIVE_INFINITY]: NonNullable<SettingDefinition['range']>,
+  value: number,
+): string | undefined {
+  if (value >= least && value <= most) return undefined;
+  return Number.isFinite(most)
+    ? `a number from ${least} to ${most}`
+    : `a number of at least ${least}`;
 }
 
 const TEXT: ValueKind = { name: 'a text', fits: value => typeof value === 'string' };
 const RECORD: ValueKind = { name: 'an object', fits: isRecord };
 
-const KINDS: Readonly<Record<SettingDefinition['type'], ValueKind | undefined>> = {
+const KINDS = {
   boolean: { name: 'true or false', fits: value => typeof value === 'boolean' },
   number: { name: 'a number', fits: value => typeof value === 'number' },
   string: TEXT,
-  // A word that is none of the options is for the reader to judge.
-  enum: TEXT,
+  // Its options say what counts.
+  enum: undefined,
   list: { name: 'a list', fits: Array.isArray },
   section: RECORD,
   map: RECORD,
   mixed: undefined,
-};
+} satisfies Readonly<Record<SettingDefinition['type'], ValueKind | undefined>>;
 
 interface ValueKind {
   name: string;
   fits: (value: unknown) => boolean;
 }
 
-/** Whether an entry may stand in the list: one that may not doesn't spoil the others. */
-export function isListEntry({ entries = 'texts' }: SettingDefinition, entry: unknown): boolean {
-  return entries === 'texts' ? TEXT.fits(entry) : RECORD.fits(entry);
+/** Whether an entry may stand in the list or map: one that may not doesn't spoil the others. */
+export function isEntry({ type, entries }: SettingDefinition, entry: unknown): boolean {
+  const kind = entries ?? (type === 'list' ? 'texts' : undefined);
+  return !kind || ENTRY_KINDS[kind].fits(entry);
 }
+
+const ENTRY_KINDS = { texts: TEXT, numbers: KINDS.number, records: RECORD };
 
 /**
  * The settings without the values that the program could not read. Taken over, a `permissions: null`
@@ -53,7 +70,12 @@ export function withoutWrongKinds(record: SettingsRecord, table: SettingsTable):
 
 function withoutWrongParts(definition: SettingDefinition, value: unknown): unknown {
   if (definition.type === 'list' && Array.isArray(value)) {
-    return value.filter(entry => isListEntry(definition, entry));
+    return value.filter(entry => isEntry(definition, entry));
+  }
+  if (definition.type === 'map' && isRecord(value)) {
+    return Object.fromEntries(
+      Object.entries(value).filter(([, entry]) => isEntry(definition, entry)),
+    );
   }
   const { properties } = definition;
   return properties && isRecord(value) ? withoutWrongKinds(value, properties) : value;

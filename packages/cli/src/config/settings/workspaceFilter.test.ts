@@ -101,6 +101,28 @@ describe('tightenOnlyVerdict', () => {
   });
 });
 
+test.each<[string, Settings, Settings, Settings]>([
+  // what the project wants, the user's own settings, what counts of the project
+  ['a higher budget', { model: { maxToolCalls: 90 } }, { model: { maxToolCalls: 50 } }, {}],
+  ['no budget', { model: { maxToolCalls: -1 } }, { model: { maxToolCalls: 50 } }, {}],
+  ['a budget of its own', { model: { maxToolCalls: 90 } }, {}, { model: { maxToolCalls: 90 } }],
+  ['a goal without end', { model: { goalTokenBudget: -1 } }, {}, {}],
+  [
+    'a larger goal than usual, but less than the user grants',
+    { model: { goalTokenBudget: 20_000_000 } },
+    { model: { goalTokenBudget: -1 } },
+    { model: { goalTokenBudget: 20_000_000 } },
+  ],
+  ['memories', { memory: { enableManagedAutoMemory: true } }, {}, {}],
+  ['no questions about skills', { memory: { autoSkillConfirm: false } }, {}, {}],
+  ['messages', { agents: { crossSessionMessaging: true } }, {}, {}],
+  ['its own variables', { advanced: { excludedEnvVars: [] } }, {}, {}],
+])('a project that wants %s', (_name, workspace, user, kept) => {
+  const [section = ''] = Object.keys(workspace);
+  const filtered = filterWorkspaceSettings(workspace, { ...NO_OTHERS, user });
+  expect(filtered).toEqual({ [section]: {}, ...kept });
+});
+
 test('stripping without a hit gives the record itself', () => {
   const settings: Settings = { ui: { theme: 'x' } };
   expect(stripSettingKeys(settings, [{ section: 'ui', key: 'hideTips' }])).toBe(settings);

@@ -13,10 +13,14 @@ export interface SettingDefinition {
   options?: readonly SettingOption[];
   /** For a section: the settings inside. */
   properties?: SettingsTable;
-  /** For a list: what its entries are. Texts unless it says otherwise. */
-  entries?: 'texts' | 'records';
+  /** For a list or a map: what its entries are. Those of a list are texts unless it says otherwise. */
+  entries?: 'texts' | 'numbers' | 'records';
+  /** For a number: the least and the most that counts. */
+  range?: readonly [least: number, most?: number];
   /** Decides instead of the type which values count; all others are ignored, with a warning. */
   accepts?: (value: unknown) => boolean;
+  /** Names the values that `accepts` takes, as in "it is not a text or a list of texts". */
+  accepted?: string;
   /**
    * Left out of the guide for users, with all below it: what reads it is still to come, or only the
    * program writes it. The change that makes the setting work removes the mark.
@@ -61,6 +65,18 @@ export interface SettingOption<V extends string = string> {
 
 /** For `accepts`, where the reader has a message of its own for each wrong value. */
 export const checkedByReader = () => true;
+
+/** For the `strictness` of a switch: a project may set it to `value` only, whatever the user says. */
+export const onlyTo = (value: boolean, byDefault: boolean) => (given: unknown) =>
+  (typeof given === 'boolean' ? given : byDefault) === value ? 1 : 0;
+
+/** For the `strictness` of a budget: a project may only lower it. -1 stands for no limit. */
+export const onlyLower =
+  (byDefault = -1) =>
+  (given: unknown) => {
+    const limit = typeof given === 'number' ? given : byDefault;
+    return limit === -1 ? Number.NEGATIVE_INFINITY : -limit;
+  };
 
 export type SettingsTable = Readonly<Record<string, SettingDefinition>>;
 

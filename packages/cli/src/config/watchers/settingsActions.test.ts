@@ -66,6 +66,20 @@ test('an answer for the project goes where the session works by then', async () 
   });
 });
 
+test('limits follow the file and go back to the usual ones; a mistake is told', async () => {
+  const notices = await start({ model: { maxToolCallsPerTurn: 9 } });
+  files.write(files.userFile, {
+    context: { toolResultsKeepRecent: 2, autoCompactThreshold: 70 },
+    tools: { shell: { defaultTimeoutMs: 7 } },
+  });
+  await vi.waitFor(() => expect(config.getShellDefaultTimeoutMs()).toBe(7), 5_000);
+  expect(config.getToolResultsKeepRecent()).toBe(2);
+  expect(config.getMaxToolCallsPerTurn()).toBe(200);
+  expect(notices).toEqual([expect.stringContaining("'context.autoCompactThreshold'")]);
+  files.write(files.userFile, {});
+  await vi.waitFor(() => expect(config.getToolResultsKeepRecent()).toBe(5), 5_000);
+});
+
 test('what refers to the environment gets its new values', async () => {
   const headers = { key: '$REFERRED' };
   await start({ env: { REFERRED: 'old' }, mcpServers: { a: { httpUrl: 'http://a', headers } } });

@@ -2,6 +2,7 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { PermissionRuleType } from '@tarn-code/core/config/valueTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { setLanguageAsync, t } from '../../i18n/translate.ts';
 import { readPermissionRules } from '../cliConfig.ts';
 import { reloadEnvironment } from '../environment/environmentFiles.ts';
@@ -9,8 +10,10 @@ import { updateSessionMcpServers } from '../mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
 import { readHookDeclarations } from '../settings/hookDeclarations.ts';
 import { initializeLlmOutputLanguage } from '../settings/outputLanguageFile.ts';
+import { getWrongKindWarnings } from '../settings/settingsWarnings.ts';
 import { readPlainParameters } from '../settingsParameters.ts';
-import { updateSideModels } from '../sideModels.ts';
+import { findUnknownSideModels, updateSideModels } from '../sideModels.ts';
+import { FOLLOWED_KEYS, updateFollowedValues } from './followedValues.ts';
 import type { SettingsChangeEvent } from './settingsWatcher.ts';
 import type { WatchedSession, WatcherFrontEnd } from './startWatchers.ts';
 
@@ -58,7 +61,10 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
       ...['fastModel', 'compactionModel', 'visionModel', 'voiceModel', 'advisorModel'],
       'imageGenerationModel',
     ],
-    run: ({ config, settings }) => updateSideModels(config, settings),
+    run: async ({ config, settings }, frontEnd) => {
+      await updateSideModels(config, settings);
+      for (const text of findUnknownSideModels(config)) frontEnd.notify('warning', text);
+    },
   },
   {
     keys: ['general.outputStyle'],
@@ -69,13 +75,11 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
     },
   },
   {
-    keys: ['model.skipLoopDetection'],
-    run: ({ config, settings }) => {
-      config.skipLoopDetection = settings.merged.model?.skipLoopDetection ?? false;
-    },
+    keys: FOLLOWED_KEYS,
+    run: ({ config, settings }) => updateFollowedValues(config, settings.merged),
   },
   {
-    keys: ['context.respectGitIgnore', 'context.respectTarnIgnore'],
+    keys: ['context.respectGitIgnore', 'context.respectTarnIgnore', 'context.customIgnoreFiles'],
     run: ({ config, settings }) => {
       config.fileFilteringOptions = readPlainParameters(settings.merged).fileFilteringOptions;
       // It is made anew with these at its next use.
@@ -118,6 +122,9 @@ export async function applySettingsChange(
   frontEnd: WatcherFrontEnd,
   events: readonly SettingsChangeEvent[],
 ): Promise<void> {
+  for (const warning of findNewMistakes(session.settings, events)) {
+    frontEnd.notify('warning', warning);
+  }
   const changed = events.flatMap(event => event.changedKeys);
   for (const { keys, run } of SETTINGS_ACTIONS) {
     if (!keys.some(key => changed.some(each => each === key || each.startsWith(`${key}.`)))) {
@@ -136,6 +143,18 @@ export async function applySettingsChange(
       );
     }
   }
+}
+
+/** What was wrong before has been told before. */
+function findNewMistakes(
+  settings: WatchedSession['settings'],
+  events: readonly SettingsChangeEvent[],
+): string[] {
+  return events.flatMap(({ scope, path, previous }) => {
+    const known = getWrongKindWarnings(previous, path);
+    const found = getWrongKindWarnings(settings.forScope(scope).settings, path);
+    return found.filter(warning => !known.includes(warning)).map(sanitizeTerminalText);
+  });
 }
 
 function updatePermissions({ config, settings, args }: WatchedSession): void {

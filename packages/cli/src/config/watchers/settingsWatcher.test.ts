@@ -15,7 +15,9 @@ const files = useTestHome();
 let watcher: SettingsWatcher | undefined;
 afterEach(() => watcher?.stopWatching());
 
-async function watch(): Promise<{ settings: LoadedSettings; batches: SettingsChangeEvent[][] }> {
+async function watch(
+  whileStarting = () => {},
+): Promise<{ settings: LoadedSettings; batches: SettingsChangeEvent[][] }> {
   const settings = loadSettings(files.project, { workspaceTrusted: true });
   const batches: SettingsChangeEvent[][] = [];
   watcher = new SettingsWatcher(settings);
@@ -25,6 +27,7 @@ async function watch(): Promise<{ settings: LoadedSettings; batches: SettingsCha
   watcher.addChangeListener(events => {
     batches.push(events);
   });
+  whileStarting();
   await watcher.startWatching();
   return { settings, batches };
 }
@@ -52,6 +55,15 @@ describe('SettingsWatcher', () => {
       },
     ]);
     expect(settings.merged.permissions?.deny).toEqual(['a', 'b']);
+  });
+
+  test('an edit while the session starts is not lost', async () => {
+    files.write(files.userFile, {});
+    const { settings, batches } = await watch(() => {
+      files.write(files.userFile, { ui: { hideTips: true } });
+    });
+    await vi.waitFor(() => expect(batches).toHaveLength(1), 5000);
+    expect(settings.merged.ui?.hideTips).toBe(true);
   });
 
   test('what the program writes itself, or what needs a restart, is no news', async () => {

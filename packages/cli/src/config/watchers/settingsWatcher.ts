@@ -6,6 +6,7 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import type { SettingsRecord } from '../settings/nestedSettings.ts';
 import type { LoadedSettings } from '../settings/settings.ts';
+import { readSettingsFile } from '../settings/settingsReader.ts';
 import { getSettingDefinition, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { type EntryWatcher, watchEntries } from './entryWatcher.ts';
 
@@ -57,7 +58,10 @@ export class SettingsWatcher {
     const scopes: WatchedScope[] = this.settings.workspaceSettingsActive
       ? ['User', 'Workspace']
       : ['User'];
-    for (const scope of scopes) if (this.pathOf(scope) !== '') this.watchScope(scope);
+    for (const scope of scopes.filter(each => this.pathOf(each) !== '')) {
+      this.watchScope(scope);
+      if (this.isOutdated(scope)) this.scheduleRefresh(scope);
+    }
   }
 
   /** The listeners stay. */
@@ -71,6 +75,13 @@ export class SettingsWatcher {
 
   private pathOf(scope: WatchedScope): string {
     return this.settings.forScope(scope).path;
+  }
+
+  /** People edit the file also while the session starts. */
+  private isOutdated(scope: WatchedScope): boolean {
+    const { path, rawJson } = this.settings.forScope(scope);
+    const read = readSettingsFile(path);
+    return read.kind === 'read' && read.rawJson !== rawJson;
   }
 
   private watchScope(scope: WatchedScope): void {

@@ -91,6 +91,8 @@ export default {
   'Address for log records.': 'Adreça per als registres.',
   'Address for metrics.': 'Adreça per a les mètriques.',
   'Address for traces.': 'Adreça per a les traces.',
+  'Address of that model, in case several have its name.':
+    "Adreça d'aquest model, per si n'hi ha més amb el mateix nom.",
   'Address of the collector.': 'Adreça del recol·lector.',
   'Address of the proxy.': 'Adreça del proxy.',
   'Address of the usage service. Without it nothing is sent.':
@@ -223,9 +225,10 @@ export default {
   Changes: 'Canvis',
   'Changes of extensions could not be taken over: {{message}}':
     "No s'han pogut aplicar els canvis de les extensions: {{message}}",
-  'Characters kept of each content.': 'Caràcters que es guarden de cada contingut.',
   'Characters of encoded images at which that happens, too.':
     "Caràcters d'imatges codificades a partir dels quals també passa.",
+  'Characters up to which a content is included.':
+    "Caràcters fins als quals s'inclou un contingut.",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     "S'ha comprimit l'historial de {{original}} a {{new}} tokens.",
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -316,7 +319,8 @@ export default {
   'Cycle approval modes': "Canvia el mode d'aprovació",
   'Cycle prompt history': "Recorre l'historial de peticions",
   'Daily token usage for {{value}}': 'Tokens del dia {{value}}',
-  'Days after which a repeated task ends.': 'Dies després dels quals acaba una tasca repetida.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Dies després dels quals acaba una tasca repetida; 0 per a mai.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Dies seguits: {{current}}, màxim: {{longest}}',
   'Days that captured requests are kept.': 'Dies que es guarden les peticions enregistrades.',
@@ -502,8 +506,8 @@ export default {
   'How answers shall be rewritten, like "For a child of ten".':
     'Com s\'han de reescriure les respostes, com ara "Per a un nen de deu anys".',
   'How commands of the reviewed code are contained.': "Com s'aïllen les ordres del codi revisat.",
-  'How deep subagents may start further ones.':
-    "Fins a quina profunditat els subagents en poden iniciar d'altres.",
+  'How deep subagents may start further ones, 1 to 5.':
+    "Fins a quina profunditat els subagents poden iniciar-ne d'altres, d'1 a 5.",
   'How imported files are put into the context.': 'Com es posen al context els fitxers importats.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quant espera un missatge retingut: "15m", "1h", "24h" o "never".',
@@ -640,13 +644,15 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
-  'Milliseconds that a command may take.': 'Mil·lisegons que pot durar una ordre.',
-  'Milliseconds, at least 1000.': 'Mil·lisegons, 1000 com a mínim.',
+  'Milliseconds for a closer look.': 'Mil·lisegons per a un examen més detallat.',
+  'Milliseconds for a first, short judgement.': 'Mil·lisegons per a un primer judici breu.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Mil·lisegons que pot durar una ordre; 0 per a cap límit.',
   'MiniMax models': 'Models MiniMax',
   Minutes: 'Minuts',
   'Minutes after which such an agent is ended.': "Minuts després dels quals s'atura un agent així.",
-  'Minutes without a request after which old tool results are dropped.':
-    "Minuts sense peticions després dels quals es descarten els resultats antics d'eines.",
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'Minuts sense cap petició després dels quals es descarten els resultats antics de les eines; -1 per a mai.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   'Mistral and Devstral models': 'Models Mistral i Devstral',
   Model: 'Model',
@@ -922,8 +928,8 @@ export default {
   'Search earlier prompts': 'Cerca en entrades anteriors',
   'Search with the program that comes along.': 'Cerca amb el programa inclòs.',
   'Searched {{count}} times': '{{count}} cerques',
-  'Seconds that a run may take; -1 for no limit.':
-    'Segons que pot durar una execució; -1 sense límit.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Segons que pot durar una execució sense pantalla; -1 per a cap límit.',
   'Seconds that checking a goal may take.': "Segons que pot durar la comprovació d'un objectiu.",
   Security: 'Seguretat',
   'Select Compaction Model': 'Tria el model de compactació',
@@ -1091,7 +1097,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
-  'Tells models of the same name apart.': 'Distingeix models amb el mateix nom.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Textos de les teves sessions van al model {{model}} en {{count}} peticions.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1102,8 +1107,11 @@ export default {
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
-  'The address of an uploaded page.': "L'adreça d'una pàgina pujada.",
+  'The address of an uploaded page, with {key} for its name.':
+    "L'adreça d'una pàgina pujada, amb {key} per al seu nom.",
   'The address of the service.': "L'adreça del servei.",
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
@@ -1303,8 +1311,10 @@ export default {
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool calls': 'Crides a eines',
-  'Tool calls in one run; -1 for no limit.': "Crides d'eines en una execució; -1 sense límit.",
-  'Tool calls in one turn; 0 for no limit.': "Crides d'eines en un torn; 0 sense límit.",
+  'Tool calls in a run without a screen; -1 for no limit.':
+    "Crides d'eines en una execució sense pantalla; -1 per a cap límit.",
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    "Crides d'eines en un torn; 0 per a cap límit. Si no s'indica, 1000, o 200 quan es repeteixen.",
   'Tool registry': 'Registre d’eines',
   'Tool result retention': 'Resultats d’eines conservats',
   'Tool results in history': 'Resultats a l’historial',
@@ -1342,7 +1352,8 @@ export default {
   'Until the end of this session': "Fins al final d'aquesta sessió",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
-  'Uploads one page.': 'Puja una pàgina.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Puja una pàgina; {file} és el seu lloc aquí, {key} el seu nom allà.',
   Usage: 'Ús',
   'Usage: /doctor memory [samples]': 'Ús: /doctor memory [mostres]',
   'Usage: /forget <memory text to remove>': "Ús: /forget <text que s'ha d'oblidar>",

@@ -94,6 +94,8 @@ export default {
   'Address for log records.': 'Adresse für Protokolleinträge.',
   'Address for metrics.': 'Adresse für Messwerte.',
   'Address for traces.': 'Adresse für Traces.',
+  'Address of that model, in case several have its name.':
+    'Adresse dieses Modells, falls mehrere so heißen.',
   'Address of the collector.': 'Adresse des Sammlers.',
   'Address of the proxy.': 'Adresse des Proxys.',
   'Address of the usage service. Without it nothing is sent.':
@@ -225,9 +227,10 @@ export default {
   Changes: 'Änderungen',
   'Changes of extensions could not be taken over: {{message}}':
     'Änderungen an Erweiterungen konnten nicht übernommen werden: {{message}}',
-  'Characters kept of each content.': 'Zeichen, die von jedem Inhalt bleiben.',
   'Characters of encoded images at which that happens, too.':
     'Zeichen kodierter Bilder, ab denen das auch geschieht.',
+  'Characters up to which a content is included.':
+    'Zeichen, bis zu denen ein Inhalt mitgeschickt wird.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Verlauf von {{original}} auf {{new}} Token verdichtet.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -320,7 +323,8 @@ export default {
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
   'Daily token usage for {{value}}': 'Tokens am {{value}}',
-  'Days after which a repeated task ends.': 'Tage, nach denen eine wiederholte Aufgabe endet.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Tage, nach denen eine wiederholte Aufgabe endet; 0 für nie.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Tage in Folge: {{current}}, längste Reihe: {{longest}}',
   'Days that captured requests are kept.': 'Tage, die mitgeschriebene Anfragen bleiben.',
@@ -510,7 +514,8 @@ export default {
     'Wie Antworten umgeschrieben werden, etwa „Für ein zehnjähriges Kind“.',
   'How commands of the reviewed code are contained.':
     'Wie Befehle des geprüften Codes eingeschlossen werden.',
-  'How deep subagents may start further ones.': 'Wie tief Subagenten weitere starten dürfen.',
+  'How deep subagents may start further ones, 1 to 5.':
+    'Wie tief Subagenten weitere starten dürfen, 1 bis 5.',
   'How imported files are put into the context.': 'Wie importierte Dateien in den Kontext kommen.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Wie lange eine zurückgehaltene Nachricht wartet: „15m“, „1h“, „24h“ oder „never“.',
@@ -646,14 +651,16 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'MiMo models': 'MiMo-Modelle',
-  'Milliseconds that a command may take.': 'Millisekunden, die ein Befehl dauern darf.',
-  'Milliseconds, at least 1000.': 'Millisekunden, mindestens 1000.',
+  'Milliseconds for a closer look.': 'Millisekunden für eine genauere Prüfung.',
+  'Milliseconds for a first, short judgement.': 'Millisekunden für ein erstes, kurzes Urteil.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Millisekunden, die ein Befehl dauern darf; 0 für keine Grenze.',
   'MiniMax models': 'MiniMax-Modelle',
   Minutes: 'Minuten',
   'Minutes after which such an agent is ended.':
     'Minuten, nach denen ein solcher Agent beendet wird.',
-  'Minutes without a request after which old tool results are dropped.':
-    'Minuten ohne Anfrage, nach denen alte Werkzeugergebnisse wegfallen.',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'Minuten ohne Anfrage, nach denen alte Werkzeugergebnisse wegfallen; -1 für nie.',
   'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   'Mistral and Devstral models': 'Mistral- und Devstral-Modelle',
   Model: 'Modell',
@@ -929,8 +936,8 @@ export default {
   'Search earlier prompts': 'Frühere Eingaben durchsuchen',
   'Search with the program that comes along.': 'Mit dem mitgelieferten Programm suchen.',
   'Searched {{count}} times': '{{count}}-mal gesucht',
-  'Seconds that a run may take; -1 for no limit.':
-    'Sekunden, die ein Lauf dauern darf; -1 für keine Grenze.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Sekunden, die ein Lauf ohne Bildschirm dauern darf; -1 für keine Grenze.',
   'Seconds that checking a goal may take.': 'Sekunden, die das Prüfen eines Ziels dauern darf.',
   Security: 'Sicherheit',
   'Select Compaction Model': 'Modell zum Verdichten wählen',
@@ -1097,7 +1104,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
-  'Tells models of the same name apart.': 'Unterscheidet Modelle mit gleichem Namen.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1108,8 +1114,11 @@ export default {
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
-  'The address of an uploaded page.': 'Die Adresse einer hochgeladenen Seite.',
+  'The address of an uploaded page, with {key} for its name.':
+    'Die Adresse einer hochgeladenen Seite, mit {key} für ihren Namen.',
   'The address of the service.': 'Die Adresse des Dienstes.',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was Sie melden.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
   'The agent has to ask again before it works in {{folder}}.':
@@ -1317,8 +1326,10 @@ export default {
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   'Tool calls': 'Werkzeugaufrufe',
-  'Tool calls in one run; -1 for no limit.': 'Werkzeugaufrufe in einem Lauf; -1 für keine Grenze.',
-  'Tool calls in one turn; 0 for no limit.': 'Werkzeugaufrufe in einem Zug; 0 für keine Grenze.',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    'Werkzeugaufrufe in einem Lauf ohne Bildschirm; -1 für keine Grenze.',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    'Werkzeugaufrufe in einer Runde; 0 für keine Grenze. Ohne Angabe 1000, oder 200, sobald sie sich wiederholen.',
   'Tool registry': 'Werkzeugliste',
   'Tool result retention': 'Behaltene Ergebnisse von Werkzeugen',
   'Tool results in history': 'Ergebnisse im Verlauf',
@@ -1354,7 +1365,8 @@ export default {
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
   Update: 'Aktualisieren',
   'Update now': 'Jetzt aktualisieren',
-  'Uploads one page.': 'Lädt eine Seite hoch.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Lädt eine Seite hoch; {file} ist ihr Ort hier, {key} ihr Name dort.',
   Usage: 'Aufruf',
   'Usage: /doctor memory [samples]': 'Verwendung: /doctor memory [Messungen]',
   'Usage: /forget <memory text to remove>': 'Aufruf: /forget <Text, der vergessen werden soll>',

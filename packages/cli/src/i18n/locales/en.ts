@@ -90,6 +90,8 @@ export default {
   'Address for log records.': 'Address for log records.',
   'Address for metrics.': 'Address for metrics.',
   'Address for traces.': 'Address for traces.',
+  'Address of that model, in case several have its name.':
+    'Address of that model, in case several have its name.',
   'Address of the collector.': 'Address of the collector.',
   'Address of the proxy.': 'Address of the proxy.',
   'Address of the usage service. Without it nothing is sent.':
@@ -218,9 +220,9 @@ export default {
   Changes: 'Changes',
   'Changes of extensions could not be taken over: {{message}}':
     'Changes of extensions could not be taken over: {{message}}',
-  'Characters kept of each content.': 'Characters kept of each content.',
   'Characters of encoded images at which that happens, too.':
     'Characters of encoded images at which that happens, too.',
+  'Characters up to which a content is included.': 'Characters up to which a content is included.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Chat history compressed from {{original}} to {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -312,7 +314,8 @@ export default {
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
   'Daily token usage for {{value}}': 'Daily token usage for {{value}}',
-  'Days after which a repeated task ends.': 'Days after which a repeated task ends.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Days after which a repeated task ends; 0 for never.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Days in a row: {{current}}, longest: {{longest}}',
   'Days that captured requests are kept.': 'Days that captured requests are kept.',
@@ -496,7 +499,8 @@ export default {
     'How answers shall be rewritten, like "For a child of ten".',
   'How commands of the reviewed code are contained.':
     'How commands of the reviewed code are contained.',
-  'How deep subagents may start further ones.': 'How deep subagents may start further ones.',
+  'How deep subagents may start further ones, 1 to 5.':
+    'How deep subagents may start further ones, 1 to 5.',
   'How imported files are put into the context.': 'How imported files are put into the context.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'How long a held message waits: "15m", "1h", "24h" or "never".',
@@ -630,13 +634,15 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'MiMo models': 'MiMo models',
-  'Milliseconds that a command may take.': 'Milliseconds that a command may take.',
-  'Milliseconds, at least 1000.': 'Milliseconds, at least 1000.',
+  'Milliseconds for a closer look.': 'Milliseconds for a closer look.',
+  'Milliseconds for a first, short judgement.': 'Milliseconds for a first, short judgement.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Milliseconds that a command may take; 0 for no limit.',
   'MiniMax models': 'MiniMax models',
   Minutes: 'Minutes',
   'Minutes after which such an agent is ended.': 'Minutes after which such an agent is ended.',
-  'Minutes without a request after which old tool results are dropped.':
-    'Minutes without a request after which old tool results are dropped.',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'Minutes without a request after which old tool results are dropped; -1 for never.',
   'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   'Mistral and Devstral models': 'Mistral and Devstral models',
   Model: 'Model',
@@ -905,7 +911,8 @@ export default {
   'Search earlier prompts': 'Search earlier prompts',
   'Search with the program that comes along.': 'Search with the program that comes along.',
   'Searched {{count}} times': 'Searched {{count}} times',
-  'Seconds that a run may take; -1 for no limit.': 'Seconds that a run may take; -1 for no limit.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Seconds that a run without a screen may take; -1 for no limit.',
   'Seconds that checking a goal may take.': 'Seconds that checking a goal may take.',
   Security: 'Security',
   'Select Compaction Model': 'Select Compaction Model',
@@ -1068,7 +1075,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
-  'Tells models of the same name apart.': 'Tells models of the same name apart.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Texts of your sessions go to the model {{model}} in {{count}} requests.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1079,8 +1085,11 @@ export default {
   'The ID of a model': 'The ID of a model',
   'The address could not be copied.': 'The address could not be copied.',
   'The address is copied.': 'The address is copied.',
-  'The address of an uploaded page.': 'The address of an uploaded page.',
+  'The address of an uploaded page, with {key} for its name.':
+    'The address of an uploaded page, with {key} for its name.',
   'The address of the service.': 'The address of the service.',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    'The address that /bug opens; {title} and {info} stand for what you report.',
   'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
   'The agent has to ask again before it works in {{folder}}.':
     'The agent has to ask again before it works in {{folder}}.',
@@ -1279,8 +1288,10 @@ export default {
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   'Tool calls': 'Tool calls',
-  'Tool calls in one run; -1 for no limit.': 'Tool calls in one run; -1 for no limit.',
-  'Tool calls in one turn; 0 for no limit.': 'Tool calls in one turn; 0 for no limit.',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    'Tool calls in a run without a screen; -1 for no limit.',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.',
   'Tool registry': 'Tool registry',
   'Tool result retention': 'Tool result retention',
   'Tool results in history': 'Tool results in history',
@@ -1316,7 +1327,8 @@ export default {
   'Until the end of this session': 'Until the end of this session',
   Update: 'Update',
   'Update now': 'Update now',
-  'Uploads one page.': 'Uploads one page.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Uploads one page; {file} is its place here, {key} its name there.',
   Usage: 'Usage',
   'Usage: /doctor memory [samples]': 'Usage: /doctor memory [samples]',
   'Usage: /forget <memory text to remove>': 'Usage: /forget <memory text to remove>',

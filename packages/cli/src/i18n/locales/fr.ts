@@ -94,6 +94,8 @@ export default {
   'Address for log records.': 'Adresse pour les journaux.',
   'Address for metrics.': 'Adresse pour les métriques.',
   'Address for traces.': 'Adresse pour les traces.',
+  'Address of that model, in case several have its name.':
+    'Adresse de ce modèle, au cas où plusieurs portent son nom.',
   'Address of the collector.': 'Adresse du collecteur.',
   'Address of the proxy.': 'Adresse du proxy.',
   'Address of the usage service. Without it nothing is sent.':
@@ -227,9 +229,10 @@ export default {
   Changes: 'Modifications',
   'Changes of extensions could not be taken over: {{message}}':
     "Les changements des extensions n'ont pas pu être repris : {{message}}",
-  'Characters kept of each content.': 'Caractères gardés de chaque contenu.',
   'Characters of encoded images at which that happens, too.':
     "Caractères d'images encodées à partir desquels cela arrive aussi.",
+  'Characters up to which a content is included.':
+    "Nombre de caractères jusqu'auquel un contenu est inclus.",
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Historique compressé de {{original}} à {{new}} jetons.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -321,7 +324,8 @@ export default {
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Daily token usage for {{value}}': 'Jetons du {{value}}',
-  'Days after which a repeated task ends.': 'Jours après lesquels une tâche répétée prend fin.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Jours après lesquels une tâche répétée se termine ; 0 pour jamais.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Jours de suite : {{current}}, record : {{longest}}',
   'Days that captured requests are kept.': 'Jours de conservation des requêtes enregistrées.',
@@ -512,8 +516,8 @@ export default {
     'Comment réécrire les réponses, par exemple « Pour un enfant de dix ans ».',
   'How commands of the reviewed code are contained.':
     'Comment les commandes du code revu sont isolées.',
-  'How deep subagents may start further ones.':
-    "Jusqu'à quelle profondeur les sous-agents peuvent en lancer d'autres.",
+  'How deep subagents may start further ones, 1 to 5.':
+    "Jusqu'à quelle profondeur les sous-agents peuvent en lancer d'autres, de 1 à 5.",
   'How imported files are put into the context.':
     'Comment les fichiers importés entrent dans le contexte.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
@@ -649,14 +653,16 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'MiMo models': 'Modèles MiMo',
-  'Milliseconds that a command may take.': 'Millisecondes que peut durer une commande.',
-  'Milliseconds, at least 1000.': 'Millisecondes, 1000 au moins.',
+  'Milliseconds for a closer look.': 'Millisecondes pour un examen plus attentif.',
+  'Milliseconds for a first, short judgement.': 'Millisecondes pour un premier jugement rapide.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Millisecondes que peut durer une commande ; 0 pour aucune limite.',
   'MiniMax models': 'Modèles MiniMax',
   Minutes: 'Minutes',
   'Minutes after which such an agent is ended.':
     'Minutes après lesquelles un tel agent est arrêté.',
-  'Minutes without a request after which old tool results are dropped.':
-    "Minutes sans requête après lesquelles les anciens résultats d'outils sont retirés.",
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    "Minutes sans requête après lesquelles les anciens résultats d'outils sont supprimés ; -1 pour jamais.",
   'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   'Mistral and Devstral models': 'Modèles Mistral et Devstral',
   Model: 'Modèle',
@@ -932,8 +938,8 @@ export default {
   'Search earlier prompts': 'Chercher dans les saisies précédentes',
   'Search with the program that comes along.': 'Chercher avec le programme fourni.',
   'Searched {{count}} times': '{{count}} recherches',
-  'Seconds that a run may take; -1 for no limit.':
-    'Secondes que peut durer une exécution ; -1 sans limite.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Secondes que peut durer une exécution sans écran ; -1 pour aucune limite.',
   'Seconds that checking a goal may take.':
     "Secondes que peut prendre la vérification d'un objectif.",
   Security: 'Sécurité',
@@ -1106,7 +1112,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
-  'Tells models of the same name apart.': 'Distingue les modèles de même nom.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1117,8 +1122,11 @@ export default {
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
-  'The address of an uploaded page.': "L'adresse d'une page téléversée.",
+  'The address of an uploaded page, with {key} for its name.':
+    "L'adresse d'une page envoyée, avec {key} pour son nom.",
   'The address of the service.': "L'adresse du service.",
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    "L'adresse qu'ouvre /bug ; {title} et {info} représentent ce que vous signalez.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent devra redemander avant de travailler dans {{folder}}.",
@@ -1328,8 +1336,10 @@ export default {
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   'Tool calls': 'Appels d’outils',
-  'Tool calls in one run; -1 for no limit.': "Appels d'outils par exécution ; -1 sans limite.",
-  'Tool calls in one turn; 0 for no limit.': "Appels d'outils par tour ; 0 sans limite.",
+  'Tool calls in a run without a screen; -1 for no limit.':
+    "Appels d'outils dans une exécution sans écran ; -1 pour aucune limite.",
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    "Appels d'outils en un tour ; 0 pour aucune limite. Sans valeur : 1000, ou 200 dès qu'ils se répètent.",
   'Tool registry': 'Registre des outils',
   'Tool result retention': 'Résultats d’outils conservés',
   'Tool results in history': 'Résultats dans l’historique',
@@ -1367,7 +1377,8 @@ export default {
   'Until the end of this session': "Jusqu'à la fin de cette session",
   Update: 'Mettre à jour',
   'Update now': 'Mettre à jour maintenant',
-  'Uploads one page.': 'Téléverse une page.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Envoie une page ; {file} est son emplacement ici, {key} son nom là-bas.',
   Usage: 'Utilisation',
   'Usage: /doctor memory [samples]': 'Utilisation : /doctor memory [mesures]',
   'Usage: /forget <memory text to remove>': 'Utilisation : /forget <texte à oublier>',

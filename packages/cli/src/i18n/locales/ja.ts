@@ -92,6 +92,8 @@ export default {
   'Address for log records.': 'ログの送り先。',
   'Address for metrics.': 'メトリクスの送り先。',
   'Address for traces.': 'トレースの送り先。',
+  'Address of that model, in case several have its name.':
+    '同じ名前のモデルが複数ある場合の、このモデルのアドレス。',
   'Address of the collector.': 'コレクターのアドレス。',
   'Address of the proxy.': 'プロキシのアドレス。',
   'Address of the usage service. Without it nothing is sent.':
@@ -220,9 +222,9 @@ export default {
   Changes: '変更',
   'Changes of extensions could not be taken over: {{message}}':
     '拡張機能の変更を反映できませんでした: {{message}}',
-  'Characters kept of each content.': '内容ごとに残す文字数。',
   'Characters of encoded images at which that happens, too.':
     '同じくそうなる、符号化した画像の文字数。',
+  'Characters up to which a content is included.': '内容を含める上限の文字数。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     '会話履歴を {{original}} から {{new}} トークンに圧縮しました。',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -310,7 +312,8 @@ export default {
   'Cycle approval modes': '承認モードを切り替え',
   'Cycle prompt history': '入力履歴をたどる',
   'Daily token usage for {{value}}': '{{value}} のトークン使用量',
-  'Days after which a repeated task ends.': '繰り返しタスクが終わるまでの日数。',
+  'Days after which a repeated task ends; 0 for never.':
+    '繰り返しタスクが終了するまでの日数。0 で無期限。',
   'Days in a row: {{current}}, longest: {{longest}}': '連続日数: {{current}}、最長: {{longest}}',
   'Days that captured requests are kept.': '記録した要求を残す日数。',
   'Debug log': 'デバッグログ',
@@ -492,7 +495,8 @@ export default {
     '応答の書き直し方。例:「10 歳の子ども向けに」。',
   'How commands of the reviewed code are contained.':
     'レビュー対象のコードのコマンドを隔離する方法。',
-  'How deep subagents may start further ones.': 'サブエージェントがさらに起動できる深さ。',
+  'How deep subagents may start further ones, 1 to 5.':
+    'サブエージェントがさらに起動できる深さ（1〜5）。',
   'How imported files are put into the context.': '取り込んだファイルをコンテキストに入れる方法。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '保留したメッセージが待つ時間: "15m"、"1h"、"24h"、"never"。',
@@ -626,13 +630,15 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'MiMo models': 'MiMo モデル',
-  'Milliseconds that a command may take.': 'コマンドにかけられるミリ秒数。',
-  'Milliseconds, at least 1000.': 'ミリ秒、1000 以上。',
+  'Milliseconds for a closer look.': '詳しい判定にかけるミリ秒。',
+  'Milliseconds for a first, short judgement.': '最初の短い判定にかけるミリ秒。',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'コマンドの実行に許されるミリ秒。0 で無制限。',
   'MiniMax models': 'MiniMax モデル',
   Minutes: '分',
   'Minutes after which such an agent is ended.': 'そのエージェントを終わらせるまでの分数。',
-  'Minutes without a request after which old tool results are dropped.':
-    '要求がないまま古いツール結果を捨てるまでの分数。',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'リクエストがない状態で古いツール結果を破棄するまでの分数。-1 で破棄しない。',
   'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   'Mistral and Devstral models': 'Mistral と Devstral のモデル',
   Model: 'モデル',
@@ -902,7 +908,8 @@ export default {
   'Search earlier prompts': '以前の入力を検索',
   'Search with the program that comes along.': '付属のプログラムで検索します。',
   'Searched {{count}} times': '{{count}} 回検索',
-  'Seconds that a run may take; -1 for no limit.': '1 回の実行にかけられる秒数。-1 は無制限。',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    '画面なしの実行に許される秒数。-1 で無制限。',
   'Seconds that checking a goal may take.': '目標の確認にかけられる秒数。',
   Security: 'セキュリティ',
   'Select Compaction Model': '圧縮用モデルを選択',
@@ -1065,7 +1072,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
-  'Tells models of the same name apart.': '同じ名前のモデルを区別します。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1076,8 +1082,11 @@ export default {
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
-  'The address of an uploaded page.': 'アップロードしたページのアドレス。',
+  'The address of an uploaded page, with {key} for its name.':
+    'アップロードしたページのアドレス。{key} はその名前。',
   'The address of the service.': 'サービスのアドレス。',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    '/bug が開くアドレス。{title} と {info} は報告の内容を表します。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent has to ask again before it works in {{folder}}.':
     'エージェントは {{folder}} で作業する前に再び確認が必要になります。',
@@ -1272,8 +1281,10 @@ export default {
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   'Tool calls': 'ツール呼び出し',
-  'Tool calls in one run; -1 for no limit.': '1 回の実行でのツール呼び出し数。-1 は無制限。',
-  'Tool calls in one turn; 0 for no limit.': '1 ターンでのツール呼び出し数。0 は無制限。',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    '画面なしの実行でのツール呼び出し数。-1 で無制限。',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    '1 ターンでのツール呼び出し数。0 で無制限。未設定なら 1000、繰り返しがあれば 200。',
   'Tool registry': 'ツールの一覧',
   'Tool result retention': '保持しているツールの結果',
   'Tool results in history': '履歴内の結果',
@@ -1309,7 +1320,8 @@ export default {
   'Until the end of this session': 'このセッションの終わりまで',
   Update: '更新',
   'Update now': '今すぐ更新',
-  'Uploads one page.': '1 ページをアップロードします。',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    '1 ページをアップロードします。{file} は手元の場所、{key} は先方での名前。',
   Usage: '使い方',
   'Usage: /doctor memory [samples]': '使い方: /doctor memory [測定数]',
   'Usage: /forget <memory text to remove>': '使い方: /forget <忘れる内容>',

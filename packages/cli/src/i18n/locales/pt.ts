@@ -92,6 +92,8 @@ export default {
   'Address for log records.': 'Endereço para registros de log.',
   'Address for metrics.': 'Endereço para métricas.',
   'Address for traces.': 'Endereço para traces.',
+  'Address of that model, in case several have its name.':
+    'Endereço desse modelo, caso vários tenham o mesmo nome.',
   'Address of the collector.': 'Endereço do coletor.',
   'Address of the proxy.': 'Endereço do proxy.',
   'Address of the usage service. Without it nothing is sent.':
@@ -222,9 +224,10 @@ export default {
   Changes: 'Alterações',
   'Changes of extensions could not be taken over: {{message}}':
     'As mudanças das extensões não puderam ser aplicadas: {{message}}',
-  'Characters kept of each content.': 'Caracteres mantidos de cada conteúdo.',
   'Characters of encoded images at which that happens, too.':
     'Caracteres de imagens codificadas em que isso também acontece.',
+  'Characters up to which a content is included.':
+    'Caracteres até os quais um conteúdo é incluído.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'Histórico comprimido de {{original}} para {{new}} tokens.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -316,7 +319,8 @@ export default {
   'Cycle approval modes': 'Alternar os modos de aprovação',
   'Cycle prompt history': 'Percorrer o histórico de entradas',
   'Daily token usage for {{value}}': 'Tokens do dia {{value}}',
-  'Days after which a repeated task ends.': 'Dias após os quais uma tarefa repetida termina.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Dias após os quais uma tarefa repetida termina; 0 para nunca.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Dias seguidos: {{current}}, recorde: {{longest}}',
   'Days that captured requests are kept.': 'Dias em que os pedidos gravados são guardados.',
@@ -502,8 +506,8 @@ export default {
     'Como reescrever as respostas, como "Para uma criança de dez anos".',
   'How commands of the reviewed code are contained.':
     'Como os comandos do código revisado são isolados.',
-  'How deep subagents may start further ones.':
-    'Até que profundidade subagentes podem iniciar outros.',
+  'How deep subagents may start further ones, 1 to 5.':
+    'Até que profundidade subagentes podem iniciar outros, de 1 a 5.',
   'How imported files are put into the context.': 'Como os arquivos importados entram no contexto.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quanto espera uma mensagem retida: "15m", "1h", "24h" ou "never".',
@@ -638,14 +642,16 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'MiMo models': 'Modelos MiMo',
-  'Milliseconds that a command may take.': 'Milissegundos que um comando pode durar.',
-  'Milliseconds, at least 1000.': 'Milissegundos, no mínimo 1000.',
+  'Milliseconds for a closer look.': 'Milissegundos para um exame mais detalhado.',
+  'Milliseconds for a first, short judgement.': 'Milissegundos para um primeiro julgamento rápido.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Milissegundos que um comando pode levar; 0 para sem limite.',
   'MiniMax models': 'Modelos MiniMax',
   Minutes: 'Minutos',
   'Minutes after which such an agent is ended.':
     'Minutos após os quais um agente assim é encerrado.',
-  'Minutes without a request after which old tool results are dropped.':
-    'Minutos sem pedidos após os quais resultados antigos de ferramentas são descartados.',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'Minutos sem requisição após os quais resultados antigos de ferramentas são descartados; -1 para nunca.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   'Mistral and Devstral models': 'Modelos Mistral e Devstral',
   Model: 'Modelo',
@@ -916,8 +922,8 @@ export default {
   'Search earlier prompts': 'Procurar entradas anteriores',
   'Search with the program that comes along.': 'Pesquisar com o programa incluído.',
   'Searched {{count}} times': '{{count}} pesquisas',
-  'Seconds that a run may take; -1 for no limit.':
-    'Segundos que uma execução pode durar; -1 sem limite.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Segundos que uma execução sem tela pode levar; -1 para sem limite.',
   'Seconds that checking a goal may take.': 'Segundos que a verificação de um objetivo pode durar.',
   Security: 'Segurança',
   'Select Compaction Model': 'Escolher o modelo de compactação',
@@ -1083,7 +1089,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
-  'Tells models of the same name apart.': 'Distingue modelos com o mesmo nome.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1094,8 +1099,11 @@ export default {
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
-  'The address of an uploaded page.': 'O endereço de uma página enviada.',
+  'The address of an uploaded page, with {key} for its name.':
+    'O endereço de uma página enviada, com {key} para o seu nome.',
   'The address of the service.': 'O endereço do serviço.',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    'O endereço que /bug abre; {title} e {info} representam o que você relata.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
   'The agent has to ask again before it works in {{folder}}.':
     'O agente terá de perguntar de novo antes de trabalhar em {{folder}}.',
@@ -1294,8 +1302,10 @@ export default {
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   'Tool calls': 'Chamadas de ferramentas',
-  'Tool calls in one run; -1 for no limit.': 'Chamadas de ferramentas por execução; -1 sem limite.',
-  'Tool calls in one turn; 0 for no limit.': 'Chamadas de ferramentas por turno; 0 sem limite.',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    'Chamadas de ferramentas em uma execução sem tela; -1 para sem limite.',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    'Chamadas de ferramentas em um turno; 0 para sem limite. Se não definido, 1000, ou 200 quando se repetem.',
   'Tool registry': 'Registro de ferramentas',
   'Tool result retention': 'Resultados de ferramentas mantidos',
   'Tool results in history': 'Resultados no histórico',
@@ -1333,7 +1343,8 @@ export default {
   'Until the end of this session': 'Até o fim desta sessão',
   Update: 'Atualizar',
   'Update now': 'Atualizar agora',
-  'Uploads one page.': 'Envia uma página.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Envia uma página; {file} é o seu lugar aqui, {key} o seu nome lá.',
   Usage: 'Uso',
   'Usage: /doctor memory [samples]': 'Uso: /doctor memory [amostras]',
   'Usage: /forget <memory text to remove>': 'Uso: /forget <texto a esquecer>',

@@ -91,6 +91,8 @@ export default {
   'Address for log records.': 'Адрес для записей журнала.',
   'Address for metrics.': 'Адрес для метрик.',
   'Address for traces.': 'Адрес для трассировок.',
+  'Address of that model, in case several have its name.':
+    'Адрес этой модели на случай, если одноимённых несколько.',
   'Address of the collector.': 'Адрес сборщика.',
   'Address of the proxy.': 'Адрес прокси.',
   'Address of the usage service. Without it nothing is sent.':
@@ -220,9 +222,10 @@ export default {
   Changes: 'Изменения',
   'Changes of extensions could not be taken over: {{message}}':
     'Не удалось применить изменения расширений: {{message}}',
-  'Characters kept of each content.': 'Сколько символов остаётся от каждого содержимого.',
   'Characters of encoded images at which that happens, too.':
     'Число символов закодированных изображений, при котором это тоже происходит.',
+  'Characters up to which a content is included.':
+    'Число символов, до которого содержимое включается.',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     'История сжата с {{original}} до {{new}} токенов.',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -310,8 +313,8 @@ export default {
   'Cycle approval modes': 'Сменить режим подтверждения',
   'Cycle prompt history': 'Листать историю ввода',
   'Daily token usage for {{value}}': 'Токены за {{value}}',
-  'Days after which a repeated task ends.':
-    'Через сколько дней заканчивается повторяющаяся задача.',
+  'Days after which a repeated task ends; 0 for never.':
+    'Через сколько дней заканчивается повторяемая задача; 0 — никогда.',
   'Days in a row: {{current}}, longest: {{longest}}':
     'Дней подряд: {{current}}, рекорд: {{longest}}',
   'Days that captured requests are kept.': 'Сколько дней хранятся записанные запросы.',
@@ -496,8 +499,8 @@ export default {
   'How answers shall be rewritten, like "For a child of ten".':
     'Как переписывать ответы, например «Для десятилетнего ребёнка».',
   'How commands of the reviewed code are contained.': 'Как изолируются команды проверяемого кода.',
-  'How deep subagents may start further ones.':
-    'На какую глубину субагенты могут запускать других.',
+  'How deep subagents may start further ones, 1 to 5.':
+    'Насколько глубоко субагенты могут запускать других, от 1 до 5.',
   'How imported files are put into the context.': 'Как импортированные файлы попадают в контекст.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Сколько ждёт задержанное сообщение: «15m», «1h», «24h» или «never».',
@@ -631,13 +634,15 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'MiMo models': 'Модели MiMo',
-  'Milliseconds that a command may take.': 'Сколько миллисекунд может длиться команда.',
-  'Milliseconds, at least 1000.': 'Миллисекунды, не меньше 1000.',
+  'Milliseconds for a closer look.': 'Миллисекунды на более тщательную проверку.',
+  'Milliseconds for a first, short judgement.': 'Миллисекунды на первую, короткую оценку.',
+  'Milliseconds that a command may take; 0 for no limit.':
+    'Сколько миллисекунд может выполняться команда; 0 — без ограничения.',
   'MiniMax models': 'Модели MiniMax',
   Minutes: 'Минуты',
   'Minutes after which such an agent is ended.': 'Через сколько минут такой агент завершается.',
-  'Minutes without a request after which old tool results are dropped.':
-    'Через сколько минут без запросов убираются старые результаты инструментов.',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    'Через сколько минут без запросов удаляются старые результаты инструментов; -1 — никогда.',
   'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   'Mistral and Devstral models': 'Модели Mistral и Devstral',
   Model: 'Модель',
@@ -906,8 +911,8 @@ export default {
   'Search earlier prompts': 'Искать в прежних запросах',
   'Search with the program that comes along.': 'Искать встроенной программой.',
   'Searched {{count}} times': 'Поисков: {{count}}',
-  'Seconds that a run may take; -1 for no limit.':
-    'Сколько секунд может длиться запуск; -1 без ограничения.',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    'Сколько секунд может длиться запуск без экрана; -1 — без ограничения.',
   'Seconds that checking a goal may take.': 'Сколько секунд может длиться проверка цели.',
   Security: 'Безопасность',
   'Select Compaction Model': 'Выбор модели для сжатия',
@@ -1073,7 +1078,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
-  'Tells models of the same name apart.': 'Различает модели с одинаковым именем.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1084,8 +1088,11 @@ export default {
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
-  'The address of an uploaded page.': 'Адрес загруженной страницы.',
+  'The address of an uploaded page, with {key} for its name.':
+    'Адрес загруженной страницы, где {key} — её имя.',
   'The address of the service.': 'Адрес службы.',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    'Адрес, который открывает /bug; {title} и {info} заменяются содержанием отчёта.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent has to ask again before it works in {{folder}}.':
     'Агенту снова придётся спрашивать, прежде чем работать в {{folder}}.',
@@ -1284,8 +1291,10 @@ export default {
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   'Tool calls': 'Вызовы инструментов',
-  'Tool calls in one run; -1 for no limit.': 'Вызовы инструментов за запуск; -1 без ограничения.',
-  'Tool calls in one turn; 0 for no limit.': 'Вызовы инструментов за один ход; 0 без ограничения.',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    'Вызовы инструментов в запуске без экрана; -1 — без ограничения.',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    'Вызовы инструментов за один ход; 0 — без ограничения. Если не задано: 1000, а при повторах — 200.',
   'Tool registry': 'Список инструментов',
   'Tool result retention': 'Сохранённые результаты инструментов',
   'Tool results in history': 'Результатов в истории',
@@ -1322,7 +1331,8 @@ export default {
   'Until the end of this session': 'До конца этой сессии',
   Update: 'Обновить',
   'Update now': 'Обновить сейчас',
-  'Uploads one page.': 'Загружает одну страницу.',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    'Загружает одну страницу; {file} — её место здесь, {key} — имя там.',
   Usage: 'Использование',
   'Usage: /doctor memory [samples]': 'Использование: /doctor memory [замеры]',
   'Usage: /forget <memory text to remove>': 'Использование: /forget <текст, который нужно забыть>',

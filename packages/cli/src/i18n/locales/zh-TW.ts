@@ -84,6 +84,7 @@ export default {
   'Address for log records.': '記錄檔的位址。',
   'Address for metrics.': '指標的位址。',
   'Address for traces.': '追蹤資料的位址。',
+  'Address of that model, in case several have its name.': '該模型的位址，用於區分同名模型。',
   'Address of the collector.': '收集器的位址。',
   'Address of the proxy.': 'Proxy 的位址。',
   'Address of the usage service. Without it nothing is sent.':
@@ -207,8 +208,8 @@ export default {
   Changes: '變更',
   'Changes of extensions could not be taken over: {{message}}':
     '無法套用擴充功能的變更：{{message}}',
-  'Characters kept of each content.': '每項內容保留的字元數。',
   'Characters of encoded images at which that happens, too.': '同樣會觸發壓縮的圖片編碼字元數。',
+  'Characters up to which a content is included.': '內容被包含的字元數上限。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     '聊天記錄已從 {{original}} 壓縮到 {{new}} 個 token。',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -288,7 +289,7 @@ export default {
   'Cycle approval modes': '切換核准模式',
   'Cycle prompt history': '瀏覽輸入歷史',
   'Daily token usage for {{value}}': '{{value}} 的權杖用量',
-  'Days after which a repeated task ends.': '重複任務在多少天後結束。',
+  'Days after which a repeated task ends; 0 for never.': '重複任務在多少天後結束；0 表示永不結束。',
   'Days in a row: {{current}}, longest: {{longest}}': '連續天數：{{current}}，最長：{{longest}}',
   'Days that captured requests are kept.': '保留請求記錄的天數。',
   'Debug log': '偵錯記錄',
@@ -460,7 +461,7 @@ export default {
   'How answers shall be rewritten, like "For a child of ten".':
     '回答如何改寫，例如「給十歲的孩子看」。',
   'How commands of the reviewed code are contained.': '如何隔離受審查程式碼的命令。',
-  'How deep subagents may start further ones.': '子代理可以繼續啟動子代理的層數。',
+  'How deep subagents may start further ones, 1 to 5.': '子代理可以繼續啟動子代理的層數，1 到 5。',
   'How imported files are put into the context.': '匯入的檔案如何放入脈絡。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被保留的訊息等待多久："15m"、"1h"、"24h" 或 "never"。',
@@ -582,13 +583,14 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '已捨棄來自其他工作階段的訊息（{{count}} 則）：一次過多，或內容重複。',
   'MiMo models': 'MiMo 模型',
-  'Milliseconds that a command may take.': '命令最多執行的毫秒數。',
-  'Milliseconds, at least 1000.': '毫秒，至少 1000。',
+  'Milliseconds for a closer look.': '進一步判斷所用的毫秒數。',
+  'Milliseconds for a first, short judgement.': '首次快速判斷所用的毫秒數。',
+  'Milliseconds that a command may take; 0 for no limit.': '命令可執行的毫秒數；0 表示無限制。',
   'MiniMax models': 'MiniMax 模型',
   Minutes: '分鐘',
   'Minutes after which such an agent is ended.': '多少分鐘後結束這樣的代理。',
-  'Minutes without a request after which old tool results are dropped.':
-    '多少分鐘沒有請求後捨棄舊的工具結果。',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    '多少分鐘沒有請求後捨棄舊的工具結果；-1 表示從不。',
   'Missing: {{names}}. The arguments are:': '缺少：{{names}}。引數如下：',
   'Mistral and Devstral models': 'Mistral 和 Devstral 模型',
   Model: '模型',
@@ -843,7 +845,8 @@ export default {
   'Search earlier prompts': '搜尋先前的輸入',
   'Search with the program that comes along.': '用內附的程式搜尋。',
   'Searched {{count}} times': '搜尋了 {{count}} 次',
-  'Seconds that a run may take; -1 for no limit.': '一次執行最多的秒數；-1 表示不限。',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    '無介面執行可用的秒數；-1 表示無限制。',
   'Seconds that checking a goal may take.': '檢查目標最多的秒數。',
   Security: '安全性',
   'Select Compaction Model': '選擇壓縮模型',
@@ -998,7 +1001,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
-  'Tells models of the same name apart.': '區分同名的模型。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     '您的工作階段文字將分 {{count}} 次請求傳送給模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1008,8 +1010,11 @@ export default {
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '無法複製位址。',
   'The address is copied.': '位址已複製。',
-  'The address of an uploaded page.': '已上傳頁面的位址。',
+  'The address of an uploaded page, with {key} for its name.':
+    '已上傳頁面的位址，{key} 代表其名稱。',
   'The address of the service.': '服務的位址。',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    '/bug 開啟的位址；{title} 和 {info} 代表你回報的內容。',
   'The administrator has fixed the status line.': '管理員已固定狀態列。',
   'The agent has to ask again before it works in {{folder}}.':
     '代理在 {{folder}} 中工作前需要重新詢問。',
@@ -1193,8 +1198,10 @@ export default {
   'Tool Server {{name}}': '工具伺服器 {{name}}',
   'Tool Servers': '工具伺服器',
   'Tool calls': '工具呼叫',
-  'Tool calls in one run; -1 for no limit.': '一次執行的工具呼叫次數；-1 表示不限。',
-  'Tool calls in one turn; 0 for no limit.': '一輪中的工具呼叫次數；0 表示不限。',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    '無介面執行中的工具呼叫次數；-1 表示無限制。',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    '一輪中的工具呼叫次數；0 表示無限制。未設定時為 1000，出現重複時為 200。',
   'Tool registry': '工具登錄',
   'Tool result retention': '保留的工具結果',
   'Tool results in history': '記錄中的工具結果',
@@ -1230,7 +1237,8 @@ export default {
   'Until the end of this session': '直到此工作階段結束',
   Update: '更新',
   'Update now': '立即更新',
-  'Uploads one page.': '上傳一個頁面。',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    '上傳一個頁面；{file} 是本機位置，{key} 是遠端名稱。',
   Usage: '用法',
   'Usage: /doctor memory [samples]': '用法：/doctor memory [取樣數]',
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘記的內容>',

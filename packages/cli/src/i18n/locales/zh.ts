@@ -84,6 +84,7 @@ export default {
   'Address for log records.': '日志记录的地址。',
   'Address for metrics.': '指标的地址。',
   'Address for traces.': '追踪数据的地址。',
+  'Address of that model, in case several have its name.': '该模型的地址，用于区分同名模型。',
   'Address of the collector.': '收集器的地址。',
   'Address of the proxy.': '代理服务器的地址。',
   'Address of the usage service. Without it nothing is sent.':
@@ -205,8 +206,8 @@ export default {
   'Changed lines': '更改的行',
   Changes: '更改',
   'Changes of extensions could not be taken over: {{message}}': '无法应用扩展的更改：{{message}}',
-  'Characters kept of each content.': '每项内容保留的字符数。',
   'Characters of encoded images at which that happens, too.': '同样会触发压缩的图片编码字符数。',
+  'Characters up to which a content is included.': '内容被包含的字符数上限。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
     '聊天记录已从 {{original}} 压缩到 {{new}} 个 token。',
   'Chat history compression did not reduce size. This may indicate issues with the compression prompt.':
@@ -286,7 +287,7 @@ export default {
   'Cycle approval modes': '切换审批模式',
   'Cycle prompt history': '浏览输入历史',
   'Daily token usage for {{value}}': '{{value}} 的令牌用量',
-  'Days after which a repeated task ends.': '重复任务在多少天后结束。',
+  'Days after which a repeated task ends; 0 for never.': '重复任务在多少天后结束；0 表示永不结束。',
   'Days in a row: {{current}}, longest: {{longest}}': '连续天数：{{current}}，最长：{{longest}}',
   'Days that captured requests are kept.': '保留请求记录的天数。',
   'Debug log': '调试日志',
@@ -458,7 +459,7 @@ export default {
   'How answers shall be rewritten, like "For a child of ten".':
     '回答如何改写，例如“面向十岁的孩子”。',
   'How commands of the reviewed code are contained.': '如何隔离被评审代码的命令。',
-  'How deep subagents may start further ones.': '子代理可以继续启动子代理的层数。',
+  'How deep subagents may start further ones, 1 to 5.': '子代理可以继续启动子代理的层数，1 到 5。',
   'How imported files are put into the context.': '导入的文件如何放入上下文。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被扣留的消息等待多久："15m"、"1h"、"24h" 或 "never"。',
@@ -579,13 +580,14 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '已丢弃来自其他会话的消息（{{count}} 条）：一次过多，或内容重复。',
   'MiMo models': 'MiMo 模型',
-  'Milliseconds that a command may take.': '命令最多运行的毫秒数。',
-  'Milliseconds, at least 1000.': '毫秒，至少 1000。',
+  'Milliseconds for a closer look.': '进一步判断所用的毫秒数。',
+  'Milliseconds for a first, short judgement.': '首次快速判断所用的毫秒数。',
+  'Milliseconds that a command may take; 0 for no limit.': '命令可运行的毫秒数；0 表示无限制。',
   'MiniMax models': 'MiniMax 模型',
   Minutes: '分钟',
   'Minutes after which such an agent is ended.': '多少分钟后结束这样的代理。',
-  'Minutes without a request after which old tool results are dropped.':
-    '多少分钟没有请求后丢弃旧的工具结果。',
+  'Minutes without a request after which old tool results are dropped; -1 for never.':
+    '多少分钟没有请求后丢弃旧的工具结果；-1 表示从不。',
   'Missing: {{names}}. The arguments are:': '缺少：{{names}}。参数如下：',
   'Mistral and Devstral models': 'Mistral 和 Devstral 模型',
   Model: '模型',
@@ -839,7 +841,8 @@ export default {
   'Search earlier prompts': '搜索以前的输入',
   'Search with the program that comes along.': '用自带的程序搜索。',
   'Searched {{count}} times': '搜索了 {{count}} 次',
-  'Seconds that a run may take; -1 for no limit.': '一次运行最多的秒数；-1 表示不限。',
+  'Seconds that a run without a screen may take; -1 for no limit.':
+    '无界面运行可用的秒数；-1 表示无限制。',
   'Seconds that checking a goal may take.': '检查目标最多的秒数。',
   Security: '安全',
   'Select Compaction Model': '选择压缩模型',
@@ -993,7 +996,6 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
-  'Tells models of the same name apart.': '区分同名的模型。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     '您的会话文本将分 {{count}} 次请求发送给模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1003,8 +1005,11 @@ export default {
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '无法复制地址。',
   'The address is copied.': '地址已复制。',
-  'The address of an uploaded page.': '已上传页面的地址。',
+  'The address of an uploaded page, with {key} for its name.':
+    '已上传页面的地址，{key} 代表其名称。',
   'The address of the service.': '服务的地址。',
+  'The address that /bug opens; {title} and {info} stand for what you report.':
+    '/bug 打开的地址；{title} 和 {info} 代表你报告的内容。',
   'The administrator has fixed the status line.': '管理员已固定状态行。',
   'The agent has to ask again before it works in {{folder}}.':
     '代理在 {{folder}} 中工作前需要重新询问。',
@@ -1188,8 +1193,10 @@ export default {
   'Tool Server {{name}}': '工具服务器 {{name}}',
   'Tool Servers': '工具服务器',
   'Tool calls': '工具调用',
-  'Tool calls in one run; -1 for no limit.': '一次运行的工具调用次数；-1 表示不限。',
-  'Tool calls in one turn; 0 for no limit.': '一轮中的工具调用次数；0 表示不限。',
+  'Tool calls in a run without a screen; -1 for no limit.':
+    '无界面运行中的工具调用次数；-1 表示无限制。',
+  'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.':
+    '一轮中的工具调用次数；0 表示无限制。未设置时为 1000，出现重复时为 200。',
   'Tool registry': '工具注册表',
   'Tool result retention': '保留的工具结果',
   'Tool results in history': '历史中的工具结果',
@@ -1225,7 +1232,8 @@ export default {
   'Until the end of this session': '直到本次会话结束',
   Update: '更新',
   'Update now': '立即更新',
-  'Uploads one page.': '上传一个页面。',
+  'Uploads one page; {file} is its place here, {key} its name there.':
+    '上传一个页面；{file} 是本地位置，{key} 是远端名称。',
   Usage: '用法',
   'Usage: /doctor memory [samples]': '用法：/doctor memory [采样数]',
   'Usage: /forget <memory text to remove>': '用法：/forget <要忘记的内容>',

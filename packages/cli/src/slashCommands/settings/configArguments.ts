@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { getNestedProperty } from '../../config/settings/nestedSettings.ts';
 import { SettingScope } from '../../config/settings/settings.ts';
+import { findExpectedKind } from '../../config/settings/valueKinds.ts';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../../config/settingsSchema/keyLists.ts';
 import type { SettingDefinition } from '../../config/settingsSchema/settingDefinition.ts';
 import { changeSettings } from '../../config/watchers/changeSettings.ts';
@@ -102,9 +103,10 @@ async function changeSetting(
 }
 
 /** Nothing for what the setting can't be. */
-function readValue({ type, options = [], accepts }: SettingDefinition, text: string): unknown {
+function readValue(definition: SettingDefinition, text: string): unknown {
+  const { type, options = [] } = definition;
   const value = read();
-  return value === undefined || (accepts && !accepts(value)) ? undefined : value;
+  return value === undefined || findExpectedKind(definition, value) ? undefined : value;
 
   function read(): unknown {
     switch (type) {
@@ -122,11 +124,12 @@ function readValue({ type, options = [], accepts }: SettingDefinition, text: str
 
 function describeWrongValue(
   key: string,
-  { type, options }: SettingDefinition,
+  { type, options, range }: SettingDefinition,
   value: string,
 ): string {
-  const choices =
-    options?.map(option => option.value).join(', ') ?? (type === 'boolean' ? 'true, false' : type);
+  const kinds = type === 'boolean' ? 'true, false' : type;
+  const limits = range && (range[1] === undefined ? `≥ ${range[0]}` : `${range[0]} – ${range[1]}`);
+  const choices = options?.map(option => option.value).join(', ') ?? limits ?? kinds;
   return t('"{{value}}" is no value for "{{key}}". It can be: {{choices}}', {
     ...{ value, key, choices },
   });

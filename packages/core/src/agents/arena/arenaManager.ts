@@ -59,7 +59,9 @@ export class ArenaManager {
   constructor(config: Config) {
     this.config = config;
     const { worktreeBaseDir } = config.getAgentsSettings().arena ?? {};
-    this.arenaBaseDir = worktreeBaseDir || join(Storage.getGlobalTarnDir(), 'arena');
+    this.arenaBaseDir = worktreeBaseDir
+      ? Storage.resolvePath(worktreeBaseDir, config.getTargetDir())
+      : join(Storage.getGlobalTarnDir(), 'arena');
   }
 
   /** Done when all agents are at work. Fails before anything is created, or leaves nothing. */

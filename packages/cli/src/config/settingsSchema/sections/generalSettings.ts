@@ -1,3 +1,4 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { getLanguageSettingsOptions } from '../../../i18n/detectLanguage.ts';
 import { choice, flag, mixed, section, text } from '../settingDefinition.ts';
 
@@ -5,11 +6,11 @@ import { choice, flag, mixed, section, text } from '../settingDefinition.ts';
 export type CoAuthorSetting = boolean | { commit?: boolean; pr?: boolean };
 
 export const generalSettings = section('General', 'Languages, editor and voice input.', {
-  language: choice<string>(
+  language: choice<string, 'auto'>(
     'Language',
     'The language of the interface.',
     getLanguageSettingsOptions(),
-    { showInDialog: true },
+    { default: 'auto', showInDialog: true, accepts: isLanguage },
   ),
   outputLanguage: text(
     'Output language',
@@ -39,8 +40,12 @@ export const generalSettings = section('General', 'Languages, editor and voice i
   ),
   gitCoAuthor: mixed<CoAuthorSetting, true>(
     'Git co-author',
-    'Name the agent as co-author in commits and pull requests.',
-    { default: true, undocumented: true },
+    'Name the agent as co-author in commits and pull requests; { "commit": true, "pr": false } for one of both.',
+    {
+      default: true,
+      accepts: value => typeof value === 'boolean' || isRecord(value),
+      accepted: 'true, false or an object with "commit" and "pr"',
+    },
   ),
   voice: section(
     'Voice input',
@@ -53,3 +58,9 @@ export const generalSettings = section('General', 'Languages, editor and voice i
     { undocumented: true },
   ),
 });
+
+/** Their names are read without regard to case. */
+function isLanguage(value: unknown): boolean {
+  const wanted = String(value).trim().toLowerCase();
+  return getLanguageSettingsOptions().some(option => option.value.toLowerCase() === wanted);
+}

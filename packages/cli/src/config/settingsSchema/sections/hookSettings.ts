@@ -58,24 +58,23 @@ export const hookSettings = section('Hooks', 'Your own checks at fixed points of
   SessionStart: event('When a session starts or is resumed.'),
   Stop: event('When the model has finished its answer.'),
   MessageDisplay: event('While an answer is shown.'),
-  SubagentStart: event('When a subagent starts.', { undocumented: true }),
-  SubagentStop: event('When a subagent has finished.', { undocumented: true }),
+  SubagentStart: event('When a subagent starts.'),
+  SubagentStop: event('When a subagent has finished.'),
   PreCompact: event('Before a conversation is compacted.'),
   PostCompact: event('After a conversation was compacted.'),
   SessionEnd: event('When a session ends.'),
-  SessionDelete: event('When a session is deleted.', { undocumented: true }),
+  SessionDelete: event('When a session is deleted.'),
   PermissionRequest: event('Before you are asked for permission.'),
-  PermissionDenied: event('When the auto mode has refused a call.', { undocumented: true }),
+  PermissionDenied: event('When the auto mode has refused a call.'),
   StopFailure: event('When a turn ends with an error.'),
   TodoCreated: event('When the model adds a todo item.'),
   TodoCompleted: event('When the model completes a todo item.'),
   InstructionsLoaded: event('When a context file is loaded.'),
 });
 
-function event(description: string, marks: { undocumented?: true } = {}) {
+function event(description: string) {
   return list<HookDefinitionSetting>('Hooks', description, {
     mergeStrategy: 'union',
     entries: 'records',
-    ...marks,
   });
 }

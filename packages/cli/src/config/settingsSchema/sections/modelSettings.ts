@@ -1,7 +1,11 @@
 import type { AuthType } from '@tarn-code/core/models/authType';
 import type { ModelGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import type { ModelConfig } from '@tarn-code/core/models/modelRegistry';
-import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
+import {
+  parseReasoningSelection,
+  type ReasoningSelection,
+} from '@tarn-code/core/models/reasoning/reasoningSelection';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import {
   checkedByReader,
   choice,
@@ -10,6 +14,8 @@ import {
   map,
   mixed,
   number,
+  onlyLower,
+  onlyTo,
   section,
   text,
 } from '../settingDefinition.ts';
@@ -27,13 +33,13 @@ export interface ProviderMetadataSetting {
 
 export const modelSettings = section('Model', 'The main model and its limits.', {
   name: text('Model', 'The model that answers.'),
-  baseUrl: text('Model endpoint', 'Tells models of the same name apart.'),
+  baseUrl: text('Model endpoint', 'Address of that model, in case several have its name.'),
   generationConfig: mixed<ModelGenerationConfig>(
     'Generation settings',
     'Time-outs, sampling, headers and the like, for models that have none of their own.',
-    { secret: holdsHeaders },
+    { secret: holdsHeaders, accepts: isRecord, accepted: 'an object' },
   ),
-  reasoningEffort: choice<ReasoningSelection>(
+  reasoningEffort: choice<ReasoningSelection, 'default'>(
     'Reasoning effort',
     'How much the model thinks before it answers.',
     [
@@ -45,32 +51,45 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
       { value: 'xhigh', label: 'Extra high' },
       { value: 'max', label: 'Maximum' },
     ],
+    { default: 'default', accepts: value => parseReasoningSelection(value) !== undefined },
   ),
-  fallbacks: list('Fallback models', 'Models to try when the main one is not available.'),
-  maxWallTimeSeconds: number('Time budget', 'Seconds that a run may take; -1 for no limit.', {
-    default: -1,
-  }),
-  maxToolCalls: number('Tool call budget', 'Tool calls in one run; -1 for no limit.', {
-    default: -1,
-  }),
-  maxToolCallsPerTurn: number('Tool calls per turn', 'Tool calls in one turn; 0 for no limit.', {
-    default: 200,
-  }),
-  maxSubagentDepth: number('Subagent depth', 'How deep subagents may start further ones.', {
-    undocumented: true,
+  fallbacks: list(
+    'Fallback models',
+    'Up to three models to try when the main one is not available.',
+  ),
+  maxWallTimeSeconds: number(
+    'Time budget',
+    'Seconds that a run without a screen may take; -1 for no limit.',
+    { default: -1, strictness: onlyLower() },
+  ),
+  maxToolCalls: number(
+    'Tool call budget',
+    'Tool calls in a run without a screen; -1 for no limit.',
+    { default: -1, strictness: onlyLower() },
+  ),
+  // Without it the cap depends on whether the calls repeat themselves.
+  maxToolCallsPerTurn: number(
+    'Tool calls per turn',
+    'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.',
+  ),
+  maxSubagentDepth: number('Subagent depth', 'How deep subagents may start further ones, 1 to 5.', {
+    default: 3,
+    range: [1, 5],
   }),
   skipLoopDetection: flag('Skip loop detection', 'Let the model repeat itself.', {
     showInDialog: true,
+    strictness: onlyTo(false, false),
   }),
   goalCheckpointTimeoutSeconds: number(
     'Goal checkpoint time-out',
     'Seconds that checking a goal may take.',
-    { accepts: checkedByReader, undocumented: true },
+    { default: 120, accepts: checkedByReader },
   ),
   goalTokenBudget: number('Goal token budget', 'Tokens a goal may use; -1 for no limit.', {
-    default: -1,
+    // Enough for a long night, and an end to what runs unattended.
+    default: 10_000_000,
     accepts: checkedByReader,
-    undocumented: true,
+    strictness: onlyLower(10_000_000),
   }),
   openAILoggingDir: text(
     'Request log folder',
@@ -78,6 +97,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   ),
   openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
     default: 7,
+    range: [0],
   }),
 });
 
@@ -89,10 +109,8 @@ export const modelChoiceSettings = {
     showInDialog: true,
   }),
   voiceModel: text('Voice model', 'Turns speech into text.', { undocumented: true }),
-  advisorModel: text('Advisor model', 'Gives the main model a second opinion.', {
-    undocumented: true,
-  }),
-  imageGenerationModel: text('Image model', 'Draws images.', { undocumented: true }),
+  advisorModel: text('Advisor model', 'Gives the main model a second opinion.'),
+  imageGenerationModel: text('Image model', 'Draws images.'),
   modelProviders: map<ModelConfig[]>('Model providers', 'Your models, by provider.', {
     mergeStrategy: 'models',
     secret: holdsHeaders,
@@ -100,6 +118,7 @@ export const modelChoiceSettings = {
   providerProtocol: map<AuthType>(
     'Provider protocols',
     'The protocol that each provider of your own speaks.',
+    { entries: 'texts' },
   ),
   providerMetadata: map<ProviderMetadataSetting>(
     'Installed providers',

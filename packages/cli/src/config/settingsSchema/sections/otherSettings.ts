@@ -4,8 +4,8 @@ import {
   flag,
   list,
   map,
-  mixed,
   number,
+  onlyTo,
   section,
   text,
 } from '../settingDefinition.ts';
@@ -19,7 +19,9 @@ export interface ChannelSetting {
 export const DEFAULT_EXCLUDED_ENV_VARS = ['DEBUG', 'DEBUG_MODE'];
 
 export const advancedSettings = section('Advanced', 'Rarely needed.', {
-  runtimeOutputDir: text('Output folder', 'Where sessions and logs are kept.'),
+  runtimeOutputDir: text('Output folder', 'Where sessions and logs are kept.', {
+    default: '~/.tarn',
+  }),
   dnsResolutionOrder: choice<'ipv4first' | 'verbatim', 'ipv4first'>(
     'DNS order',
     'Which address of a name is tried first.',
@@ -27,53 +29,55 @@ export const advancedSettings = section('Advanced', 'Rarely needed.', {
       { value: 'ipv4first', label: 'IPv4 first' },
       { value: 'verbatim', label: 'As answered' },
     ],
-    { default: 'ipv4first' },
+    { default: 'ipv4first', accepts: checkedByReader },
   ),
   excludedEnvVars: list('Excluded variables', "Variables that a project's .env file may not set.", {
     default: DEFAULT_EXCLUDED_ENV_VARS,
+    workspaceRestricted: true,
   }),
-  bugCommand: mixed<{ urlTemplate?: string }>('Bug reports', 'Where bug reports go.', {
-    undocumented: true,
+  bugCommand: section('Bug reports', 'Where bug reports go.', {
+    urlTemplate: text(
+      'Address',
+      'The address that /bug opens; {title} and {info} stand for what you report.',
+    ),
   }),
 });
 
-export const artifactSettings = section(
-  'Artifacts',
-  'Where pages that the model makes are put.',
-  {
-    publisher: choice<'local' | 'host' | 'kelvo', 'local'>(
-      'Publisher',
-      'Where pages are published.',
-      [
-        { value: 'local', label: 'This machine' },
-        { value: 'host', label: 'Your own host' },
-        { value: 'kelvo', label: 'Kelvo' },
-      ],
-      { default: 'local' },
-    ),
-    host: section(
-      'Your own host',
-      'A command that uploads a page.',
-      {
-        uploadCommand: text('Upload command', 'Uploads one page.'),
-        urlTemplate: text('Address', 'The address of an uploaded page.'),
-        keyPrefix: text('Prefix', 'Stands before the name of each page.'),
-      },
-      { workspaceRestricted: true },
-    ),
-    kelvo: section(
-      'Kelvo',
-      'A bucket for pages.',
-      {
-        bucket: text('Bucket', 'The name of the bucket.'),
-        endpoint: text('Endpoint', 'The address of the service.'),
-        keyPrefix: text('Prefix', 'Stands before the name of each page.'),
-      },
-      { workspaceRestricted: true },
-    ),
-  },
-  { undocumented: true },
-);
+export const artifactSettings = section('Artifacts', 'Where pages that the model makes are put.', {
+  publisher: choice<'local' | 'host' | 'kelvo', 'local'>(
+    'Publisher',
+    'Where pages are published.',
+    [
+      { value: 'local', label: 'This machine' },
+      { value: 'host', label: 'Your own host' },
+      { value: 'kelvo', label: 'Kelvo' },
+    ],
+    { default: 'local' },
+  ),
+  host: section(
+    'Your own host',
+    'A command that uploads a page.',
+    {
+      uploadCommand: text(
+        'Upload command',
+        'Uploads one page; {file} is its place here, {key} its name there.',
+      ),
+      urlTemplate: text('Address', 'The address of an uploaded page, with {key} for its name.'),
+      keyPrefix: text('Prefix', 'Stands before the name of each page.'),
+    },
+    { workspaceRestricted: true },
+  ),
+  kelvo: section(
+    'Kelvo',
+    'A bucket for pages.',
+    {
+      bucket: text('Bucket', 'The name of the bucket.'),
+      endpoint: text('Endpoint', 'The address of the service.'),
+      keyPrefix: text('Prefix', 'Stands before the name of each page.'),
+    },
+    { workspaceRestricted: true },
+  ),
+});
 
 export const messageRewriteSettings = section(
   'Rewritten answers',
@@ -113,29 +117,26 @@ export const otherSettings = {
     secret: true,
   }),
   proxy: text('Proxy', 'Address of the proxy.', { workspaceRestricted: true, secret: true }),
-  plansDirectory: text('Plans folder', 'Where plans are saved, inside the project.', {
-    undocumented: true,
-  }),
-  cronRecurringMaxAgeDays: number('Repeated tasks', 'Days after which a repeated task ends.', {
-    accepts: checkedByReader,
-    undocumented: true,
-  }),
+  plansDirectory: text('Plans folder', 'Where plans are saved, inside the project.'),
+  cronRecurringMaxAgeDays: number(
+    'Repeated tasks',
+    'Days after which a repeated task ends; 0 for never.',
+    {
+      default: 7,
+      accepts: checkedByReader,
+    },
+  ),
   skipWorkflowUsageWarning: flag('No workflow warning', 'Start workflows without a warning.', {
-    undocumented: true,
+    strictness: onlyTo(false, false),
   }),
   todoStopGuardQueuedPromptPriority: flag(
     'Queued prompts first',
     'A waiting prompt goes before unfinished todo items.',
-    { undocumented: true },
+    { default: true },
   ),
-  skills: section(
-    'Skills',
-    'Instructions for certain kinds of work.',
-    {
-      disabled: list('Disabled skills', 'Skills that are not offered.', { mergeStrategy: 'union' }),
-    },
-    { undocumented: true },
-  ),
+  skills: section('Skills', 'Instructions for certain kinds of work.', {
+    disabled: list('Disabled skills', 'Skills that are not offered.', { mergeStrategy: 'union' }),
+  }),
   serve: section(
     'Daemon',
     'The local daemon.',

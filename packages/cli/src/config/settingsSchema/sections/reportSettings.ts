@@ -22,9 +22,14 @@ export const telemetrySettings = section(
     outfile: text('Output file', 'Write telemetry to this file instead.'),
     logPrompts: flag('Log prompts', 'Include the text of prompts.'),
     includeSensitiveSpanAttributes: flag('Contents in traces', 'Include contents in traces.'),
-    sensitiveSpanAttributeMaxLength: number('Content length', 'Characters kept of each content.', {
-      accepts: checkedByReader,
-    }),
+    sensitiveSpanAttributeMaxLength: number(
+      'Content length',
+      'Characters up to which a content is included.',
+      {
+        default: 65_536,
+        accepts: checkedByReader,
+      },
+    ),
     userId: text('User id', 'The user that telemetry names.'),
     resourceAttributes: map<string>('Attributes', 'Attributes of everything that is sent.'),
     usageEndpoint: text(

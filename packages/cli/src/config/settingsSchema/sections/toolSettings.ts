@@ -1,7 +1,18 @@
 import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { APPROVAL_MODES, readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
-import { choice, flag, list, map, mixed, number, section, text } from '../settingDefinition.ts';
+import {
+  checkedByReader,
+  choice,
+  flag,
+  list,
+  map,
+  mixed,
+  number,
+  onlyTo,
+  section,
+  text,
+} from '../settingDefinition.ts';
 
 export const toolSettings = section('Tools', 'Which tools exist and what they may do unasked.', {
   approvalMode: choice<ApprovalMode, 'default'>(
@@ -19,10 +30,14 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
       strictness: approvalStrictness,
       showInDialog: true,
       requiresRestart: true,
+      // What starts the session names the modes for a word that is none.
+      accepts: checkedByReader,
     },
   ),
   sandbox: mixed<boolean | string>('Sandbox', 'Run in a container, or the command to start it.', {
     workspaceRestricted: true,
+    accepts: value => ['boolean', 'string'].includes(typeof value),
+    accepted: 'true, false or a command',
   }),
   sandboxImage: text('Sandbox image', 'The image of the container.', {
     workspaceRestricted: true,
@@ -30,20 +45,19 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
   disabled: list('Disabled tools', 'Tools that the model does not get.', {
     mergeStrategy: 'union',
   }),
-  eager: list('Eager tools', 'Tools that the model sees from the start.', { undocumented: true }),
-  webSearch: section(
-    'Web search',
-    'How the model searches the web.',
-    {
-      enabled: flag('Web search', 'Let the model search the web.'),
-      model: text('Search model', 'The model that searches.'),
-      webExtractor: flag('Read pages', 'Let the search read the pages that it finds.'),
-    },
-    { undocumented: true },
-  ),
+  eager: list('Eager tools', 'Tools that the model sees from the start, without a search.'),
+  webSearch: section('Web search', 'How the model searches the web.', {
+    enabled: flag('Web search', 'Let the model search the web.', {
+      default: true,
+      strictness: onlyTo(false, true),
+    }),
+    model: text('Search model', 'The model that searches.'),
+    webExtractor: flag('Read pages', 'Let the search read the pages that it finds.'),
+  }),
   shell: section('Shell', 'How commands run.', {
-    defaultTimeoutMs: number('Time-out', 'Milliseconds that a command may take.', {
+    defaultTimeoutMs: number('Time-out', 'Milliseconds that a command may take; 0 for no limit.', {
       default: 120_000,
+      range: [0],
     }),
   }),
   useBuiltinRipgrep: flag('Built-in search', 'Search with the program that comes along.', {
@@ -57,26 +71,24 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
 
 /** These stand beside the sections. */
 export const toolAccessSettings = {
-  coreTools: list('Core tools', 'Only these tools exist.', { mergeStrategy: 'commonTools' }),
-  excludeTools: list('Excluded tools', 'Tools that do not exist.', { mergeStrategy: 'union' }),
+  coreTools: list('Core tools', 'The only tools that the model gets.', {
+    mergeStrategy: 'commonTools',
+  }),
+  excludeTools: list('Excluded tools', 'Tools or calls that are forbidden, such as "Bash(rm *)".', {
+    mergeStrategy: 'union',
+  }),
   mcpServers: map<MCPServerConfig>('MCP servers', 'Servers that bring further tools.', {
     secret: anyServerHoldsSecret,
-    undocumented: true,
     webShell: 'always',
   }),
 } as const;
 
-export const mcpSettings = section(
-  'MCP',
-  'Which tool servers may be used.',
-  {
-    allowed: list('Allowed servers', 'Only these servers are used.', {
-      mergeStrategy: 'commonNames',
-    }),
-    excluded: list('Excluded servers', 'These servers are not used.', { mergeStrategy: 'union' }),
-  },
-  { undocumented: true },
-);
+export const mcpSettings = section('MCP', 'Which tool servers may be used.', {
+  allowed: list('Allowed servers', 'Only these servers are used.', {
+    mergeStrategy: 'commonNames',
+  }),
+  excluded: list('Excluded servers', 'These servers are not used.', { mergeStrategy: 'union' }),
+});
 
 /** A word that is no mode makes a session start in the default mode, so it ranks like that. */
 function approvalStrictness(value: unknown): number {

@@ -1,4 +1,5 @@
-import { flag, map, mixed, number, section, text } from '../settingDefinition.ts';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { flag, map, mixed, number, onlyTo, section, text } from '../settingDefinition.ts';
 
 export type StatusLineSetting =
   | null
@@ -28,18 +29,21 @@ export interface CustomThemeSetting {
 /** The art itself, or a file beside the settings file that holds it. */
 export type BannerArt = string | { path: string };
 
-/** A project must not spend its users' money. */
-const mayOnlyBeSwitchedOff = (value: unknown) => (value === true ? 0 : 1);
+// A project must not spend its users' money.
+const onlyOff = onlyTo(false, false);
 
 export const uiSettings = section(
   'Interface',
   'What the terminal interface shows.',
   {
     renderer: text('Renderer', 'Which terminal interface starts.', { undocumented: true }),
-    theme: text('Theme', 'The colour theme.', { showInDialog: true }),
-    customThemes: map<CustomThemeSetting>('Custom themes', 'Colour themes of your own.'),
+    theme: text('Theme', 'The colour theme.', { default: 'auto', showInDialog: true }),
+    customThemes: map<CustomThemeSetting>('Custom themes', 'Colour themes of your own.', {
+      entries: 'records',
+    }),
     statusLine: mixed<StatusLineSetting>('Status line', 'A line below the prompt.', {
-      undocumented: true,
+      accepts: value => value === null || isRecord(value),
+      accepted: 'null or an object',
     }),
     hideBanner: flag('Hide banner', 'Start without the banner.', { showInDialog: true }),
     hideTips: flag('Hide tips', 'Show no tips.', { showInDialog: true }),
@@ -61,16 +65,20 @@ export const uiSettings = section(
     promptSuggestions: flag(
       'Suggest prompts',
       'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
-      { default: false, showInDialog: true, strictness: mayOnlyBeSwitchedOff },
+      { default: false, showInDialog: true, strictness: onlyOff },
     ),
     speculation: flag(
       'Work ahead',
       'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.',
-      { default: false, showInDialog: true, strictness: mayOnlyBeSwitchedOff },
+      { default: false, showInDialog: true, strictness: onlyOff },
     ),
     customAsciiArt: mixed<BannerArt | { small?: BannerArt; large?: BannerArt }>(
       'Banner art',
       'A drawing of your own for the banner.',
+      {
+        accepts: value => typeof value === 'string' || isRecord(value),
+        accepted: 'a text or an object',
+      },
     ),
     customBannerTitle: text('Banner title', 'The title in the banner.'),
     customBannerSubtitle: text('Banner subtitle', "The line below the banner's title."),
@@ -81,6 +89,7 @@ export const uiSettings = section(
       }),
       collapsePreviewCount: number('Preview entries', 'Entries that stay visible when folded.', {
         default: 0,
+        range: [0],
         showInDialog: true,
       }),
     }),
