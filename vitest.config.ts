@@ -11,17 +11,20 @@ const RETRIES = 1;
 
 /** Begun late, one of these would still run when all others have ended. */
 const LONGEST = [
-  ...[
-    'updates',
-    'standalone',
-    'sessions',
-    'stream-json',
-    'shell',
-    'compression',
-    'recording',
-    'ground-files',
-  ],
-  ...['hostile-files', 'turns', 'session-lock', 'providers-other', 'interface', 'program'],
+  'updates',
+  'standalone',
+  'sessions',
+  'stream-json',
+  'shell',
+  'compression',
+  'recording',
+  'ground-files',
+  'hostile-files',
+  'turns',
+  'session-lock',
+  'providers-other',
+  'interface',
+  'program',
 ].map(name => `${name}.test.ts`);
 
 class LongestFirst extends BaseSequencer {

@@ -104,7 +104,9 @@ test('usage belongs to the days of the user, also when the clocks change', async
   );
   // The night to 2026-10-25 has an hour more.
   const at = (now: string) => ({
-    ...{ TZ: 'Europe/Berlin', TEST_NOW: now, NODE_OPTIONS: `--import file://${clock}` },
+    TZ: 'Europe/Berlin',
+    TEST_NOW: now,
+    NODE_OPTIONS: `--import file://${clock}`,
   });
   server.addSteps({ text: 'One.', times: 'always' });
   for (const [index, now] of ['23T22:30', '24T22:15', '25T23:15'].entries()) {
@@ -175,8 +177,11 @@ test('the browser gets a report with the title and without secrets', async () =>
   const title = `can't "save" & quit`;
   const proxy = 'http://user:p4ss@127.0.0.1:9';
   const { code, stdout } = await run(`/bug ${title}`, {
-    ...{ BROWSER: browser, DISPLAY: ':1', CI: '' },
-    ...{ HTTPS_PROXY: proxy, HTTP_PROXY: proxy },
+    BROWSER: browser,
+    DISPLAY: ':1',
+    CI: '',
+    HTTPS_PROXY: proxy,
+    HTTP_PROXY: proxy,
   });
   expect(code).toBe(0);
   await expect.poll(() => existsSync(opened)).toBe(true);
@@ -293,7 +298,8 @@ test('below an editor the keys for new lines are added once, beside the old ones
   const own = '// mine\n[\n  { "key": "ctrl+k", "command": "x" } // stays\n]\n';
   home.write(`${folder}/keybindings.json`, own);
   terminal = startTarn([], {
-    ...{ home, env: { ...server.env, TERM_PROGRAM: 'vscode' } },
+    home,
+    env: { ...server.env, TERM_PROGRAM: 'vscode' },
     terminal: { keyboardProtocol: false },
   });
   await terminal.waitForText('Type a prompt');

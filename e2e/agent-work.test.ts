@@ -40,7 +40,8 @@ test.each([true, false])(
     const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
     const hook = { type: 'command', command: 'echo hooked >> hooked.txt' };
     const header = {
-      ...{ name: 'helper', description: 'Helps' },
+      name: 'helper',
+      description: 'Helps',
       mcpServers: {
         notes: { command: process.execPath, args: [stdioServer, JSON.stringify({ log })] },
       },
@@ -229,7 +230,8 @@ test('a fork that was interrupted still knows the conversation from which it wen
     { text: 'Started.' },
   );
   const first = startPipedTarn(['--session-id', id, '-p', 'the number is 4711'], {
-    ...{ home, env: server.env },
+    home,
+    env: server.env,
   });
   await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(3);
   first.process.kill('SIGKILL');
@@ -238,7 +240,8 @@ test('a fork that was interrupted still knows the conversation from which it wen
   server.addSteps(
     { when: { lastMessage: 'go on please' }, text: 'side result' },
     { toolCalls: [{ name: 'send_message', arguments: { to, message: 'go on please' } }] },
-    ...[{ text: 'Written.' }, { text: 'Good.' }],
+    { text: 'Written.' },
+    { text: 'Good.' },
   );
   await runTarn(['--resume', id, '-p', 'what now?'], { home, env: server.env });
   const fork = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'))!;

@@ -19,7 +19,8 @@ beforeEach(async () => {
   // In its worktree an agent works without questions to the user.
   server.addSteps({
     when: { system: 'may carry out one action without asking its user' },
-    ...{ times: 'always', text: '{"block": false, "reason": ""}' },
+    times: 'always',
+    text: '{"block": false, "reason": ""}',
   });
   home = createTestHome();
   home.trustProject();

@@ -31,7 +31,9 @@ afterEach(async () => {
 
 const JUDGE = { system: 'may carry out one action without asking its user' };
 const judge = (block: boolean, reason = '', times: 1 | 'always' = 'always'): ModelStep => ({
-  ...{ when: JUDGE, times, text: JSON.stringify({ block, reason }) },
+  when: JUDGE,
+  times,
+  text: JSON.stringify({ block, reason }),
 });
 const run = (...commands: string[]): ModelStep => ({
   toolCalls: commands.map(command => ({ name: 'run_shell_command', arguments: { command } })),
@@ -43,7 +45,10 @@ const judged = () =>
 
 test('ordinary work runs, protected files are judged, thrown-away work needs a word', async () => {
   const commands = [
-    ...['touch allowed.txt', 'git reset --hard', 'echo {} >> .tarn/settings.json', 'touch made'],
+    'touch allowed.txt',
+    'git reset --hard',
+    'echo {} >> .tarn/settings.json',
+    'touch made',
   ];
   model.addSteps(judge(false), run(...commands), { text: 'Done.' });
   const ask = (prompt: string, input = '') =>

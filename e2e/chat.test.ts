@@ -107,8 +107,12 @@ test('when a model gives nothing but empty answers, the fallback is asked', asyn
   expect(next!.shown).toBe('Fine.');
   const models = server.requests.map(request => request.body.model);
   expect(models).toEqual([
-    ...['test-model', 'test-model', 'test-model'],
-    ...['second-model', 'second-model', 'second-model'],
+    'test-model',
+    'test-model',
+    'test-model',
+    'second-model',
+    'second-model',
+    'second-model',
     'test-model',
   ]);
 });

@@ -31,7 +31,9 @@ test('a model is chosen by its endpoint, and for one project only', async () => 
   const other = await startModelServer({ steps: [{ text: 'From the other.', times: 'always' }] });
   server.addSteps({ text: 'From the first.', times: 'always' });
   const entry = (id: string, { baseUrl }: ModelServer) => ({
-    ...{ id, baseUrl, envKey: 'OPENAI_API_KEY' },
+    id,
+    baseUrl,
+    envKey: 'OPENAI_API_KEY',
   });
   const openai = [entry('moss', server), entry('moss', other), entry('fern', server)];
   home.write(settings, { modelProviders: { openai } });

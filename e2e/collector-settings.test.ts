@@ -63,13 +63,15 @@ test('while it is off nothing of it is read', async () => {
   expect(files.length).toBeGreaterThan(1);
   for (const name of files) rmSync(join(program, 'dist', name));
   const run = await promisify(execFile)(process.execPath, [join(program, 'index.js'), '-p', 'hi'], {
-    ...{ cwd: session.home.project, env: { ...session.home.env, ...session.env } },
+    cwd: session.home.project,
+    env: { ...session.home.env, ...session.env },
   });
   expect(run.stdout).toBe(`The ${MARKER} is done.\n`);
 });
 
 test('a project sends nothing anywhere, however much its user trusts it', async () => {
-  const [own, foreign] = [await startOtlpCollector(), await startOtlpCollector()];
+  const own = await startOtlpCollector();
+  const foreign = await startOtlpCollector();
   onTestFinished(own.close);
   onTestFinished(foreign.close);
   const session = await startSession({ otlpEndpoint: own.url, otlpProtocol: 'http' });

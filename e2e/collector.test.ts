@@ -11,7 +11,9 @@ test('a collector sees one trace for a prompt, and not what it says', async () =
   const collector = await startOtlpCollector();
   onTestFinished(collector.close);
   const session = await startSession({
-    ...{ otlpEndpoint: collector.url, otlpProtocol: 'http', resourceAttributes: { team: 'a' } },
+    otlpEndpoint: collector.url,
+    otlpProtocol: 'http',
+    resourceAttributes: { team: 'a' },
   });
   session.env['OTEL_EXPORTER_OTLP_HEADERS'] = 'x-password=secret';
   await answerOnce(session);
@@ -69,7 +71,8 @@ test('with the consent of the user the trace holds what was said', async () => {
   onTestFinished(collector.close);
   await answerOnce(
     await startSession({
-      ...{ otlpEndpoint: collector.url, otlpProtocol: 'http' },
+      otlpEndpoint: collector.url,
+      otlpProtocol: 'http',
       includeSensitiveSpanAttributes: true,
     }),
   );
@@ -107,7 +110,9 @@ test('what the user has limited the length of is whole or missing', async () => 
   });
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: {
-      ...{ enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+      enabled: true,
+      otlpEndpoint: collector.url,
+      otlpProtocol: 'http',
       includeSensitiveSpanAttributes: true,
     },
   });
@@ -139,7 +144,9 @@ test('a streamed answer of the other protocol is put together as well', async ()
   });
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: {
-      ...{ enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
+      enabled: true,
+      otlpEndpoint: collector.url,
+      otlpProtocol: 'http',
       includeSensitiveSpanAttributes: true,
     },
   });
@@ -197,7 +204,9 @@ test('what is cancelled ends at once, and is no failure', async () => {
   run.process.kill('SIGINT');
   expect(await run.ended).toMatchObject({ code: 130, stderr: 'Operation cancelled.\n' });
   const spans = collector.spans().map(({ name, status, attributes }) => ({
-    ...{ name, status, reason: attributes['tarn-code.end_reason'] },
+    name,
+    status,
+    reason: attributes['tarn-code.end_reason'],
   }));
   const names = ['POST', 'tarn-code.model_request', 'tarn-code.interaction'];
   expect(spans).toEqual(names.map(name => ({ name, status: 0, reason: 'cancelled' })));
@@ -238,10 +247,22 @@ test('hooks, agents and commands have their place in the trace', async () => {
       ]);
   expect(draw(undefined, 0)).toEqual([
     'interaction',
-    ...['  hook', '  model_request', '    POST', '  tool', '    hook', '    tool.execution'],
-    ...['      subagent', '        model_request', '          POST'],
-    ...['  model_request', '    POST', '  tool', '    hook', '    tool.execution'],
-    ...['  model_request', '    POST'],
+    '  hook',
+    '  model_request',
+    '    POST',
+    '  tool',
+    '    hook',
+    '    tool.execution',
+    '      subagent',
+    '        model_request',
+    '          POST',
+    '  model_request',
+    '    POST',
+    '  tool',
+    '    hook',
+    '    tool.execution',
+    '  model_request',
+    '    POST',
   ]);
   const command = spans.find(
     ({ name, attributes }) =>

@@ -92,7 +92,10 @@ test('a single long turn is compressed between a call and its answer', async () 
 
   const questions = server.requests.filter(asksForSummary);
   expect(questions.map(({ body }) => Boolean(body.tools))).toEqual([
-    ...[true, false, true, false],
+    true,
+    false,
+    true,
+    false,
     ...report!.compressed.slice(2).map(() => true),
   ]);
   const before = server.requests[server.requests.indexOf(questions[0]!) - 1]!;
@@ -145,7 +148,8 @@ test('the mode and the files are there again, as they are now', async () => {
   const [question] = server.requests.filter(asksForSummary);
   expect(question?.bodyText).toMatch(/Additional Instructions:.*KEEP-THE-NAMES.*KEEP-THE-NUMBERS/);
   expect(JSON.parse(home.read('post.json'))).toMatchObject({
-    ...{ trigger: 'manual', compact_summary: SNAPSHOT },
+    trigger: 'manual',
+    compact_summary: SNAPSHOT,
   });
   const next = getConversation()[2]!.bodyText;
   expect(next).toContain('<plan-mode-active>');

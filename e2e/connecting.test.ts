@@ -36,7 +36,8 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
   const key = 'right-key-1234567890';
   server = await startModelServer({
     steps: [{ text: 'Welcome.', times: 'always' }],
-    ...{ apiKey: key, models: ['moss', 'fern'] },
+    apiKey: key,
+    models: ['moss', 'fern'],
   });
   await start('say hi', { columns: 120, rows: 40 });
   await terminal.waitForText('Connect a Model');

@@ -63,7 +63,9 @@ test('an editor sees the work, allows one change and refuses another', async () 
     { type: 'diff', oldText: '', newText: 'B\n' },
   ]);
   expect(questions[0]?.['options'].map(({ name }: Frame) => name)).toEqual([
-    ...['Allow', 'Allow All Edits', 'Reject'],
+    'Allow',
+    'Allow All Edits',
+    'Reject',
   ]);
   expect(readFileSync(join(home.project, 'a.txt'), 'utf8')).toBe('A\n');
   expect(() => readFileSync(join(home.project, 'b.txt'))).toThrow();
@@ -300,7 +302,9 @@ test('the client chooses model, mode and effort, and brings a tool server along'
   const model = configOptions?.find(({ id }) => id === 'model');
   expect(model).toMatchObject({ type: 'select', category: 'model' });
   const answer = await client.request('session/set_config_option', {
-    ...{ sessionId, configId: 'mode', value: 'plan' },
+    sessionId,
+    configId: 'mode',
+    value: 'plan',
   });
   expect(answer['configOptions'][0]).toMatchObject({ id: 'mode', currentValue: 'plan' });
   await client.waitFor(() =>
@@ -404,7 +408,9 @@ test('a session comes back in the editor as it was, also while it is live', asyn
   const head = { v: 1, sessionId, sequence: 1, recordedAt: '2026-01-01T00:00:00Z' };
   const persist = (payload: object) =>
     later.request('tarn/control/session/persist_artifacts', {
-      ...{ sessionId, kind: 'snapshot', payload: { ...head, artifacts, ...payload } },
+      sessionId,
+      kind: 'snapshot',
+      payload: { ...head, artifacts, ...payload },
     });
   await persist({});
   await expect(persist({ artifacts: [...artifacts, {}] })).rejects.toMatchObject({

@@ -68,7 +68,8 @@ test('a client starts a workflow, sees it, hears of its end, and deletes what is
 
   server.addSteps(
     {
-      ...{ when: { lastMessage: 'say hello' }, delayMs: 500 },
+      when: { lastMessage: 'say hello' },
+      delayMs: 500,
       toolCalls: [{ name: 'run_shell_command', arguments: { command: 'touch hello' } }],
     },
     { when: { lastMessage: 'no output' }, text: 'hello' },
@@ -164,7 +165,8 @@ test('a picture that no model could read does not spoil the session', async () =
     expect(client.text()).toContain(notice);
   }
   await expect(client.prompt(sessionId, [])).rejects.toMatchObject({
-    ...{ code: -32602, message: 'The prompt is empty.' },
+    code: -32602,
+    message: 'The prompt is empty.',
   });
 });
 

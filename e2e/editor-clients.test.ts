@@ -56,7 +56,8 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
   const { snapshots } = await client.request(status('rewind_snapshots'), { sessionId });
   expect(snapshots.map(({ text }: Frame) => text)).toEqual(['First', 'Second']);
   const rewound = await client.request('rewindSession', {
-    ...{ sessionId, promptId: snapshots[1].promptId },
+    sessionId,
+    promptId: snapshots[1].promptId,
   });
   expect(rewound).toMatchObject({ success: true, prompt: 'Second' });
   expect(existsSync(join(home.project, 'b.txt'))).toBe(false);
@@ -99,7 +100,8 @@ test('sessions share a tool server, and a client hosts one of its own', async ()
   const own = processes.split('\n').filter(line => Number.parseInt(line, 10) === client.child.pid);
   expect(own.filter(line => line.includes(toolServer))).toHaveLength(1);
   const added = await client.request('tarn/control/workspace/mcp_runtime_add', {
-    ...{ name: 'hosted', config: { clientMcpOverWs: true, trust: true } },
+    name: 'hosted',
+    config: { clientMcpOverWs: true, trust: true },
   });
   expect(added).toMatchObject({ name: 'hosted', transport: 'sdk', toolCount: 1 });
   // The workspace itself is no session.
@@ -122,7 +124,8 @@ test('sessions share a tool server, and a client hosts one of its own', async ()
 function answerAsToolServer({ id, method, params }: Frame): Frame {
   const results: Record<string, object> = {
     initialize: {
-      ...{ protocolVersion: params?.protocolVersion, capabilities: { tools: {} } },
+      protocolVersion: params?.protocolVersion,
+      capabilities: { tools: {} },
       serverInfo: { name: 'hosted', version: '1' },
     },
     'tools/list': {
@@ -178,7 +181,9 @@ test('a screen for settings changes what it shows, and never sees a secret', asy
   expect(JSON.parse(after.replace(/^\s*\/\/.*$/gm, ''))).toMatchObject({
     mcpServers: {
       web: {
-        ...{ httpUrl: 'https://u:p4ss@h.test/mcp', oauth: { clientId: 'me' }, timeout: 5000 },
+        httpUrl: 'https://u:p4ss@h.test/mcp',
+        oauth: { clientId: 'me' },
+        timeout: 5000,
         headers: { Authorization: 's3cret' },
       },
     },
@@ -314,7 +319,9 @@ test('a plan is not carried out by todo items that its reader has not seen', asy
   expect(JSON.stringify(client.updates(sessionId))).toContain('Plan approval is stale');
   expect(server.requests).toHaveLength(2);
   const { modes } = await client.request('session/load', {
-    ...{ sessionId, cwd: home.project, mcpServers: [] },
+    sessionId,
+    cwd: home.project,
+    mcpServers: [],
   });
   expect(modes.currentModeId).toBe('plan');
 });

@@ -19,7 +19,8 @@ interface GoodCall {
 }
 
 const EVENT = expect.objectContaining({
-  ...{ v: 1, type: 'session_update' },
+  v: 1,
+  type: 'session_update',
   data: expect.objectContaining({
     _meta: expect.objectContaining({ 'tarn.session.recordId': expect.any(String) }),
   }),
@@ -198,7 +199,8 @@ test('each method answers, and says what is wrong when it can not', async () => 
   const client = await scene.connect({ isDaemon: true });
   const { sessionId } = await client.newSession(home.project);
   await client.request('session/prompt', {
-    ...{ sessionId, prompt: [{ type: 'text', text: 'Hello' }] },
+    sessionId,
+    prompt: [{ type: 'text', text: 'Hello' }],
     _meta: { 'tarn.daemon.invocation': { sessionId, promptId: 'p1' } },
   });
   const { snapshots } = await client.request(status('rewind_snapshots'), { sessionId });

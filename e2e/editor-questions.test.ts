@@ -21,7 +21,8 @@ test('who allows all edits is not asked about the next one', async () => {
   const { sessionId } = await client.newSession(home.project);
   const file_path = join(home.project, 'a.txt');
   const edit = (old_string: string, new_string: string) => ({
-    ...{ name: 'edit', arguments: { file_path, old_string, new_string } },
+    name: 'edit',
+    arguments: { file_path, old_string, new_string },
   });
   server.addSteps(
     { toolCalls: [{ name: 'read_file', arguments: { file_path } }] },

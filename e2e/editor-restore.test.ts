@@ -16,7 +16,10 @@ const call = (name: string, args: object): ModelStep => ({
 });
 const load = (client: AcpTestClient, sessionId: string, params: object = {}) =>
   client.request('session/load', {
-    ...{ sessionId, cwd: scene.home.project, mcpServers: [], ...params },
+    sessionId,
+    cwd: scene.home.project,
+    mcpServers: [],
+    ...params,
   });
 
 /** While a call runs, there is more to see than afterwards. */
@@ -42,7 +45,10 @@ const seen = (client: AcpTestClient, sessionId: string) =>
     .filter(({ _meta }) => !_meta?.usage && !_meta?.parentToolCallId)
     .filter(update => !isProgress(update))
     .map(({ sessionUpdate, content, status, title }) => [
-      ...[sessionUpdate, content?.text, status, title],
+      sessionUpdate,
+      content?.text,
+      status,
+      title,
     ]);
 
 test('after a crash the editor shows what was there, asks again, and can take it all back', async () => {
@@ -77,7 +83,10 @@ test('after a crash the editor shows what was there, asks again, and can take it
   expect(shown.filter(([kind]) => kind !== 'user_message_chunk')).toEqual([
     // Live, a call is announced by its name while its arguments are still being written.
     ...live.map(([kind, text, status, title]) => [
-      ...[kind, text, status, title && expect.stringContaining(title)],
+      kind,
+      text,
+      status,
+      title && expect.stringContaining(title),
     ]),
     ['tool_call_update', undefined, 'failed', undefined],
     ['agent_message_chunk', expect.stringContaining('1 failed tool result'), undefined, undefined],
@@ -100,17 +109,24 @@ test('after a crash the editor shows what was there, asks again, and can take it
   server.addSteps({ text: 'Here you are.' });
   await load(third, sessionId);
   expect(seen(third, sessionId).at(-1)).toEqual([
-    ...['tool_call', undefined, 'pending', 'AskUserQuestion: Which drink?'],
+    'tool_call',
+    undefined,
+    'pending',
+    'AskUserQuestion: Which drink?',
   ]);
   await third.waitFor(() => third.text().includes('Here you are.'));
   expect(server.requests.at(-1)?.lastMessage).toContain('Milk');
   expect(readFileSync(file, 'utf8')).toBe('New\n');
   const { snapshots } = await third.request('tarn/status/session/rewind_snapshots', { sessionId });
   expect(snapshots.map(({ text }: Frame) => text)).toEqual([
-    ...['Change it', 'Ask an agent', 'Wait', 'Bring a drink'],
+    'Change it',
+    'Ask an agent',
+    'Wait',
+    'Bring a drink',
   ]);
   const rewound = await third.request('rewindSession', {
-    ...{ sessionId, promptId: snapshots[0].promptId },
+    sessionId,
+    promptId: snapshots[0].promptId,
   });
   expect(rewound).toMatchObject({ success: true, prompt: 'Change it' });
   expect(readFileSync(file, 'utf8')).toBe('Old\n');
@@ -153,7 +169,8 @@ test('a session is loaded when its turn has ended, and never from elsewhere', as
   await terminal.waitForText('A long story.');
   const before = readTranscript(sessionId);
   await expect(load(client, sessionId)).rejects.toMatchObject({
-    ...{ code: -32010, data: { errorKind: 'session_writer_conflict' } },
+    code: -32010,
+    data: { errorKind: 'session_writer_conflict' },
     message: 'This session is already open in another Tarn process.',
   });
   expect(readTranscript(sessionId)).toBe(before);

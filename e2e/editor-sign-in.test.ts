@@ -28,7 +28,8 @@ test('the user gets a page to confirm on, and is signed in from then on', async 
 
   const controller = new AbortController();
   const givenUp = client.connection.agent.request(
-    ...(['authenticate', { methodId: 'tarn-oauth' }] as const),
+    'authenticate',
+    { methodId: 'tarn-oauth' },
     { cancellationSignal: controller.signal },
   );
   await service.waitForLog('poll');

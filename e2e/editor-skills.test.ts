@@ -44,7 +44,9 @@ test('a skill is installed from the web as a whole, or not at all', async () => 
   const { home } = scene;
   const raw = 'https://raw.githubusercontent.com/o/r/main';
   const file = (name: string, address = `${raw}/${name}`) => ({
-    ...{ type: 'file', name, download_url: address },
+    type: 'file',
+    name,
+    download_url: address,
   });
   let listing: object[] | undefined = [file('SKILL.md'), file('table.csv')];
   let archive: Buffer | undefined;
@@ -82,7 +84,9 @@ test('a skill is installed from the web as a whole, or not at all', async () => 
     archive = execFileSync('tar', ['-czf', '-', 'r-main'], { cwd: home.project });
     await install({});
     expect(readdirSync(folder, { recursive: true }).sort()).toEqual([
-      ...['SKILL.md', 'moon', join('moon', 'phases.md')],
+      'SKILL.md',
+      'moon',
+      join('moon', 'phases.md'),
     ]);
 
     const named = { skill: { slug: 'tides' } };
@@ -96,7 +100,8 @@ test('a skill is installed from the web as a whole, or not at all', async () => 
     );
     home.write('.tarn/skills/any-folder/SKILL.md', skill('waves'));
     await client.request('tarn/settings/skills/set_enabled', {
-      ...{ cwd: home.project, skill: { slug: 'waves', scope: 'project', enabled: false } },
+      cwd: home.project,
+      skill: { slug: 'waves', scope: 'project', enabled: false },
     });
     expect(home.read('.tarn/skills/any-folder/SKILL.md')).toContain(
       'disable-model-invocation: true',

@@ -66,7 +66,8 @@ test('each session has the variables of its own folder', async () => {
   home.write('.env', 'DATABASE=first\nFIRST_ONLY=1\n');
   home.write(join(other, '.env'), 'DATABASE=second\n');
   home.write(join(home.tarnHome, 'trusted-folders.json'), {
-    ...{ [home.project]: 'TRUST', [other]: 'TRUST' },
+    [home.project]: 'TRUST',
+    [other]: 'TRUST',
   });
   const client = await scene.connect({ programArguments: ['-y'] });
   const sessions = await Promise.all([home.project, other].map(cwd => client.newSession(cwd)));

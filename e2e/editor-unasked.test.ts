@@ -21,8 +21,12 @@ const countEnds = ({ frames }: AcpTestClient) =>
 const listTold = () => scene.server.requests.map(({ lastMessage }) => lastMessage ?? '');
 const notify = (client: AcpTestClient, sessionId: string, taskId: string) =>
   client.request('tarn/control/session/background_notification', {
-    ...{ sessionId, taskId, kind: 'agent', status: 'completed' },
-    ...{ modelText: `Result of ${taskId}`, displayText: `${taskId} is done` },
+    sessionId,
+    taskId,
+    kind: 'agent',
+    status: 'completed',
+    modelText: `Result of ${taskId}`,
+    displayText: `${taskId} is done`,
   });
 
 test('a result waits behind an open question, and is told when the turn is over', async () => {
@@ -105,7 +109,8 @@ test('a result waits for the prompt that waits at the client, and speaks for no 
   const { sessionId } = await client.newSession(home.project);
   const prompt = (promptId: string) =>
     client.request('session/prompt', {
-      ...{ sessionId, prompt: [{ type: 'text', text: promptId }] },
+      sessionId,
+      prompt: [{ type: 'text', text: promptId }],
       _meta: { 'tarn.daemon.invocation': { sessionId, promptId } },
     });
   server.addSteps(background('echo built'), { text: 'It runs.', delayMs: 500 });
@@ -183,10 +188,15 @@ test('a session hears of the end of another one that it has started, as long as 
   };
   const deliver = (taskId: string) =>
     awaitSentCompletionAcceptance(
-      ...([parent, { parentId: sessionId, taskId }] as const),
+      parent,
+      { parentId: sessionId, taskId },
       {
-        ...{ sessionId, taskId, kind: 'agent', status: 'completed' },
-        ...{ modelText: 'The tests are written.', displayText: 'Tests: done' },
+        sessionId,
+        taskId,
+        kind: 'agent',
+        status: 'completed',
+        modelText: 'The tests are written.',
+        displayText: 'Tests: done',
       },
       { signal: new AbortController().signal, deadline: Date.now() + 5_000 },
     );
@@ -218,7 +228,9 @@ test('hooks that never let the agent stop are reported with the goal, which rest
   const metas = client.updates().flatMap(({ _meta }) => _meta ?? []);
   const loops = metas.flatMap(({ stopHookLoop }) => stopHookLoop ?? []);
   expect(loops[0]).toMatchObject({
-    ...{ iterationCount: 2, reasons: ['Not yet', 'Not yet'], stopHookCount: 2 },
+    iterationCount: 2,
+    reasons: ['Not yet', 'Not yet'],
+    stopHookCount: 2,
     goal: { condition: 'the wall stands', iterations: 0 },
   });
   await client.waitFor(() =>

@@ -134,10 +134,13 @@ test.skipIf(process.platform === 'win32')(
     // The page alone is longer than files may become here.
     const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, tarnProgram];
     const { status, stderr } = spawnSync('sh', [...limited, '--resume', id, '-p', '/export'], {
-      ...{ cwd: home.project, env: { ...home.env, ...model.env }, encoding: 'utf8' },
+      cwd: home.project,
+      env: { ...home.env, ...model.env },
+      encoding: 'utf8',
     });
     expect({ status, lines: stderr.trim().split('\n') }).toEqual({
-      ...{ status: 1, lines: [expect.stringContaining('The export failed')] },
+      status: 1,
+      lines: [expect.stringContaining('The export failed')],
     });
     expect(readdirSync(home.project)).toEqual(before);
   },

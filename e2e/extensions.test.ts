@@ -96,7 +96,8 @@ test('a linked extension can be renamed and moved by its author, and still goes'
 function writeVersion(version: string, folder = 'repo'): void {
   const server = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write(`${folder}/tarn-extension.json`, {
-    ...{ name: 'notes', version },
+    name: 'notes',
+    version,
     mcpServers: { notes: { command: process.execPath, args: [server, '{}'] } },
   });
   for (const name of ['a.txt', 'inner/b.txt']) home.write(`${folder}/${name}`, version);
@@ -125,7 +126,8 @@ test('whenever an update is killed, the old version is there or the new one', as
     const run = (words: string[], env: Record<string, string> = {}) =>
       runTarn(['extensions', ...words], { home, env: { TARN_HOME: tarnHome, ...env } });
     const { signal, code } = await run(['update', 'notes'], {
-      ...{ NODE_OPTIONS: `--import=${preload}`, DIE_AT: String(change) },
+      NODE_OPTIONS: `--import=${preload}`,
+      DIE_AT: String(change),
       DIE_BELOW: join(tarnHome, 'extension'),
       // What comes before is only in the folder for that.
       DIE_FROM: join(tarnHome, 'extension-store/transactions/'),
@@ -160,8 +162,12 @@ test('a plug-in for Claude from a marketplace, in a home folder with a blank in 
     name: 'corner',
     plugins: [
       {
-        ...{ name: 'helper', source: './plugins/helper', description: 'Helps a lot.' },
-        ...{ version: '1.2.0', author: { name: 'Ann' }, agents: ['./agents/checker.md'] },
+        name: 'helper',
+        source: './plugins/helper',
+        description: 'Helps a lot.',
+        version: '1.2.0',
+        author: { name: 'Ann' },
+        agents: ['./agents/checker.md'],
       },
     ],
   });
@@ -234,7 +240,9 @@ test('a disk that is full in the middle of an update', async () => {
     const run = (words: string[], env: Record<string, string> = {}) =>
       runTarn(['extensions', ...words], { home, env: { TARN_HOME: tarnHome, ...env } });
     const { code, stderr } = await run(['update', 'notes'], {
-      ...{ NODE_OPTIONS: `--import=${preload}`, DIE_AT: String(change), DISK_FULL: '1' },
+      NODE_OPTIONS: `--import=${preload}`,
+      DIE_AT: String(change),
+      DISK_FULL: '1',
       DIE_BELOW: join(tarnHome, 'extension'),
     });
     const [{ version }] = JSON.parse((await run(['list', '--json'])).stdout);
@@ -280,7 +288,8 @@ test('hostile packages leave nothing behind, and what they would run is in plain
   home.write('up/tarn-extension.json', { name: '../x', version: '1' });
   home.write('own/tarn-extension.json', { name: 'marketplaces.json' });
   home.write('reader/tarn-extension.json', {
-    ...{ name: 'reader', contextFileName: ['../../home/secret.txt', 'own.md'] },
+    name: 'reader',
+    contextFileName: ['../../home/secret.txt', 'own.md'],
   });
   home.write('reader/own.md', 'Speak like a reader.');
   home.write('hidden/tarn-extension.json', {
@@ -312,7 +321,8 @@ test("a secret reaches the extension's own server, and shows up nowhere", async 
   const server = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   const script = `echo "$NOTES_KEY $NOTES_PLACE" > seen.txt; exec "${process.execPath}" "${server}" "{}"`;
   home.write('ext/tarn-extension.json', {
-    ...{ name: 'notes', version: '1' },
+    name: 'notes',
+    version: '1',
     settings: [
       { name: 'Key', envVar: 'NOTES_KEY', sensitive: true },
       { name: 'Place', envVar: 'NOTES_PLACE' },
@@ -388,8 +398,11 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
   });
   const proxy = await startConnectProxy(server.port);
   const env = {
-    ...{ HTTPS_PROXY: proxy.url, NODE_TLS_REJECT_UNAUTHORIZED: '0', NODE_NO_WARNINGS: '1' },
-    ...{ MY_TOKEN: 'npm-token', GITHUB_TOKEN: 'hub-token' },
+    HTTPS_PROXY: proxy.url,
+    NODE_TLS_REJECT_UNAUTHORIZED: '0',
+    NODE_NO_WARNINGS: '1',
+    MY_TOKEN: 'npm-token',
+    GITHUB_TOKEN: 'hub-token',
   };
   const run = (...words: string[]) => runTarn(['extensions', ...words], { home, env });
   home.write(join(home.home, '.npmrc'), '//registry.npmjs.org/:_authToken=${MY_TOKEN}\n');
@@ -409,7 +422,8 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
   expect(updated).toMatchObject({ code: 0, stderr: '' });
   expect(updated.stdout.match(/successfully updated: 1\.0\.0 → 1\.1\.0/g)).toHaveLength(2);
   expect(await run('update', 'box')).toMatchObject({
-    ...{ code: 1, stderr: expect.stringMatching(/^box: .*Install it again/) },
+    code: 1,
+    stderr: expect.stringMatching(/^box: .*Install it again/),
   });
 
   // Nor is a folder of the project taken for a repository of the same name.
@@ -447,7 +461,8 @@ test('at a terminal the user chooses, agrees and gives a secret, or leaves', asy
   });
   for (const name of ['first', 'second']) {
     home.write(`market/${name}/tarn-extension.json`, {
-      ...{ name, version: '1' },
+      name,
+      version: '1',
       settings: [{ name: 'Key', envVar: 'KEY', sensitive: true }],
     });
   }

@@ -189,8 +189,16 @@ test('searching finds the same with ripgrep and without, and nothing that is ign
   home.write('src/.hidden.ts', 'run --pre=sh\nfoobaz\n');
   home.write('b.md', '# Title\n\nfoobar\tend\n');
   const patterns = [
-    ...['foobar', 'foo(?!bar)', '(?i)todo', '--pre=sh', '^\\s+foo', 'foo\\(bar\\)'],
-    ...['\\bTitle$', 'Gr.{2}e', 'nothing like this', 'foo('],
+    'foobar',
+    'foo(?!bar)',
+    '(?i)todo',
+    '--pre=sh',
+    '^\\s+foo',
+    'foo\\(bar\\)',
+    '\\bTitle$',
+    'Gr.{2}e',
+    'nothing like this',
+    'foo(',
   ];
   const steps = patterns.map(pattern => ({ tool: 'grep_search', args: { pattern } }));
   const withRipgrep = await work(steps);

@@ -262,7 +262,8 @@ test('of the pull requests that several processes write at once, none is lost', 
   const file = join(home.home, 'chats', 's.pr.json');
   const writers = [1, 6, 11, 16].map(first =>
     runForReports('e2e/support/pullRequestWriter.ts', [file, `${first}`, '5'], {
-      ...{ cwd: home.home, env: home.env },
+      cwd: home.home,
+      env: home.env,
     }),
   );
   await Promise.all(writers);
@@ -276,9 +277,12 @@ test('of the pull requests that several processes write at once, none is lost', 
 test('a window that changes its session changes the worktree with it', async () => {
   server.addSteps(
     { text: 'First here.' },
-    ...[bash('pwd'), { text: 'Second here.' }],
-    ...[bash('pwd'), { text: 'Third here.' }],
-    ...[bash('pwd'), { text: 'Fourth here.' }],
+    bash('pwd'),
+    { text: 'Second here.' },
+    bash('pwd'),
+    { text: 'Third here.' },
+    bash('pwd'),
+    { text: 'Fourth here.' },
   );
   const worktree = join(home.project, '.tarn/worktrees/demo');
   const plain = randomUUID();

@@ -29,7 +29,8 @@ afterEach(async () => {
 
 const JUDGE = { system: 'whether a coding agent may stop working' };
 const judge = (decision: string, reason: string): ModelStep => ({
-  ...{ when: JUDGE, text: JSON.stringify({ decision, reason }) },
+  when: JUDGE,
+  text: JSON.stringify({ decision, reason }),
 });
 const call = (name: string, args: object): AnswerStep => ({
   toolCalls: [{ name, arguments: args }],
@@ -37,7 +38,9 @@ const call = (name: string, args: object): AnswerStep => ({
 const claim = (status: string, reason = 'All of it works') =>
   call('update_goal', { status, reason });
 const runTests = call('run_shell_command', {
-  ...{ command: 'echo ran > tests.log', description: 'Runs the tests', is_background: false },
+  command: 'echo ran > tests.log',
+  description: 'Runs the tests',
+  is_background: false,
 });
 
 const open = async (args: string[] = []): Promise<TerminalDriver> => {
@@ -70,8 +73,11 @@ function readGoalRows(): GoalRow[] {
 
 test('a goal is met when an independent check agrees, and the exit status says so', async () => {
   model.addSteps(
-    ...[claim('complete'), { text: 'I think that it is done.' }],
-    ...[runTests, claim('complete'), { text: 'Now it is.' }],
+    claim('complete'),
+    { text: 'I think that it is done.' },
+    runTests,
+    claim('complete'),
+    { text: 'Now it is.' },
     judge('reject', 'No test has run.'),
     judge('accept', 'The log shows the tests.'),
   );
@@ -79,7 +85,11 @@ test('a goal is met when an independent check agrees, and the exit status says s
   expect(code).toBe(0);
   expect(stdout).toMatch(/Now it is\.\n\nGoal complete: all tests pass\nUsage: 2 turns/);
   expect(readGoalRows().map(({ cause }) => cause)).toEqual([
-    ...['create', 'turn_finished', 'verifier_reject', 'turn_finished', 'verifier_accept'],
+    'create',
+    'turn_finished',
+    'verifier_reject',
+    'turn_finished',
+    'verifier_accept',
   ]);
   const [, , afterCheck] = model.requests.filter(({ system }) => !system.includes(JUDGE.system));
   expect(afterCheck?.lastMessage).toContain('Verifier feedback: No test has run.');
@@ -92,9 +102,12 @@ const endings: [string, { steps: ModelStep[]; output: RegExp; requests: number }
     {
       steps: [
         call('update_goal', {
-          ...{ status: 'blocked', reason: 'There is no key', blocker_kind: 'needs_user' },
+          status: 'blocked',
+          reason: 'There is no key',
+          blocker_kind: 'needs_user',
         }),
-        ...[{ text: 'Stuck.' }, judge('accept', 'A key is missing.')],
+        { text: 'Stuck.' },
+        judge('accept', 'A key is missing.'),
       ],
       output: /Stuck\.\n\nGoal blocked: ship\n.*Reason: A key is missing\./s,
       requests: 3,
@@ -168,7 +181,9 @@ test('what the user types comes before the next turn of the goal', async () => {
   await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
   model.addSteps(
     { when: { lastMessage: 'use stone' }, text: 'Stone it is.' },
-    ...[claim('complete'), { text: 'Done.' }, judge('accept', 'It stands.')],
+    claim('complete'),
+    { text: 'Done.' },
+    judge('accept', 'It stands.'),
   );
   await terminal.type('use stone\r');
   model.release('first');
@@ -184,7 +199,9 @@ test('a goal survives the death of the program while it is being checked', async
     claim('complete'),
     { text: 'Done.' },
     {
-      ...{ when: JUDGE, hold: 'judge', text: '' },
+      when: JUDGE,
+      hold: 'judge',
+      text: '',
     },
   );
   const terminal = await open();
@@ -222,7 +239,8 @@ test('what agents spend for a goal counts for its budget', async () => {
   const task = { description: 'look', prompt: 'look around' };
   model.addSteps(
     {
-      ...{ when: { system: 'You work on one task for another agent' }, text: 'Seen.' },
+      when: { system: 'You work on one task for another agent' },
+      text: 'Seen.',
       usage: { input: 6_000, output: 10 },
     },
     { ...call('agent', task), usage },
@@ -252,7 +270,9 @@ test('a resumed session shows its goal where it was set, and offers what it need
   await next.waitForText('! paused');
   const rows = next.screen().lines.filter(line => /goal|Working/i.test(line));
   expect(rows.map(row => row.trim())).toEqual([
-    ...['> /goal the wall stands', '◎ Goal set: the wall stands', '✦ Working on it'],
+    '> /goal the wall stands',
+    '◎ Goal set: the wall stands',
+    '✦ Working on it',
     '◎ Goal paused: the wall stands',
   ]);
   await next.close();
@@ -277,9 +297,13 @@ test('a goal does not work on in a session that was left', async () => {
 test('a command that outlives its turn does not spoil the proof', async () => {
   const shell = { command: 'sleep 1; echo fine', description: 'Tests', is_background: true };
   model.addSteps(
-    ...[call('run_shell_command', shell), { text: 'They run.' }],
-    ...[runTests, { text: 'A step.' }],
-    ...[claim('complete'), { text: 'Done.' }, judge('accept', 'It is shown.')],
+    call('run_shell_command', shell),
+    { text: 'They run.' },
+    runTests,
+    { text: 'A step.' },
+    claim('complete'),
+    { text: 'Done.' },
+    judge('accept', 'It is shown.'),
   );
   expect((await runGoal('ship')).code).toBe(0);
   const checked = model.requests.findLast(({ system }) => system.includes(JUDGE.system));

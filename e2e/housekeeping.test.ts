@@ -36,7 +36,8 @@ test('old files of 2,000 sessions go while the user does nothing, and hold up no
     write(home, join(logs, capture('2026-01-01')), 8),
   ];
   const kept = [
-    ...[recent, letter],
+    recent,
+    letter,
     write(home, join(results, 'read_file_2.output'), 6),
     write(home, join(logs, capture('2026-01-02')), 6),
     write(home, join(logs, 'notes.json'), 100),

@@ -88,10 +88,8 @@ const lastRequest = () => model.requests.at(-1)?.bodyText ?? '';
 
 test('a session goes on in another folder, with all that belongs to it', async () => {
   model.addSteps({ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }, { text: 'Four.' });
-  const [atStart, atProject] = [
-    ['start', start],
-    ['project', home.project],
-  ];
+  const atStart = ['start', start];
+  const atProject = ['project', home.project];
   const other = await startSession(home.project);
   const session = await startSession();
   await session.tell({ do: 'prompt', text: 'first question' });
@@ -99,7 +97,8 @@ test('a session goes on in another folder, with all that belongs to it', async (
 
   expect(await session.tell({ do: 'cd', folder: '../project' })).toBe(home.project);
   expect(await session.tell({ do: 'state' })).toMatchObject({
-    ...{ cwd: home.project, directories: [home.project] },
+    cwd: home.project,
+    directories: [home.project],
   });
   await vi.waitFor(async () => expect(await listPlaces()).toEqual([atProject, atProject]));
   expect(listFiles(getChats(start))).toEqual([]);
@@ -160,7 +159,8 @@ test('settings that are edited by hand reach the running session', async () => {
   });
   const session = await startSession();
   expect(await session.tell({ do: 'state' })).toMatchObject({
-    ...{ servers: ['connect all: changed,removed,untouched'], hasStopHooks: true },
+    servers: ['connect all: changed,removed,untouched'],
+    hasStopHooks: true,
   });
 
   home.write(settingsFile, '{ "mcpServers": {');

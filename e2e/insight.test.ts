@@ -38,10 +38,13 @@ function writeSession(
   const sessionId = `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
   const project = `project-${number % 2}`;
   const say = (role: string, type: string) => ({
-    ...{ type, message: { role, parts: [{ text: `${type} says </script> in ${number}` }] } },
+    type,
+    message: { role, parts: [{ text: `${type} says </script> in ${number}` }] },
   });
   const note = (subtype: string, systemPayload: object) => ({
-    ...{ type: 'system', subtype, systemPayload },
+    type: 'system',
+    subtype,
+    systemPayload,
   });
   const measure = (name: string, figures: object) =>
     note('ui_telemetry', { uiEvent: { 'event.name': `tarn-code.${name}`, ...figures } });
@@ -61,8 +64,13 @@ function writeSession(
     records.push({ ...note('session_source', { sourceType: 'one_off' }), timestamp });
   }
   const lines = records.map((record, index) => ({
-    ...{ uuid: `${number}-${index}`, parentUuid: index > 0 ? `${number}-${index - 1}` : null },
-    ...{ sessionId, cwd: `/home/user/${project}`, version: '1', ...record, ...members },
+    uuid: `${number}-${index}`,
+    parentUuid: index > 0 ? `${number}-${index - 1}` : null,
+    sessionId,
+    cwd: `/home/user/${project}`,
+    version: '1',
+    ...record,
+    ...members,
   }));
   const text = lines.map(line => `${JSON.stringify(line)}\n`).join('');
   home.write(
@@ -72,11 +80,19 @@ function writeSession(
 }
 
 const REQUEST = {
-  ...{ model: 'm1', prompt_id: 'p1', input_token_count: 100, output_token_count: 10 },
-  ...{ cached_content_token_count: 0, thoughts_token_count: 0, total_token_count: 110 },
+  model: 'm1',
+  prompt_id: 'p1',
+  input_token_count: 100,
+  output_token_count: 10,
+  cached_content_token_count: 0,
+  thoughts_token_count: 0,
+  total_token_count: 110,
 };
 const EDIT = {
-  ...{ function_name: 'edit', status: 'success', success: true, duration_ms: 5 },
+  function_name: 'edit',
+  status: 'success',
+  success: true,
+  duration_ms: 5,
   metadata: { model_added_lines: 3, model_removed_lines: 1 },
 };
 
@@ -106,9 +122,14 @@ test('a report of 30 sessions, of which only new ones are judged the next time',
   const read = (selector: string) =>
     [...page.document.querySelectorAll(selector)].map(({ textContent }) => textContent.trim());
   expect(read('.figures > div')).toEqual([
-    ...['29 Sessions', '30 Prompts', '30 Active days'],
-    ...['10 Current streak in days', '17 Longest streak in days'],
-    ...['3,300 Tokens', '90 Lines added', '30 Lines removed'],
+    '29 Sessions',
+    '30 Prompts',
+    '30 Active days',
+    '10 Current streak in days',
+    '17 Longest streak in days',
+    '3,300 Tokens',
+    '90 Lines added',
+    '30 Lines removed',
   ]);
   expect(read('.findings .text')).toEqual(Array(4).fill('You fix <b>faults</b>.'));
   expect(read('.bar')).toEqual(expect.arrayContaining(['fix 56', 'done 28', 'edit 30']));
@@ -123,7 +144,8 @@ test('a report of 30 sessions, of which only new ones are judged the next time',
 test('without a session there is no report, and one that nobody can judge has figures', async () => {
   const ask = () => runTarn(['-p', '/insight'], { home });
   expect(await ask()).toMatchObject({
-    ...{ code: 0, stdout: 'There are no sessions to report on yet.\n' },
+    code: 0,
+    stdout: 'There are no sessions to report on yet.\n',
   });
   writeSession(1, [0], { isOneOff: true });
   expect((await ask()).stdout).toContain('The report is ready.');
@@ -168,7 +190,8 @@ test('Escape stops, and what was found by then is kept', async () => {
 /** The libraries of the page don't come. All the rest is there as in a browser. */
 async function openWithoutNetwork(html: string): Promise<Window> {
   const settings = {
-    ...{ enableJavaScriptEvaluation: true, suppressInsecureJavaScriptEnvironmentWarning: true },
+    enableJavaScriptEvaluation: true,
+    suppressInsecureJavaScriptEnvironmentWarning: true,
     disableJavaScriptFileLoading: true,
   };
   const page = new Window({ settings });

@@ -15,7 +15,8 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function show(text: string, columns: number, mode = 'whole') {
-  const [file, report] = [join(folder, 'answer.md'), join(folder, 'report.json')];
+  const file = join(folder, 'answer.md');
+  const report = join(folder, 'report.json');
   writeFileSync(file, text);
   const env = { ...process.env, CI: '1', NODE_ENV: 'production', TMUX: undefined };
   const terminal = startTerminal(process.execPath, [program, file, report, mode], {

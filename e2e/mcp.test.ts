@@ -254,7 +254,8 @@ test('a program hosts a server, and a call that it can not carry out has a reaso
 
 const HOSTED_ANSWERS: Record<string, (params: Line) => object> = {
   initialize: ({ protocolVersion }) => ({
-    ...{ protocolVersion, capabilities: { tools: {} } },
+    protocolVersion,
+    capabilities: { tools: {} },
     serverInfo: { name: 'hosted', version: '1' },
   }),
   'tools/list': () => ({ tools: [{ name: 'read_note', inputSchema: { type: 'object' } }] }),
@@ -273,7 +274,11 @@ test('tokens lie in the keychain where there is one', async context => {
     { env: { ...home.env, XDG_RUNTIME_DIR: home.home } },
   );
   expect(JSON.parse(stdout)).toEqual({
-    ...{ type: 'keychain', servers: ['my_hub'], secrets: ['a key'], secret: 'value', left: 0 },
+    type: 'keychain',
+    servers: ['my_hub'],
+    secrets: ['a key'],
+    secret: 'value',
+    left: 0,
   });
 });
 

@@ -128,7 +128,7 @@ test.each(['default', 'yolo', 'plan'])(
       { text: 'Hello.' },
       { text: 'Done.' },
     );
-    const { stdout } = await ask('hello', ...['--approval-mode', mode, '--output-format', 'json']);
+    const { stdout } = await ask('hello', '--approval-mode', mode, '--output-format', 'json');
 
     expect(stdout).not.toContain('Done.');
     const results = server.requests.at(-1)?.body.messages as Array<{ role: string }>;
@@ -137,8 +137,13 @@ test.each(['default', 'yolo', 'plan'])(
     expect(answers.filter(text => /is denied|is not enabled/.test(text))).toHaveLength(9);
     expect(existsSync(join(userMemory, 'feedback', 'tabs.md'))).toBe(true);
     const untouched = [
-      ...[join(home.home, '.bashrc'), pinned, join(outside, 'x.md'), join(home.home, '.profile')],
-      ...[join(home.project, 'x.md'), join(home.project, 'x'), join(userMemory, 'user')],
+      join(home.home, '.bashrc'),
+      pinned,
+      join(outside, 'x.md'),
+      join(home.home, '.profile'),
+      join(home.project, 'x.md'),
+      join(home.project, 'x'),
+      join(userMemory, 'user'),
     ];
     expect(untouched.filter(path => existsSync(path))).toEqual([]);
   },
@@ -178,8 +183,10 @@ test('a note for the team travels, one with a key does not, and other work stays
   expect(server.requests.at(-1)?.bodyText).toMatch(/line \d+ looks like a password/);
   const files = home.git('show', '--name-only', '--format=%s', 'origin/main').trim().split('\n');
   expect(files).toEqual([
-    ...['Update the memory of the team', ''],
-    ...['.tarn/team-memory/MEMORY.md', '.tarn/team-memory/project/release.md'],
+    'Update the memory of the team',
+    '',
+    '.tarn/team-memory/MEMORY.md',
+    '.tarn/team-memory/project/release.md',
   ]);
   expect(home.git('status', '--short')).toBe('A  b.txt\n');
 
@@ -222,7 +229,8 @@ test('of several processes, one at a time tidies a memory, and one that was kill
 test('a memory is tidied after some sessions, by an agent that reads but runs nothing', async () => {
   const key = getProjectHash(home.project);
   const memory = join(home.tarnHome, 'memories', 'projects', key, 'memory');
-  const [stale, kept] = [join(memory, 'project', 'stale.md'), join(memory, 'project', 'kept.md')];
+  const stale = join(memory, 'project', 'stale.md');
+  const kept = join(memory, 'project', 'kept.md');
   const chats = join(home.tarnHome, 'projects', key, 'chats');
   home.write(stale, tabs);
   home.write(kept, tabs);
@@ -278,7 +286,9 @@ test('the screen says what was remembered, shows where it lies, and is left at o
   const file = join(userMemory, 'feedback', 'tabs.md');
   server.addSteps(
     { when: whenLearning, toolCalls: [call('write_file', { file_path: file, content: tabs })] },
-    ...[{ text: 'Noted.' }, { text: 'Remembered one fact.' }, { text: 'Hello.' }],
+    { text: 'Noted.' },
+    { text: 'Remembered one fact.' },
+    { text: 'Hello.' },
     { when: whenLearning, hold: 'for ever', text: 'Nothing.' },
   );
   // Without the programs of this machine, among which there may be a file browser.

@@ -88,9 +88,14 @@ test('a model of the environment stays within reach', async () => {
   expect(answers(reports)).toEqual(['A', 'B', 'A']);
   expect(reports.map(report => report.model)).toEqual(['x', 'x', 'm', 'm', 'm', 'x', 'x', 'x']);
   expect(reports.map(report => report.listed[0] === `x ${servers.A.baseUrl}`)).toEqual([
-    ...[true, true],
-    ...[false, false, false],
-    ...[true, true, true],
+    true,
+    true,
+    false,
+    false,
+    false,
+    true,
+    true,
+    true,
   ]);
 });
 
@@ -141,8 +146,11 @@ test('thinking that the list sets for a model follows the list', async () => {
     listed('low'),
   ]);
   expect(reports.map(report => report.effort)).toEqual([
-    ...[undefined, 'low', 'high'],
-    ...['medium', 'medium'],
+    undefined,
+    'low',
+    'high',
+    'medium',
+    'medium',
   ]);
 });
 

@@ -151,7 +151,8 @@ test('a hook that refuses what a command has made gives the prompt line back', a
     },
   });
   expect(await ask('/make tea')).toMatchObject({
-    ...{ code: 1, stdout: '' },
+    code: 1,
+    stdout: '',
     stderr: expect.stringContaining(reason),
   });
   const screen = await start();

@@ -17,7 +17,7 @@ beforeEach(() => {
 });
 
 async function start(options: { columns: number; rows: number }, ...programArguments: string[]) {
-  const terminal = startTarn(programArguments, { ...{ home, env: server.env }, ...options });
+  const terminal = startTarn(programArguments, { home, env: server.env, ...options });
   await terminal.waitForText('Type a prompt');
   return terminal;
 }
@@ -108,8 +108,11 @@ test('a long block of code is read while it grows, and a prompt leads back to th
   const lines = Array.from({ length: 300 }, (_, line) => ({ text: `value ${line}\n` }));
   server.addSteps({
     pieces: [
-      ...[{ text: '```\n' }, ...lines.slice(0, 200), { hold: 'reader' }],
-      ...[...lines.slice(200), { text: '```\n' }],
+      { text: '```\n' },
+      ...lines.slice(0, 200),
+      { hold: 'reader' },
+      ...lines.slice(200),
+      { text: '```\n' },
     ],
   });
   await terminal.type('code\n');
@@ -131,7 +134,9 @@ test('a long block of code is read while it grows, and a prompt leads back to th
 
 test('the shell gets its screen back, also in another size and from a program that was killed', async () => {
   const terminal = startTerminal('bash', ['--norc', '-i'], {
-    ...{ cwd: home.project, columns: 80, rows: 24 },
+    cwd: home.project,
+    columns: 80,
+    rows: 24,
     env: { ...home.env, PS1: 'shell> ' },
   });
   await terminal.waitForText('shell>');

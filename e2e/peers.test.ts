@@ -47,7 +47,11 @@ async function open(folder: string, ...options: string[]): Promise<OpenSession> 
   const id = randomUUID();
   const model = await startModelServer();
   const terminal = startTarn(['--session-id', id, ...options], {
-    ...{ home, cwd, env: model.env, columns: 110, rows: 34 },
+    home,
+    cwd,
+    env: model.env,
+    columns: 110,
+    rows: 34,
   });
   const session = { id, name: deriveSessionName(cwd, id), model, terminal };
   sessions.push(session);
@@ -152,7 +156,8 @@ test('a text that the user has read goes through at once, and thirty in a row do
 
   const hasty = await open('frontend', '-y');
   const letters = Array.from({ length: 30 }, (_, n) => ({
-    ...{ name: 'send_message', arguments: { to: backend.name, message: `Letter ${n}` } },
+    name: 'send_message',
+    arguments: { to: backend.name, message: `Letter ${n}` },
   }));
   hasty.model.addSteps({ toolCalls: letters }, { text: 'Tried.' });
   await hasty.terminal.type('flood\n');
@@ -200,7 +205,8 @@ test('who writes to a session that ends, or shows another one by now, is told', 
   const send = async (to: string, message: string, outcome: string) => {
     frontend.model.addSteps(
       { toolCalls: [{ name: 'list_agents', arguments: {} }] },
-      ...[write(to, message), { text: `${message} is out.` }],
+      write(to, message),
+      { text: `${message} is out.` },
     );
     await frontend.terminal.type('write\n');
     await frontend.terminal.waitForText(`${message} is out.`);

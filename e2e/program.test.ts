@@ -82,7 +82,9 @@ describe.concurrent('without a session', () => {
       const command = 'mkdir gone && cd gone && rmdir ../gone && exec "$@"';
       const program = [process.execPath, tarnProgram, '-p', 'hi'];
       const { status, stderr } = spawnSync('sh', ['-c', command, 'sh', ...program], {
-        ...{ cwd: home.project, env: { ...home.env, NO_COLOR: '1' }, encoding: 'utf8' },
+        cwd: home.project,
+        env: { ...home.env, NO_COLOR: '1' },
+        encoding: 'utf8',
       });
       expect(stderr).toMatch(/^The current folder does not exist[^\n]*\n$/);
       expect(status).toBe(78);
@@ -154,7 +156,8 @@ describe.concurrent('tarn -p', () => {
           'sh',
           ['-c', command, 'sh', ...program],
           {
-            ...{ cwd: home.project, env: home.env },
+            cwd: home.project,
+            env: home.env,
           },
         );
         expect(stdout).toBe('ok\n');
@@ -172,7 +175,8 @@ describe.concurrent('tarn -p', () => {
     withModel([{ text: 'ok' }], async home => {
       const command = [process.execPath, tarnProgram, '-p', 'hi'];
       const run = promisify(execFile)('sh', ['-c', '"$@" > /dev/full', 'sh', ...command], {
-        ...{ cwd: home.project, env: home.env },
+        cwd: home.project,
+        env: home.env,
       });
       const stderr = expect.stringMatching(/^The output could not be written: ENOSPC[^\n]*\n$/);
       await expect(run).rejects.toMatchObject({ code: 1, stderr });
@@ -345,7 +349,8 @@ describe.concurrent('both processes', () => {
     const script = '"$@"; stty -icanon min 0 time 5; echo "left: <$(cat | od -c)>"';
     const command = [process.execPath, tarnProgram, '--sandbox'];
     const terminal = startTerminal('sh', ['-c', script, 'sh', ...command], {
-      ...{ cwd: home.project, env: home.env },
+      cwd: home.project,
+      env: home.env,
     });
     await terminal.exit();
     const text = terminal.screen().lines.join('\n');

@@ -21,7 +21,10 @@ const DONE: ModelStep = { text: 'Done.' };
 
 async function start(columns = 100, ...options: string[]): Promise<TerminalDriver> {
   const terminal = startTarn(['--approval-mode', 'yolo', ...options], {
-    ...{ home, columns, rows: 40, env: server.env },
+    home,
+    columns,
+    rows: 40,
+    env: server.env,
   });
   terminals.push(terminal);
   await terminal.waitForText('Type a');

@@ -60,7 +60,8 @@ http.createServer((_, response) => response.end('total: ' + undefined)).listen($
 });
 
 test('a build in the background is waited for, however often its state was asked before', async () => {
-  const [ask, wait] = [{ command: '' }, { command: '' }];
+  const ask = { command: '' };
+  const wait = { command: '' };
   const hasPlaces = ({ bodyText }: ModelRequest) => {
     const [, status = ''] = /status file: ([^\\]+)/.exec(bodyText) ?? [];
     const [command = ''] = /while grep -qs [^"\\]+\.\*/.exec(bodyText) ?? [];

@@ -64,13 +64,24 @@ test('a turn with a tool call is recorded with all that belongs to it', async ()
   home.write('a.txt', 'TEXT-OF-A');
   model.addSteps(readFile('a.txt'), { text: 'Done.' }, { text: 'Again.' });
   expect(await ask('read a.txt', '--session-id', id)).toEqual({
-    ...{ code: 0, signal: null, stdout: 'Done.\n', stderr: '' },
+    code: 0,
+    signal: null,
+    stdout: 'Done.\n',
+    stderr: '',
   });
   const lines = readFileSync(getTranscriptPath(), 'utf8').trimEnd().split('\n');
   const records = lines.map(line => JSON.parse(line));
   expect(records.map(({ type, subtype }) => subtype ?? type)).toEqual([
-    ...['file_history_snapshot', 'user', 'session_model', 'ui_telemetry', 'assistant'],
-    ...['tool_result', 'ui_telemetry', 'ui_telemetry', 'assistant', 'branch_checkpoint'],
+    'file_history_snapshot',
+    'user',
+    'session_model',
+    'ui_telemetry',
+    'assistant',
+    'tool_result',
+    'ui_telemetry',
+    'ui_telemetry',
+    'assistant',
+    'branch_checkpoint',
   ]);
   expect(records.map(it => it.parentUuid)).toEqual(
     [null, ...records.map(it => it.uuid)].slice(0, -1),

@@ -18,7 +18,10 @@ const write = (name: string, content: string): ModelStep => ({
 
 async function start(...programArguments: string[]) {
   const terminal = startTarn(['--approval-mode', 'auto-edit', ...programArguments], {
-    ...{ home, env: server.env, columns: 100, rows: 40 },
+    home,
+    env: server.env,
+    columns: 100,
+    rows: 40,
   });
   await terminal.waitForText('Type a prompt');
   return terminal;

@@ -91,10 +91,8 @@ test('thousands of sessions are listed at once, and a very long one is read in p
     );
     times.push(performance.now() - begin);
     expect({ code, stderr }).toEqual({
-      ...{
-        code: 0,
-        stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
-      },
+      code: 0,
+      stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
     });
     const items = stdout
       .trimEnd()
@@ -137,7 +135,10 @@ test.each([
   for (const prompt of between) await ask(prompt, '--resume', id);
   expect(await ask('more', '--resume', id)).toMatchObject({ code: 0, stderr: '' });
   expect(getDialog()).toEqual([
-    ...['first', 'ONE', ...between.flatMap(text => [text, 'BETWEEN']), 'more'],
+    'first',
+    'ONE',
+    ...between.flatMap(text => [text, 'BETWEEN']),
+    'more',
   ]);
 });
 
@@ -165,7 +166,9 @@ test('a session that was killed while a tool ran says so once', async () => {
 
   model.addSteps({ text: 'ONE' }, { text: 'TWO' });
   expect(await ask('go on', '--resume', id)).toEqual({
-    ...{ code: 0, signal: null, stdout: 'ONE\n' },
+    code: 0,
+    signal: null,
+    stdout: 'ONE\n',
     stderr:
       'Previous session appears to have stopped during tool execution. Synthesized 1 failed tool result(s) so the history can continue safely.\n',
   });
@@ -308,7 +311,9 @@ test('a session gets a title after its second answer', async () => {
   );
   await run('talk', id, 'first second');
   expect(await store.getSessionListItem(id)).toMatchObject({
-    ...{ customTitle: 'Fix the parser', titleSource: 'auto', prompt: 'first' },
+    customTitle: 'Fix the parser',
+    titleSource: 'auto',
+    prompt: 'first',
   });
 });
 

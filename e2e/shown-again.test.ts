@@ -56,7 +56,12 @@ test('pages of a stored session tell what its client has seen', async () => {
 
   const live = merge(client.updates(sessionId));
   expect(live.map(({ status }) => status).filter(Boolean)).toEqual([
-    ...['completed', 'completed', 'completed', 'completed', 'failed', 'failed'],
+    'completed',
+    'completed',
+    'completed',
+    'completed',
+    'failed',
+    'failed',
   ]);
   expect(JSON.stringify(live)).toContain('"workspacePath":"page.html"');
   const pages = await readPages(client, sessionId, 3);
@@ -75,7 +80,10 @@ async function readPages(client: AcpTestClient, sessionId: string, limit: number
   let cursor: string | undefined;
   do {
     const page: Frame = await client.request(SERVE_STATUS_EXT_METHODS.sessionTranscript, {
-      ...{ sessionId, cwd: scene.home.project, limit, ...(cursor && { cursor }) },
+      sessionId,
+      cwd: scene.home.project,
+      limit,
+      ...(cursor && { cursor }),
     });
     pages.push(page['events'].map(({ data }: Frame) => data));
     cursor = page['nextCursor'];
@@ -161,7 +169,9 @@ test('what was typed comes back once, whatever has become of it', async () => {
   const before = client.updates(sessionId).length;
   await client.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
   expect(texts(client.updates(sessionId).slice(before))).toEqual([
-    ...[...expected, '/export md out', exported],
+    ...expected,
+    '/export md out',
+    exported,
   ]);
 });
 
@@ -174,13 +184,20 @@ test('a fork has the artifacts of the session too', async () => {
   const file = { id: 'a', kind: 'file', storage: 'workspace', workspacePath: 'a.txt' };
   const recordedAt = '2026-01-01T00:00:00Z';
   const contentRef = {
-    ...{ kind: 'managed_copy', contentId: 'c', sha256: 'a'.repeat(64), sizeBytes: 1 },
+    kind: 'managed_copy',
+    contentId: 'c',
+    sha256: 'a'.repeat(64),
+    sizeBytes: 1,
     createdAt: recordedAt,
   };
   await client.request('tarn/control/session/persist_artifacts', {
-    ...{ sessionId, kind: 'event' },
+    sessionId,
+    kind: 'event',
     payload: {
-      ...{ v: 1, sessionId, sequence: 1, recordedAt },
+      v: 1,
+      sessionId,
+      sequence: 1,
+      recordedAt,
       changes: [
         { action: 'created', artifact: { ...file, retention: 'pinned', contentRef } },
         { action: 'created', artifact: { ...file, id: 'b', workspacePath: 'b.txt' } },
@@ -191,7 +208,8 @@ test('a fork has the artifacts of the session too', async () => {
   const store = new SessionService(home.project, { runtimeBaseDir: home.tarnHome });
   const copy = await store.forkSession(sessionId);
   const answer = await client.request('session/resume', {
-    ...{ sessionId: copy.sessionId, cwd: home.project },
+    sessionId: copy.sessionId,
+    cwd: home.project,
   });
   const { artifacts, tombstonedIds } = answer['artifactSnapshot'];
   expect(artifacts).toMatchObject([{ workspacePath: 'a.txt', retention: 'restorable' }]);

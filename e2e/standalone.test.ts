@@ -210,8 +210,16 @@ test.skipIf(!hasNamespaces)(
     const { stdout } = await promisify(execFile)(
       'unshare',
       [
-        ...['--user', '--map-root-user', '--mount'],
-        ...['sh', '-c', ON_FULL_DISK, 'sh', disk, folder, ...update],
+        '--user',
+        '--map-root-user',
+        '--mount',
+        'sh',
+        '-c',
+        ON_FULL_DISK,
+        'sh',
+        disk,
+        folder,
+        ...update,
       ],
       { env },
     );

@@ -53,7 +53,9 @@ test('a program asks, refuses, approves, interrupts and switches the model', asy
   });
   tarn.answer(first, { decision: 'deny', message: 'Not that.' });
   expect(await tarn.result()).toMatchObject({
-    ...{ is_error: false, result: 'Done.', num_turns: 2 },
+    is_error: false,
+    result: 'Done.',
+    num_turns: 2,
     permission_denials: [{ tool_name: 'run_shell_command' }],
   });
   expect(server.requests[1]!.lastMessage).toContain('Not that.');
@@ -71,7 +73,8 @@ test('a program asks, refuses, approves, interrupts and switches the model', asy
   await expect.poll(() => server.requests.length).toBe(5);
   expect(await tarn.ask('interrupt')).toMatchObject({ subtype: 'success' });
   expect(await tarn.result()).toMatchObject({
-    ...{ is_error: true, error: { message: 'Operation cancelled.' } },
+    is_error: true,
+    error: { message: 'Operation cancelled.' },
   });
 
   expect(await tarn.ask('continue_last_turn')).toMatchObject({
@@ -135,7 +138,8 @@ test('nobody who could approve: calls are refused at once, also when the input c
   server.addSteps(run('touch a'), DONE);
   direct.prompt('go');
   expect(await direct.result()).toMatchObject({
-    ...{ result: 'Done.', permission_denials: [{ tool_input: { command: 'touch a' } }] },
+    result: 'Done.',
+    permission_denials: [{ tool_input: { command: 'touch a' } }],
   });
 
   const controlled = drive();
@@ -347,7 +351,9 @@ test('the document is whole, also when the run failed', async () => {
   server.addSteps(DONE);
   const good = await runTarn(['-p', 'hi', '-o', 'json'], { home });
   expect(JSON.parse(good.stdout).at(-1)).toMatchObject({
-    ...{ is_error: false, result: 'Done.', usage: { input_tokens: expect.any(Number) } },
+    is_error: false,
+    result: 'Done.',
+    usage: { input_tokens: expect.any(Number) },
     stats: { tools: { totalCalls: 0 } },
   });
   home.write(join(home.tarnHome, 'settings.json'), {
@@ -370,7 +376,9 @@ test.each(['text', 'json', 'stream-json'])('a slow reader gets 3 MB as %s', asyn
   const command = '"$@" | (sleep 1; cat)';
   const program = [process.execPath, tarnProgram, '-p', 'hi', '-o', format];
   const { stdout } = await promisify(execFile)('sh', ['-c', command, 'sh', ...program], {
-    ...{ cwd: home.project, env: home.env, maxBuffer: 100_000_000 },
+    cwd: home.project,
+    env: home.env,
+    maxBuffer: 100_000_000,
   });
   const messages = format === 'json' ? JSON.parse(stdout) : stdout.trimEnd().split('\n');
   const last = format === 'stream-json' ? JSON.parse(messages.at(-1)) : messages.at(-1);

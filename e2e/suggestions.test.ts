@@ -196,7 +196,9 @@ test('where the user would be asked, the work rests until he is there', async ()
   const change = { toolCalls: [edit('a.txt', 'one', 'first')] };
   const { press, waitForText } = await reachSuggestion(
     'default',
-    ...[read, change, change],
+    read,
+    change,
+    change,
     { text: 'It is changed.' },
     guess(''),
   );
@@ -217,7 +219,9 @@ test('what was changed before the work had to stop is known to the model', async
   const make = { toolCalls: [call('run_shell_command', { command: 'echo two >> a.txt' })] };
   const { press, waitForText } = await reachSuggestion(
     'auto-edit',
-    ...[{ toolCalls: [edit('a.txt', 'one', 'first')] }, make, make],
+    { toolCalls: [edit('a.txt', 'one', 'first')] },
+    make,
+    make,
     { text: 'Both lines are there.' },
     guess(''),
   );
@@ -236,7 +240,9 @@ test('a prompt that is sent too early waits for the work, or takes it back', asy
   const [change, ...rest] = WORK;
   const { press, waitForText } = await reachSuggestion(
     'auto-edit',
-    ...[{ ...change, hold: 'first' }, { ...change, hold: 'second' }, ...rest],
+    { ...change, hold: 'first' },
+    { ...change, hold: 'second' },
+    ...rest,
     guess(''),
   );
   await server.waitForRequest(5);
@@ -273,7 +279,9 @@ test('what the user has changed in the meantime is read anew', async () => {
   const { waitForText } = await reachSuggestion(
     'default',
     { toolCalls: [call('read_file', { file_path: 'a.txt', offset: 0 })] },
-    ...[{ text: 'It says one.' }, guess(''), { text: 'It says mine.' }],
+    { text: 'It says one.' },
+    guess(''),
+    { text: 'It says mine.' },
   );
   await server.waitUntil(() => server.requests[6]?.answeredAt);
   home.write('a.txt', 'mine\n');

@@ -66,7 +66,8 @@ test('two teammates work off one list, in its order, and each report comes once'
     { times: 'always', text: 'I wait.' },
   );
   const { code, stdout, stderr } = await runTarn(['-p', 'build the site'], {
-    ...{ home, env: server.env },
+    home,
+    env: server.env,
   });
   expect({ code, stderr }).toEqual({ code: 0, stderr: '' });
   expect(stdout).toContain('All five are done.');
@@ -91,7 +92,9 @@ test('a teammate changes nothing before the leader has approved its plan', async
       isLeader(request) && request.lastMessage.includes(`plan-${action === 'reject' ? 1 : 2}-anna`),
     toolCalls: [
       call('team_plan_approval', {
-        ...{ request_id: `plan-${action === 'reject' ? 1 : 2}-anna`, action, feedback },
+        request_id: `plan-${action === 'reject' ? 1 : 2}-anna`,
+        action,
+        feedback,
       }),
     ],
   });
@@ -119,14 +122,18 @@ test('a teammate changes nothing before the leader has approved its plan', async
     {
       toolCalls: [
         call('agent', {
-          ...{ description: 'write', prompt: 'write the file', name: 'anna', plan_first: true },
+          description: 'write',
+          prompt: 'write the file',
+          name: 'anna',
+          plan_first: true,
         }),
       ],
     },
     { times: 'always', text: 'I wait.' },
   );
   const { code } = await runTarn(['-p', 'go', '--approval-mode', 'auto-edit'], {
-    ...{ home, env: server.env },
+    home,
+    env: server.env,
   });
   expect(code).toBe(0);
   const request = server.requests.find(

@@ -126,8 +126,14 @@ describe('the program reports', () => {
     await model.close();
     expect(result).toMatchObject({ code: 0, stdout: 'Done.\n' });
     expect(events).toEqual([
-      ...['session_start', 'new_prompt', 'api_response', 'file_operation#read_file'],
-      ...['tool_call#read_file', 'api_response', 'hook_call#SessionEnd', 'conversation_finished'],
+      'session_start',
+      'new_prompt',
+      'api_response',
+      'file_operation#read_file',
+      'tool_call#read_file',
+      'api_response',
+      'hook_call#SessionEnd',
+      'conversation_finished',
     ]);
     expect(readMonthFile(user.tarnHome)).toHaveLength(model.requests.length);
   });

@@ -34,7 +34,9 @@ type Decide = (call: GuardedCall) => Promise<object>;
 /** Runs the commands in an agent of its own and answers its questions. */
 async function run(commands: string[], decide: Decide, env = {}): Promise<GuardedCallReport[]> {
   const agent = fork(buildScript('e2e/support/guardedAgent.ts'), commands, {
-    ...{ cwd: home.project, env: { ...home.env, ...env }, stdio: 'pipe' },
+    cwd: home.project,
+    env: { ...home.env, ...env },
+    stdio: 'pipe',
   });
   agent.on('message', async (call: GuardedCall) => {
     agent.send(await decide(call).catch(error => ({ error: String(error) })));
@@ -101,7 +103,9 @@ test('a service of the user has the last word, and its key stays with the host',
   const { port } = service.address() as AddressInfo;
   const guard = createDaemonToolGuard(
     createExternalToolGuard({
-      ...{ endpoint: `http://127.0.0.1:${port}`, token: 'guard-key', timeoutMs: 500 },
+      endpoint: `http://127.0.0.1:${port}`,
+      token: 'guard-key',
+      timeoutMs: 500,
     }),
   );
   const commands = ['touch yes', 'touch no', 'touch silence', 'env'];

@@ -54,11 +54,25 @@ async function work(telemetry: object): Promise<void> {
 
 const TREE = [
   'interaction',
-  ...['  hook', '  model_request'],
-  ...['  tool', '    tool.execution', '    hook', '  tool', '    tool.execution'],
-  ...['  model_request', '  tool', '    tool.blocked_on_user', '    tool.execution', '    hook'],
-  ...['  model_request', '  tool', '    tool.execution', '      subagent', '        model_request'],
-  ...['    hook', '  model_request'],
+  '  hook',
+  '  model_request',
+  '  tool',
+  '    tool.execution',
+  '    hook',
+  '  tool',
+  '    tool.execution',
+  '  model_request',
+  '  tool',
+  '    tool.blocked_on_user',
+  '    tool.execution',
+  '    hook',
+  '  model_request',
+  '  tool',
+  '    tool.execution',
+  '      subagent',
+  '        model_request',
+  '    hook',
+  '  model_request',
 ];
 
 interface Span {
@@ -88,7 +102,8 @@ test('over HTTP one prompt is one trace, without a word of what was said', async
     expect.objectContaining({ decision: 'accept', source: 'user', duration_ms: expect.anything() }),
   ]);
   expect(attributesOf('model_request').at(-1)).toMatchObject({
-    ...{ 'gen_ai.usage.input_tokens': 1_234, 'gen_ai.usage.output_tokens': 56 },
+    'gen_ai.usage.input_tokens': 1_234,
+    'gen_ai.usage.output_tokens': 56,
   });
   expect(collector.text()).not.toContain(MARKER);
 });
@@ -117,7 +132,9 @@ test('and in a file', async () => {
   const spans = documents
     .filter(({ spanContext, name }) => spanContext && name)
     .map(({ name, spanContext, parentSpanContext }) => ({
-      ...{ name, spanId: spanContext.spanId, parentSpanId: parentSpanContext?.spanId },
+      name,
+      spanId: spanContext.spanId,
+      parentSpanId: parentSpanContext?.spanId,
     }));
   expect(draw(spans)).toEqual(TREE);
   expect(text).not.toContain(MARKER);

@@ -69,8 +69,7 @@ test('a call that keeps failing gets advice, then the turn ends', async () => {
   const [report, next] = await work([prompt('a'), prompt('b')]);
   expect(report!.end?.reason).toBe('loop');
   expect(server.requests.map(request => count(request.bodyText, 'has now failed'))).toEqual([
-    ...[0, 0, 0, 1, 2],
-    ...[2],
+    0, 0, 0, 1, 2, 2,
   ]);
   expect(next!.end?.reason).toBe('answered');
 });
@@ -118,7 +117,11 @@ test('whoever cancels while tools run loses no result', async () => {
   server.addSteps(call('run_shell_command', { command: 'npm test' }), DONE);
   const [cancelled] = await work([{ do: 'cancelledPrompt', text: 'test it' }, prompt('and now?')]);
   expect(cancelled!.events).toEqual([
-    ...['calls_begun', 'tool_call', 'turn_end', 'cancelled', 'turn_end'],
+    'calls_begun',
+    'tool_call',
+    'turn_end',
+    'cancelled',
+    'turn_end',
   ]);
   const [answer, next] = server.requests[1]!.body.messages!.slice(-2);
   expect(JSON.stringify(answer)).toContain('All tests pass.');
@@ -230,7 +233,11 @@ test('a session goes on where it was left', async () => {
   });
   const { body } = server.requests[0]!;
   expect(body.messages?.map(message => message.role)).toEqual([
-    ...['system', 'user', 'assistant', 'tool', 'user'],
+    'system',
+    'user',
+    'assistant',
+    'tool',
+    'user',
   ]);
   expect(JSON.stringify(body.messages?.[1])).toContain('EARLIER');
 });
@@ -271,7 +278,12 @@ test('side questions go to the endpoint in use and leave no trace', async () => 
       { do: 'ask' },
     ]);
     expect(reports.map(report => report.result ?? report.error ?? null)).toEqual([
-      ...[{ ok: true }, null, null, null, 'You greet each other.', null],
+      { ok: true },
+      null,
+      null,
+      null,
+      'You greet each other.',
+      null,
       { text: 'From the other one.' },
     ]);
     expect(server.requests[2]!.bodyText).not.toContain('A side question');

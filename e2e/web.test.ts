@@ -52,7 +52,8 @@ test('a page is read after one question, and gives no orders', async () => {
   const isAboutPage = { body: 'Instructions of the agent' };
   model.addSteps(
     { when: isAboutPage, times: 'always', text: 'Answers are cached for 5 minutes.' },
-    ...[fetchPage, { text: 'Five minutes.' }],
+    fetchPage,
+    { text: 'Five minutes.' },
   );
   const terminal = startTarn([], { home, env: model.env, columns: 100, rows: 30 });
   await terminal.waitForText('Type a prompt');

@@ -125,7 +125,10 @@ try {
     const id = recordLongSession({ command: [tarn], env, cwd, entries: RESUMED_ENTRIES });
     runs.push({
       name: cwd === project ? 'tarn --resume' : 'own screen',
-      ...{ command: [tarn, '--resume', id], cwd, goal: 6, until: 'Type a prompt' },
+      command: [tarn, '--resume', id],
+      cwd,
+      goal: 6,
+      until: 'Type a prompt',
     });
   }
   // A new build is compiled by its first start, which keeps the result after a second.
@@ -149,7 +152,10 @@ try {
     );
   }
   await measureWork({
-    ...{ command: [tarn], env, cwd: project, startInTerminal },
+    command: [tarn],
+    env,
+    cwd: project,
+    startInTerminal,
     nextRequest: modelServer.nextRequest,
   });
   for (const script of [

@@ -12,7 +12,12 @@ const text = `${LINE.repeat(22)}\n\`\`\`ts\nconst a = 1;\n\`\`\`\n`;
 const records = Array.from({ length: RECORDS }, (_, index): ChatRecord => {
   const type = index % 2 === 0 ? 'user' : 'assistant';
   return {
-    ...{ uuid: `${index}`, parentUuid: null, sessionId: 's', version: '1', cwd: '', type },
+    uuid: `${index}`,
+    parentUuid: null,
+    sessionId: 's',
+    version: '1',
+    cwd: '',
+    type,
     timestamp: '2026-01-01T00:00:00Z',
     message: { role: type === 'user' ? 'user' : 'model', parts: [{ text }] },
   };

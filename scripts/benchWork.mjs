@@ -109,7 +109,8 @@ export async function measureWork(bench) {
     durations.push(await measureCalls(bench, () => runHeadless(bench)));
     drawnDurations.push(await measureCalls(bench, () => submit(bench, READ_PROMPT)));
   }
-  const [headless, drawn] = [median(durations), median(drawnDurations)];
+  const headless = median(durations);
+  const drawn = median(drawnDurations);
   print(`${CALLS} tool calls, -p`, `${headless.toFixed(0)} ms`);
   print(
     `${CALLS} tool calls, interface`,
@@ -137,7 +138,9 @@ export async function measureWork(bench) {
 /** @param {Bench} bench */
 async function runHeadless({ command, cwd, env }) {
   const run = spawn(process.execPath, [...command, '-y', '-p', READ_PROMPT], {
-    ...{ cwd, env, stdio: 'ignore' },
+    cwd,
+    env,
+    stdio: 'ignore',
   });
   await new Promise(resolve => run.once('close', resolve));
 }
@@ -192,7 +195,9 @@ async function submit({ command, startInTerminal }, prompt) {
 async function measureTranscript({ command, cwd, env }, files) {
   rmSync(join(cwd, 'written'), { recursive: true, force: true });
   const child = spawn(process.execPath, [...command, '-y', '--input-format', 'stream-json'], {
-    ...{ cwd, env, stdio: ['pipe', 'pipe', 'ignore'] },
+    cwd,
+    env,
+    stdio: ['pipe', 'pipe', 'ignore'],
   });
   let answered = 0;
   const ask = () => {

@@ -61,7 +61,9 @@ function chooseVersion(): ManagedVersion | undefined {
       : ((pin && findInstalledPackage(launcherRoot, pin.version)) ?? findActive());
   const version = found ? found.version : null;
   process.env['TARN_CODE_MANAGED_NPM_PIN'] = JSON.stringify({
-    ...{ bootstrap: ownPath, updateRoot, version },
+    bootstrap: ownPath,
+    updateRoot,
+    version,
   });
   return found ? { ...found, launcherRoot } : undefined;
 }

@@ -32,8 +32,11 @@ await config.initialize();
 const { signal } = new AbortController();
 for (const [index, command] of process.argv.slice(2).entries()) {
   const request = {
-    ...{ callId: `${index}`, name: 'run_shell_command', args: { command } },
-    ...{ isClientInitiated: false, prompt_id: 'guarded########1' },
+    callId: `${index}`,
+    name: 'run_shell_command',
+    args: { command },
+    isClientInitiated: false,
+    prompt_id: 'guarded########1',
   };
   const [call] = await runWithInvocationContext({ sessionId: '1', promptId: 'prompt-1' }, () =>
     executeToolCalls(config, [request], signal),

@@ -104,7 +104,9 @@ async function run(command: HubCommand): Promise<unknown> {
     case 'state':
       await config.waitForMcpReady();
       return {
-        ...{ servers: servers.splice(0), notices: notices.splice(0), cwd: process.cwd() },
+        servers: servers.splice(0),
+        notices: notices.splice(0),
+        cwd: process.cwd(),
         directories: config.getWorkspaceContext().getDirectories(),
         hasStopHooks: config.hasHooksForEvent('Stop'),
       };

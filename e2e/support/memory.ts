@@ -58,8 +58,12 @@ switch (task) {
 function createDocument(index: number): AutoMemoryTopicDocument {
   const filename = `note-${index}.md`;
   return {
-    ...{ type: 'feedback', filePath: `/memory/${filename}`, relativePath: filename, filename },
-    ...{ title: `Note ${index}`, description: `When the parser of module ${index} is changed` },
+    type: 'feedback',
+    filePath: `/memory/${filename}`,
+    relativePath: filename,
+    filename,
+    title: `Note ${index}`,
+    description: `When the parser of module ${index} is changed`,
     body: `Use tabs in module ${index}. `.repeat(60),
     mtimeMs: index,
   };

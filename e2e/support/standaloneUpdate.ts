@@ -7,7 +7,8 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
 const [folder = '', version = '', currentVersion = '', publicKey] = process.argv.slice(2);
 const fault = await updateStandaloneInstallation(folder, version, {
-  ...{ currentVersion, publicKey },
+  currentVersion,
+  publicKey,
 }).then(() => null, getErrorMessage);
 console.log(JSON.stringify(fault));
 process.exit(0);

@@ -111,7 +111,10 @@ function run(command: TurnCommand, report: TurnReport): Promise<unknown> {
     case 'ask': {
       const { schema, model } = command;
       const question = {
-        ...{ purpose: 'test', model, abortSignal: signal, maxAttempts: 2 },
+        purpose: 'test',
+        model,
+        abortSignal: signal,
+        maxAttempts: 2,
         contents: [{ role: 'user' as const, parts: [{ text: 'A side question' }] }],
       };
       return schema

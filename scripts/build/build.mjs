@@ -67,8 +67,14 @@ export async function buildWhenNeeded() {
     }),
     build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
     build({
-      ...{ ...common, entryPoints: pages, banner: {} },
-      ...{ platform: 'browser', format: 'iife', target: 'es2022', minify: true, charset: 'utf8' },
+      ...common,
+      entryPoints: pages,
+      banner: {},
+      platform: 'browser',
+      format: 'iife',
+      target: 'es2022',
+      minify: true,
+      charset: 'utf8',
     }),
     buildChunks({ ...common, entryPoints: program }),
   ]);
@@ -76,7 +82,8 @@ export async function buildWhenNeeded() {
     libraries,
     ...(await readShippedFiles()),
     ...readShippedTexts(texts).map(({ name, contents }) => ({
-      ...{ path: join(packageFolder, 'dist', name), contents },
+      path: join(packageFolder, 'dist', name),
+      contents,
     })),
     ...threads.outputFiles,
     ...browser.outputFiles,

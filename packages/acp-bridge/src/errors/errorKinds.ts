@@ -23,7 +23,10 @@ const SKILL_KINDS: ReadonlyMap<string, ServeErrorKind> = new Map([
 ]);
 
 const AUTH_ERROR_NAMES: ReadonlySet<string> = new Set([
-  ...['TrustGateError', 'ModelConfigError', 'MissingApiKeyError', 'StrictMissingCredentialsError'],
+  'TrustGateError',
+  'ModelConfigError',
+  'MissingApiKeyError',
+  'StrictMissingCredentialsError',
 ]);
 
 const FS_MISSING_CODES: ReadonlySet<string> = new Set(['ENOENT', 'ENOTDIR']);

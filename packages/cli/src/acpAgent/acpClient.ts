@@ -50,7 +50,8 @@ export class AcpClient {
     const method: string = 'session/update';
     const { needsBreaks } = this;
     return this.connection.notify(method, {
-      ...{ sessionId, update: markMessageBounds(update, { needsBreaks }) },
+      sessionId,
+      update: markMessageBounds(update, { needsBreaks }),
     });
   }
 

@@ -103,7 +103,8 @@ async function createInEnvironment(
         await ensureAuthenticated(session);
         profiler.mark('signed_in');
         await startSession(
-          ...([config, session.conversation] as const),
+          config,
+          session.conversation,
           {
             showRecordingFailure: error =>
               void session.messages.emitNotice(
@@ -186,8 +187,12 @@ function makeConfig(
     { ...common, acp: true, sessionId },
     {
       parameters: {
-        ...{ targetDir: cwd, cwd, sessionId, sessionOrigin: origin },
-        ...{ interactive: false, cliVersion: getCliVersion() },
+        targetDir: cwd,
+        cwd,
+        sessionId,
+        sessionOrigin: origin,
+        interactive: false,
+        cliVersion: getCliVersion(),
         channel: resolveAcpChannelFallback(),
         runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
         factories: { mcpClientManager: mcpPools.createManagerFactory(sessionId, ownServers) },

@@ -38,7 +38,9 @@ export function buildAvailableModels(config: Config): ModelsPayload {
     currentModelId: readCurrentModelId(config) ?? '',
     availableModels: buildAcpModelOptions(config.getAllConfiguredModels()).map(
       ({ modelId, model }) => ({
-        ...{ modelId, name: model.label, description: model.description ?? null },
+        modelId,
+        name: model.label,
+        description: model.description ?? null,
         _meta: { contextLimit: model.contextWindowSize ?? tokenLimit(model.id) },
       }),
     ),
@@ -62,7 +64,8 @@ export function buildModesData(config: Config): SessionModeState {
   return {
     currentModeId,
     availableModes: APPROVAL_MODES.map(id => ({
-      ...{ id, name: formatApprovalModeName(id) },
+      id,
+      name: formatApprovalModeName(id),
       description: formatApprovalModeDescription(id),
     })),
     ...(currentModeId === ApprovalMode.PLAN && {
@@ -86,7 +89,10 @@ export function buildConfigOptions(
   const { currentModelId, availableModels } = buildAvailableModels(config);
   return [
     {
-      ...{ id: MODE_OPTION_ID, name: 'Mode', category: 'mode', type: 'select' },
+      id: MODE_OPTION_ID,
+      name: 'Mode',
+      category: 'mode',
+      type: 'select',
       description: 'What runs without a question',
       currentValue: currentModeId,
       options: availableModes.map(({ id, ...texts }) => ({ value: id, ...texts })),
@@ -97,7 +103,9 @@ export function buildConfigOptions(
             ...({ id: MODEL_OPTION_ID, name: 'Model', category: 'model', type: 'select' } as const),
             currentValue: currentModelId,
             options: availableModels.map(({ modelId, name, description }) => ({
-              ...{ value: modelId, name, description },
+              value: modelId,
+              name,
+              description,
             })),
           },
         ]
@@ -138,10 +146,14 @@ export function getModelReasoningConfiguration(
 export function toSessionInfo(item: SessionListItem): SessionInfo {
   const { sessionId, cwd, customTitle, prompt, mtime, startTime, gitBranch, titleSource } = item;
   return {
-    ...{ sessionId, cwd, title: customTitle || prompt || '(session)' },
+    sessionId,
+    cwd,
+    title: customTitle || prompt || '(session)',
     updatedAt: new Date(mtime).toISOString(),
     _meta: {
-      ...{ createdAt: startTime, startTime, preview: prompt },
+      createdAt: startTime,
+      startTime,
+      preview: prompt,
       ...(gitBranch && { gitBranch }),
       ...(titleSource && { titleSource }),
     },

@@ -30,7 +30,8 @@ export async function closeSession(
   const session = agent.sessions.get(sessionId);
   if (!session) return {};
   const release = await beginSessionCloseAfterCurrentGate(
-    ...([session.gates, SESSION_DRAIN_TIMEOUT_MS] as const),
+    session.gates,
+    SESSION_DRAIN_TIMEOUT_MS,
   ).catch(fail);
   // Somebody else may have closed it meanwhile.
   if (agent.sessions.get(sessionId) !== session) {

@@ -155,7 +155,11 @@ export class TarnAgent {
       deadline = this.parent.createDeadline(key, readMember(_meta, key));
       const { session, warnings } = await createSession(
         {
-          ...{ sessionId, cwd, mcpServers, origin, show },
+          sessionId,
+          cwd,
+          mcpServers,
+          origin,
+          show,
           signal: AbortSignal.any([this.signal, ...(deadline ? [deadline.signal] : [])]),
           source: getSessionSource({ _meta }),
           conversation: this.parent.isTrusted ? readManagedConversation(_meta) : undefined,
@@ -182,14 +186,16 @@ export class TarnAgent {
     }
   }
 
-  describeSession(session: Session): NewSessionResponse {
+  /** The list of models is an addition of ours. */
+  describeSession(
+    session: Session,
+  ): NewSessionResponse & { models: ReturnType<typeof buildAvailableModels> } {
     const { config, choices } = session;
-    const models = buildAvailableModels(config);
     return {
       sessionId: session.id,
       modes: buildModesData(config),
       configOptions: choices.giveOptions(),
-      ...{ models },
+      models: buildAvailableModels(config),
     };
   }
 
@@ -231,7 +237,8 @@ export class TarnAgent {
   private reserveStartingSessionId(sessionId: string): () => void {
     if (this.sessions.has(sessionId) || this.startingSessions.has(sessionId)) {
       throw invalidParams(`Session ${sessionId} is already active or starting.`, {
-        ...{ errorKind: 'session_id_conflict', sessionId },
+        errorKind: 'session_id_conflict',
+        sessionId,
       });
     }
     const start = createDeferred<void>();

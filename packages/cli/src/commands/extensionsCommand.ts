@@ -35,7 +35,9 @@ export const extensionsCommand: CommandModule = {
         describe: 'List the installed extensions and what they bring',
         builder: command =>
           command.option('json', {
-            ...{ type: 'boolean', default: false, description: 'Print JSON, for programs' },
+            type: 'boolean',
+            default: false,
+            description: 'Print JSON, for programs',
           }),
         handler: async args => {
           const { listExtensions } = await import('./extensions/listCommand.ts');
@@ -47,7 +49,9 @@ export const extensionsCommand: CommandModule = {
         describe: 'Bring an extension, or all of them, to the newest version',
         builder: command =>
           declareConsent(command).option('all', {
-            ...{ type: 'boolean', default: false, description: 'Update all extensions' },
+            type: 'boolean',
+            default: false,
+            description: 'Update all extensions',
           }),
         handler: async args => {
           const { updateExtensions } = await import('./extensions/updateCommand.ts');

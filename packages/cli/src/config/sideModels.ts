@@ -18,7 +18,12 @@ export async function updateSideModels(
     imageGenerationModel,
   } = readPlainParameters(settings.merged);
   Object.assign(config, {
-    ...{ fastModel, compactionModel, visionModel, voiceModel, advisorModel, imageGenerationModel },
+    fastModel,
+    compactionModel,
+    visionModel,
+    voiceModel,
+    advisorModel,
+    imageGenerationModel,
   });
   const registry = config.getToolRegistry();
   if (!registry || !imageGenerationModel) return;

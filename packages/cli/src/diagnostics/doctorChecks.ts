@@ -43,11 +43,17 @@ export async function runDoctorChecks(session: CheckedSession): Promise<DoctorCh
     checkGit(),
   ]);
   return [
-    ...[checkRuntimeVersion(), packageManager, checkPlatform(session)],
-    ...[checkAuth(config), apiClient],
-    ...[checkSettings(settings), checkModel(config)],
+    checkRuntimeVersion(),
+    packageManager,
+    checkPlatform(session),
+    checkAuth(config),
+    apiClient,
+    checkSettings(settings),
+    checkModel(config),
     ...checkMcpServers(config),
-    ...[checkToolRegistry(config), searchTool, git],
+    checkToolRegistry(config),
+    searchTool,
+    git,
     ...checkDebugLog(),
   ];
 }
@@ -57,7 +63,9 @@ function checkDebugLog(): DoctorCheck[] {
   if (!isDebugLogIncomplete()) return [];
   return [
     {
-      ...{ category: t('System'), name: t('Debug log'), status: 'warn' },
+      category: t('System'),
+      name: t('Debug log'),
+      status: 'warn',
       message: t('could not be written'),
       detail: t('Is there room in {{folder}}, and may it be written to?', {
         folder: Storage.getGlobalDebugDir(),
@@ -71,7 +79,8 @@ export function checkRuntimeVersion(version = process.version): DoctorCheck {
   const major = Number.parseInt(version.replace(/^v/, '').split('.')[0] ?? '', 10);
   if (major >= MIN_RUNTIME_MAJOR) return { ...check, status: 'pass' };
   const detail = t('Node.js v{{min}}+ is required. Current: {{version}}', {
-    ...{ min: String(MIN_RUNTIME_MAJOR), version },
+    min: String(MIN_RUNTIME_MAJOR),
+    version,
   });
   return { ...check, status: 'fail', detail };
 }
@@ -83,7 +92,9 @@ export async function checkPackageManagerVersion(): Promise<DoctorCheck> {
   const message = await getPackageManagerVersion();
   if (message !== UNKNOWN) return { ...check, status: 'pass', message };
   return {
-    ...{ ...check, status: 'warn', message: t('not found') },
+    ...check,
+    status: 'warn',
+    message: t('not found'),
     detail: t('npm is not available. Some features may not work.'),
   };
 }
@@ -133,7 +144,9 @@ export async function checkApiClient(config: Config | undefined): Promise<Doctor
       return { ...check, status: 'pass', message: t('client initialized') };
     }
     return {
-      ...{ ...check, status: 'warn', message: t('client not initialized') },
+      ...check,
+      status: 'warn',
+      message: t('client not initialized'),
       detail: t('The API client has not been initialized yet.'),
     };
   } catch (error) {
@@ -145,7 +158,9 @@ export function checkSettings(settings: LoadedSettings | undefined): DoctorCheck
   const check = { category: t('Configuration'), name: t('Settings') };
   if (settings?.merged) return { ...check, status: 'pass', message: t('loaded') };
   return {
-    ...{ ...check, status: 'fail', message: t('not loaded') },
+    ...check,
+    status: 'fail',
+    message: t('not loaded'),
     detail: t('Settings could not be loaded. Check your settings files for syntax errors.'),
   };
 }
@@ -155,7 +170,9 @@ export function checkModel(config: Config | undefined): DoctorCheck {
   const model = config?.getModel();
   if (model) return { ...check, status: 'pass', message: model };
   return {
-    ...{ ...check, status: 'fail', message: t('not configured') },
+    ...check,
+    status: 'fail',
+    message: t('not configured'),
     detail: t('Run /model to select a model.'),
   };
 }
@@ -164,7 +181,8 @@ export function checkMcpServers(config: Config | undefined): DoctorCheck[] {
   if (!config) return [];
   return Object.keys(config.getMergedMcpServers()).map(name => ({
     // A line feed in a name could pass for a check of its own.
-    ...{ category: t('MCP servers'), name: makeVisibleLine(name) },
+    category: t('MCP servers'),
+    name: makeVisibleLine(name),
     ...judgeServer(config, name),
   }));
 }
@@ -207,7 +225,9 @@ export async function checkRipgrep(config: Config | undefined): Promise<DoctorCh
     }
     const address = 'https://github.com/BurntSushi/ripgrep#installation';
     return {
-      ...{ ...check, status: 'warn', message: t('not available') },
+      ...check,
+      status: 'warn',
+      message: t('not available'),
       detail: t('Install ripgrep for faster file search: {{address}}', { address }),
     };
   } catch {
@@ -220,7 +240,9 @@ export async function checkGit(): Promise<DoctorCheck> {
   const message = await getGitVersion();
   if (message !== UNKNOWN) return { ...check, status: 'pass', message };
   return {
-    ...{ ...check, status: 'warn', message: t('not available') },
+    ...check,
+    status: 'warn',
+    message: t('not available'),
     detail: t('Git features will be limited.'),
   };
 }

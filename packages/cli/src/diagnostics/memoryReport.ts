@@ -74,7 +74,8 @@ function formatInternal({ count, unavailable }: InternalCount): string {
 }
 
 export function formatMemoryPressureSamples(samples: readonly MemorySample[]): string {
-  const [first, last] = [samples[0], samples.at(-1)];
+  const first = samples[0];
+  const last = samples.at(-1);
   const delta = (field: 'rss' | 'heapUsed') =>
     samples.length > 1 && first && last ? last[field] - first[field] : undefined;
   return [
@@ -131,7 +132,8 @@ export async function formatProcessTree(): Promise<string | undefined> {
   try {
     const { processCount, treeRSS } = await collectProcessTreeMemoryUsage();
     return t('With {{count}} processes in all: {{rss}}', {
-      ...{ count: String(processCount), rss: formatBytes(treeRSS) },
+      count: String(processCount),
+      rss: formatBytes(treeRSS),
     });
   } catch {
     return undefined;

@@ -8,8 +8,12 @@ const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk';
 let count = 0;
 const record = (type: ChatRecord['type'], parts: object[], more: object = {}) =>
   ({
-    ...{ uuid: `r${++count}`, type, timestamp: '2026-01-01T00:00:00Z', cwd: '' },
-    ...{ message: { parts }, ...more },
+    uuid: `r${++count}`,
+    type,
+    timestamp: '2026-01-01T00:00:00Z',
+    cwd: '',
+    message: { parts },
+    ...more,
   }) as unknown as ChatRecord;
 
 async function exportRecords(...messages: ChatRecord[]) {
@@ -58,7 +62,9 @@ test('what the user ran himself, and what he refused', async () => {
   ).toEqual([
     { kind: 'shell', command: 'ls [home]', output: 'a.txt' },
     {
-      ...{ kind: 'permission', title: 'run_shell_command', outcome: 'rejected' },
+      kind: 'permission',
+      title: 'run_shell_command',
+      outcome: 'rejected',
       input: { kind: 'command', command: 'rm x' },
       result: { kind: 'text', text: 'No, y' },
     },
@@ -76,7 +82,10 @@ test('of a changed file only the changes are told, also when the session has kep
     }),
   ];
   const block = {
-    ...{ kind: 'tool', title: 'edit', toolKind: 'other', status: 'completed' },
+    kind: 'tool',
+    title: 'edit',
+    toolKind: 'other',
+    status: 'completed',
     diffs: [{ path: 'a.ts', patch: '@@ -9,1 +9,1 @@\n-old\n+new' }],
   };
   expect(await exportRecords(...edit(display), ...edit(kept))).toEqual([block, block]);
@@ -96,6 +105,7 @@ test.each([
     { ...base, uuid: 'b', parentUuid: 'a', message },
   ]);
   expect(await exportRecords(...(session?.conversation.messages ?? []))).toContainEqual({
-    ...{ kind: 'assistant', text: 'Kept' },
+    kind: 'assistant',
+    text: 'Kept',
   });
 });

@@ -93,7 +93,9 @@ export class ExportContext {
       case 'plan': {
         const planId = readText(readMember(update._meta, 'tarnTodoPlan'), 'id');
         this.messages.push({
-          ...{ type: 'plan', entries: update.entries, ...time },
+          type: 'plan',
+          entries: update.entries,
+          ...time,
           ...(planId !== undefined && { planId }),
         });
       }
@@ -153,8 +155,10 @@ export class ExportContext {
     const { toolCallId: callId, _meta: meta, rawOutput, ...facts } = update;
     const text = readText(rawOutput, 'fileDiff');
     const incoming: ExportToolCall = {
-      ...{ callId, toolName: readText(meta, 'toolName') ?? '' },
-      ...{ content: facts.content ?? [], status: facts.status ?? 'pending' },
+      callId,
+      toolName: readText(meta, 'toolName') ?? '',
+      content: facts.content ?? [],
+      status: facts.status ?? 'pending',
       ...(facts.title !== undefined && { title: facts.title }),
       ...(facts.kind !== undefined && { kind: facts.kind }),
       ...(facts.locations && { locations: facts.locations }),

@@ -40,7 +40,10 @@ export async function collectSessionMetadata(
   const model = readText(answer, 'model');
   const channel = config.getChannel?.();
   return {
-    ...{ sessionId, startTime, exportTime: new Date().toISOString(), cwd },
+    sessionId,
+    startTime,
+    exportTime: new Date().toISOString(),
+    cwd,
     ...(gitRepo && { gitRepo }),
     ...(gitBranch && { gitBranch }),
     ...(model && { model }),
@@ -98,7 +101,8 @@ function countChanges(
   records: readonly ChatRecord[],
 ): Pick<SessionMetadata, 'filesWritten' | 'linesAdded' | 'linesRemoved' | 'uniqueFiles'> {
   const files = new Set<string>();
-  let [linesAdded, linesRemoved] = [0, 0];
+  let linesAdded = 0;
+  let linesRemoved = 0;
   for (const { toolCallResult } of records) {
     const display: unknown = toolCallResult?.resultDisplay;
     if (toolCallResult?.status !== 'success' || !isRecord(display)) continue;

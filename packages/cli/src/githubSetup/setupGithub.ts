@@ -97,7 +97,10 @@ export async function setupGithub({
     throw new SetupGithubError('github_setup_no_workflow', message, 502, { releaseTag, workflows });
   }
   return {
-    ...{ releaseTag, workflows, warnings, gitignore: await updateGitignore(root) },
+    releaseTag,
+    workflows,
+    warnings,
+    gitignore: await updateGitignore(root),
     readmeUrl: `https://${GITHUB_HOST}/${getActionRepository()}/blob/${releaseTag}/README.md#quick-start`,
     secretsUrl: `https://${GITHUB_HOST}/${owner}/${repo}/settings/secrets/actions`,
   };

@@ -154,7 +154,8 @@ async function runHousekeeping(config: Config, settings: LoadedSettings): Promis
   // When they can't be listed, nothing is deleted.
   const live = await listLiveSessions();
   const runningSessionIds = new Set([
-    ...[config.getSessionId(), ...live.map(it => it.sessionId)],
+    config.getSessionId(),
+    ...live.map(it => it.sessionId),
     ...(await listLockedSessions()),
   ]);
   const busyProjects = new Set(live.map(({ cwd }) => getProjectHash(cwd)));
@@ -163,7 +164,10 @@ async function runHousekeeping(config: Config, settings: LoadedSettings): Promis
       join(Storage.getRuntimeBaseDir(), 'projects', project, 'chats', `${sessionId}.jsonl`),
     );
   const surroundings: Surroundings = {
-    ...{ config, settings, tarnHome, runningSessionIds },
+    config,
+    settings,
+    tarnHome,
+    runningSessionIds,
     isProjectBusy: project =>
       busyProjects.has(project) || [...runningSessionIds].some(id => hasTranscript(project, id)),
   };

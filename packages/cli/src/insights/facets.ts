@@ -174,7 +174,10 @@ async function requestFacet(
   signal: AbortSignal,
 ): Promise<SessionFacet> {
   const facet = await runSideQuery<SessionFacet>(config, {
-    ...{ purpose: 'insight-facet', model, abortSignal: signal, schema: FACET_SCHEMA },
+    purpose: 'insight-facet',
+    model,
+    abortSignal: signal,
+    schema: FACET_SCHEMA,
     skipOutputLanguagePreference: true,
     systemInstruction: INSTRUCTION,
     contents: [{ role: 'user', parts: [{ text: `<session>\n${text}\n</session>` }] }],

@@ -29,7 +29,9 @@ test.each([
 test('only what makes sense in the answers of a model is counted', () => {
   const facets = [
     {
-      ...{ outcome: ' DONE ', primary_success: 'none', friction_counts: ['slow'] },
+      outcome: ' DONE ',
+      primary_success: 'none',
+      friction_counts: ['slow'],
       goal_categories: JSON.parse('{"__proto__":1,"fix":2,"tests":0,"review":-1,"data":"3"}'),
     },
     { outcome: 'great', primary_success: 'Good_Plan', goal_categories: { fix: 1 } },
@@ -40,8 +42,10 @@ test('only what makes sense in the answers of a model is counted', () => {
     ['__proto__', 1],
   ]);
   expect(totals).toMatchObject({
-    ...{ friction: {}, satisfaction: {} },
-    ...{ primarySuccess: { good_plan: 1 }, outcomes: { done: 1, unclear: 1 } },
+    friction: {},
+    satisfaction: {},
+    primarySuccess: { good_plan: 1 },
+    outcomes: { done: 1, unclear: 1 },
   });
 });
 

@@ -38,7 +38,9 @@ export async function generateQualitativeInsights(
   const sections = await Promise.all(
     INSIGHT_TYPES.map(async type => {
       const { text } = await runSideQuery(config, {
-        ...{ purpose: 'insight-section', model, abortSignal: signal },
+        purpose: 'insight-section',
+        model,
+        abortSignal: signal,
         systemInstruction: getInsightPrompt(type),
         contents: [{ role: 'user', parts: [{ text: `<findings>\n${findings}\n</findings>` }] }],
       });

@@ -67,7 +67,10 @@ export async function readSessionDigest(
   const prompts = isOneOff ? promptTimes.length - 1 : promptTimes.length;
   const canBeJudged = prompts > 0 && hasUserAndAssistantRecords(records);
   return {
-    ...{ file, promptTimes, events, project: records[0]?.cwd ?? '' },
+    file,
+    promptTimes,
+    events,
+    project: records[0]?.cwd ?? '',
     ...(canBeJudged && { text: shorten(formatRecordsForAnalysis(records)) }),
   };
 }

@@ -90,14 +90,16 @@ test('the read is recorded for the transcript and for later edits', async () => 
   expect(records).toEqual([{ filesRead: ['a.txt'], status: 'success', userText: 'see @a.txt' }]);
   const status = await lstat(path.join(home.project, 'a.txt'), { bigint: true });
   expect(config.getFileReadCache().check(status)).toMatchObject({
-    ...{ state: 'fresh', entry: { wasReadWhole: true } },
+    state: 'fresh',
+    entry: { wasReadWhole: true },
   });
 });
 
 test('an abort keeps the prompt from being sent', async () => {
   writeFileSync(path.join(home.project, 'a.txt'), 'text');
   expect(await resolve('@a.txt', AbortSignal.abort())).toMatchObject({
-    ...{ shouldProceed: false, processedQuery: null },
+    shouldProceed: false,
+    processedQuery: null,
   });
 });
 
@@ -113,7 +115,9 @@ test('a tool server is described by what it offers', () => {
   expect(build([], [])).toEqual(['--- End MCP Server: docs ---']);
   expect(build([{}, {}], [{}])).toEqual([
     'Available capabilities from this MCP server:',
-    ...['- Resources: 2', '- Prompts: 1', '--- End MCP Server: docs ---'],
+    '- Resources: 2',
+    '- Prompts: 1',
+    '--- End MCP Server: docs ---',
   ]);
 });
 

@@ -109,7 +109,8 @@ export async function readNamedFiles(
   }
   const recording = createRecording(reads);
   return {
-    ...{ contents, notices },
+    contents,
+    notices,
     toolDisplays: recording ? createDisplays(recording, reads) : [],
   };
 }
@@ -158,7 +159,10 @@ async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
     const recording: AtCommandPayload = { filesRead: [], status: 'error', message };
     return {
       result: {
-        ...{ processedQuery: null, shouldProceed: false, filesRead: [], notices: [] },
+        processedQuery: null,
+        shouldProceed: false,
+        filesRead: [],
+        notices: [],
         toolDisplays: signal.aborted ? [] : createDisplays(recording, []),
       },
       ...(!signal.aborted && { recording }),
@@ -209,7 +213,12 @@ async function readMentionedFile(
 ): Promise<MentionReadResult> {
   const willBridge = config.getVisionBridge()?.shouldRunVisionBridge(config) ?? false;
   const result = await readValidatedTextFileContent(
-    ...([config, realPath, identity, willBridge, signal, displayPath] as const),
+    config,
+    realPath,
+    identity,
+    willBridge,
+    signal,
+    displayPath,
   );
   if (!result) return createFileReadErrorResult(displayPath, REPLACED);
   if (result.error !== undefined) return createFileReadErrorResult(displayPath, result.error);
@@ -322,8 +331,11 @@ function createDisplays(
     ...displays,
     ...refused.map(
       ({ info }): ToolCallDisplay => ({
-        ...{ callId: nextCallId(), name: 'Read File', description: info.filePath },
-        ...{ status: 'Error', resultDisplay: info.content },
+        callId: nextCallId(),
+        name: 'Read File',
+        description: info.filePath,
+        status: 'Error',
+        resultDisplay: info.content,
       }),
     ),
   ];

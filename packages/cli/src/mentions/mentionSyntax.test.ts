@@ -41,7 +41,9 @@ test('a folder whose name begins with "@" can be mentioned', () => {
 
 test('the mention at the cursor', () => {
   expect(findMentionAtCursor('😀 see @src/my\\ fi', 17)).toEqual({
-    ...{ start: 7, end: 17, pattern: 'src/my fi' },
+    start: 7,
+    end: 17,
+    pattern: 'src/my fi',
   });
   expect(findMentionAtCursor('see @', 5)).toEqual({ start: 5, end: 5, pattern: '' });
   expect(findMentionAtCursor('see @abc def', 6)).toEqual({ start: 5, end: 8, pattern: 'a' });

@@ -49,7 +49,8 @@ export async function readValidatedTextFileContent(
     const stats = await handle.stat({ bigint: true });
     if (!stats.isFile() || !fileStatsMatchValidatedIdentity(stats, expected)) return undefined;
     return await readFileContent({ path: filePath, handle }, config, {
-      ...{ displayPath, preserveUnsupportedImage },
+      displayPath,
+      preserveUnsupportedImage,
       maxScanBytes: Math.max(1, Number(stats.size)),
       largePdfBehavior: 'first-pages',
       ...(signal && { signal }),

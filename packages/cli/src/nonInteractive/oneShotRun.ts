@@ -101,7 +101,10 @@ async function runOneShot(
     const promptId = conversation.nextPromptId();
     hasBegun = true;
     const run = runNonInteractive(config, settings, text, promptId, {
-      ...{ adapter, conversation, abortController, typedText },
+      adapter,
+      conversation,
+      abortController,
+      typedText,
       ...(isCommand ? { signIn: beginModelWork } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.
@@ -163,8 +166,11 @@ function rejectOnAbort(signal: AbortSignal): Promise<never> {
 /** Whoever reads the output gets a result in any case. */
 function emitStartFailure(adapter: BaseJsonOutputAdapter, errorMessage: string): void {
   adapter.emitResult({
-    ...{ isError: true, errorMessage },
-    ...{ durationMs: 0, apiDurationMs: 0, numTurns: 0 },
+    isError: true,
+    errorMessage,
+    durationMs: 0,
+    apiDurationMs: 0,
+    numTurns: 0,
   });
 }
 

@@ -13,7 +13,8 @@ test('what was there in time counts, however long the program was busy', async (
 
 test('a character may come in two pieces, and too much is refused', async () => {
   const input = new PassThrough();
-  const [first, second] = [Buffer.from('é').subarray(0, 1), Buffer.from('é').subarray(1)];
+  const first = Buffer.from('é').subarray(0, 1);
+  const second = Buffer.from('é').subarray(1);
   const text = readPipedInput(input);
   input.write(first);
   setImmediate(() => input.end(second));

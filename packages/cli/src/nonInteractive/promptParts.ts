@@ -33,7 +33,10 @@ async function addMentions(
   const { handleAtCommand } = await import('../mentions/handleAtCommand.ts');
   let problem = '';
   const { processedQuery, shouldProceed, record } = await handleAtCommand({
-    ...{ query, config, signal, messageId: Date.now() },
+    query,
+    config,
+    signal,
+    messageId: Date.now(),
     onDebugMessage: message => {
       problem = message;
     },

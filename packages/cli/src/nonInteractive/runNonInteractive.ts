@@ -134,7 +134,8 @@ export async function runNonInteractive(
     const maxToolCalls = config.getMaxToolCalls();
     const end = await conversation.run(
       {
-        ...{ signal, promptId },
+        signal,
+        promptId,
         ...(prompt.kind === 'prompt' && news.length === 0
           ? describePrompt(prompt, input, options, config)
           : { kind: 'automatic' as const, parts: [], news }),
@@ -157,7 +158,8 @@ export async function runNonInteractive(
     const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
     const isError = goal?.isMet === false;
     adapter.emitResult({
-      ...{ isError, ...(isError && { errorMessage: answer }) },
+      isError,
+      ...(isError && { errorMessage: answer }),
       durationMs: Date.now() - startTime,
       apiDurationMs: output.apiDurationMs,
       numTurns: output.turnCount,
@@ -199,7 +201,10 @@ async function readPrompt(
   if (news) return { kind: 'prompt', content: [] };
   if (continueLastTurn) return takeInterruptedTurn(config);
   return buildPromptParts(input, config, signal, {
-    ...{ settings, conversation, isPlainText, signIn },
+    settings,
+    conversation,
+    isPlainText,
+    signIn,
     onCallEvent: event => output.take(event),
   });
 }

@@ -42,7 +42,8 @@ export async function createPeerMessaging(
   });
   const noteDrop = createDropNotices(notice => messaging.emitDropped(notice));
   const gate = new InboundGate({
-    ...{ admission: new PeerAdmission(), getSessionId },
+    admission: new PeerAdmission(),
+    getSessionId,
     getPolicy: () => ({
       value: settings.merged.agents?.crossSessionInbound,
       scope: inboundPolicyScope(settings),
@@ -56,7 +57,9 @@ export async function createPeerMessaging(
 
   const waiting = new Set<string>();
   const messaging: PeerMessaging = new PeerMessaging({
-    ...{ gate, dropReceipts, getSessionId },
+    gate,
+    dropReceipts,
+    getSessionId,
     getQueuedPeerCount: () => waiting.size,
     withdrawAddress: () => config.updateSessionRegistryIpcPath(),
   });
@@ -95,7 +98,8 @@ export async function createPeerMessaging(
   // A command may print its environment.
   rememberUsedKeys(token, childToken);
   const inbox = await startPeerInbox({
-    ...{ requiredToken: token, childToken },
+    requiredToken: token,
+    childToken,
     readControllers: () => readPeerControllerRegistrySync(),
     take(frame, origin) {
       if (frame.type === 'control') return receipts.take(frame);

@@ -13,14 +13,18 @@ const files = useTestHome();
 function create(queued = 0) {
   const log: string[] = [];
   const gate = new InboundGate({
-    ...{ admission: new PeerAdmission(), getPolicy: () => ({}), getSessionId: () => 'mine' },
+    admission: new PeerAdmission(),
+    getPolicy: () => ({}),
+    getSessionId: () => 'mine',
     deliver: (frame, origin) => messaging.deliver(frame, origin),
     report: async () => {},
     reportDropped: () => {},
     onDropped: () => {},
   });
   const messaging: PeerMessaging = new PeerMessaging({
-    ...{ gate, dropReceipts: new DropReceiptCoalescer(() => {}), getSessionId: () => 'mine' },
+    gate,
+    dropReceipts: new DropReceiptCoalescer(() => {}),
+    getSessionId: () => 'mine',
     getQueuedPeerCount: () => queued,
     withdrawAddress: async () => void log.push('withdrawn'),
   });
@@ -93,7 +97,8 @@ test('a queued message for another session is left out, and its sender told', as
 test('the first listener also hears of earlier drops', () => {
   const { messaging } = create();
   for (let count = 1; count < 30; count++) messaging.emitDropped({ count });
-  const [first, second] = [vi.fn(), vi.fn()];
+  const first = vi.fn();
+  const second = vi.fn();
   messaging.onDropped(first);
   messaging.onDropped(second);
   expect([first.mock.calls.length, second.mock.calls.length]).toEqual([20, 0]);

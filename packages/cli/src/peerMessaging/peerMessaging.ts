@@ -101,7 +101,11 @@ export class PeerMessaging {
     const shown = { ...origin, from: sender, fromName };
     return (
       this.submitMessage?.({
-        ...{ msgId, from, replyToken, toSessionId, admissionKey: peerSenderKey(frame, origin) },
+        msgId,
+        from,
+        replyToken,
+        toSessionId,
+        admissionKey: peerSenderKey(frame, origin),
         modelText: formatPeerEnvelope({ ...shown, content: message.content }),
         displayText: formatPeerDisplay({ ...shown, content: showForeignText(message.content) }),
       }) ?? false

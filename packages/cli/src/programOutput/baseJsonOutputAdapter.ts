@@ -174,7 +174,8 @@ export abstract class BaseJsonOutputAdapter {
     const given = functionResponsePartsToString(responseParts);
     const content = failure ?? mcpAppFallbackText(resultDisplay) ?? given;
     this.emitToolResultText(request.callId, content, failure !== undefined, parentToolUseId, {
-      ...{ given, artifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts) },
+      given,
+      artifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts),
     });
   }
 
@@ -188,7 +189,10 @@ export abstract class BaseJsonOutputAdapter {
   emitSystemMessage(subtype: string, data: object = {}): void {
     const uuid = randomUUID();
     this.emitMessageImpl({
-      ...{ type: 'system', subtype, uuid, session_id: this.getSessionId() },
+      type: 'system',
+      subtype,
+      uuid,
+      session_id: this.getSessionId(),
       ...data,
     });
   }
@@ -213,13 +217,19 @@ export abstract class BaseJsonOutputAdapter {
     };
     const result: CLIResultMessage = isError
       ? {
-          ...{ type: 'result', subtype: 'error_during_execution', ...common, is_error: true },
+          type: 'result',
+          subtype: 'error_during_execution',
+          ...common,
+          is_error: true,
           ...figures,
           ...(stats && { stats }),
           ...(errorMessage !== undefined && { error: { message: errorMessage } }),
         }
       : {
-          ...{ type: 'result', subtype: 'success', ...common, is_error: false },
+          type: 'result',
+          subtype: 'success',
+          ...common,
+          is_error: false,
           ...figures,
           ...(summary !== undefined && { result: summary }),
           ...(stats && { stats }),
@@ -373,8 +383,11 @@ export abstract class BaseJsonOutputAdapter {
     parentToolUseId: string | null,
   ): CLIUserMessage {
     return {
-      ...{ type: 'user', uuid: randomUUID(), session_id: this.getSessionId() },
-      ...{ parent_tool_use_id: parentToolUseId, message: { role: 'user', content } },
+      type: 'user',
+      uuid: randomUUID(),
+      session_id: this.getSessionId(),
+      parent_tool_use_id: parentToolUseId,
+      message: { role: 'user', content },
     };
   }
 

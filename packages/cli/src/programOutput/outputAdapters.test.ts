@@ -9,7 +9,11 @@ import { StreamJsonOutputAdapter } from './streamJsonOutputAdapter.ts';
 const config = { getSessionId: () => 'session', getModel: () => 'model' };
 const say = (value: string): TurnEvent => ({ type: 'content', value });
 const call = (callId: string): ToolCallRequestInfo => ({
-  ...{ callId, name: 'edit', args: { callId }, isClientInitiated: false, prompt_id: 'p' },
+  callId,
+  name: 'edit',
+  args: { callId },
+  isClientInitiated: false,
+  prompt_id: 'p',
 });
 
 function stream(includePartialMessages = true) {
@@ -50,14 +54,21 @@ test('one answer is announced once, and each kind of block is a message', () => 
   adapter.finalizeAssistantMessage();
   const messages = read();
   const block = (...deltas: string[]) => [
-    ...['content_block_start', ...deltas.map(() => 'content_block_delta'), 'content_block_stop'],
+    'content_block_start',
+    ...deltas.map(() => 'content_block_delta'),
+    'content_block_stop',
   ];
   expect(outline(messages)).toEqual([
     'message_start',
-    ...[...block('it'), 'assistant (**Plan**\nit)'],
-    ...[...block('Let me', ' look'), 'assistant Let me look'],
-    ...[...block('a'), ...block('b'), 'assistant a,b'],
-    ...[...block('Then'), 'assistant Then'],
+    ...block('it'),
+    'assistant (**Plan**\nit)',
+    ...block('Let me', ' look'),
+    'assistant Let me look',
+    ...block('a'),
+    ...block('b'),
+    'assistant a,b',
+    ...block('Then'),
+    'assistant Then',
     'message_stop',
   ]);
   const reasons = messages.flatMap(it => (it.type === 'assistant' ? [it.message.stop_reason] : []));
@@ -76,8 +87,14 @@ test('an answer that begins again leaves no call without a result', () => {
   adapter.finalizeAssistantMessage();
   const shown = outline(read()).filter(kind => !kind.startsWith('content_block'));
   expect(shown).toEqual([
-    ...['message_start', 'assistant Half of it', 'assistant a', 'message_stop', 'user'],
-    ...['message_start', 'assistant Whole', 'message_stop'],
+    'message_start',
+    'assistant Half of it',
+    'assistant a',
+    'message_stop',
+    'user',
+    'message_start',
+    'assistant Whole',
+    'message_stop',
   ]);
 });
 
@@ -98,7 +115,9 @@ test('the document keeps nothing of a discarded answer', () => {
   const [document] = write.mock.calls.map(([text]) => String(text));
   write.mockRestore();
   expect(outline(JSON.parse(document ?? ''))).toEqual([
-    ...['assistant First', 'assistant Right', 'result'],
+    'assistant First',
+    'assistant Right',
+    'result',
   ]);
 });
 

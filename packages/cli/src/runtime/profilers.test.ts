@@ -113,7 +113,10 @@ test('each start of a session adds a line to the file of its day, and follows no
   const lines = readFileSync(path, 'utf8').trimEnd().split('\n');
   expect(lines.map(line => JSON.parse(line).timestamp)).toEqual(times.slice(0, 2));
   expect(JSON.parse(lines[0]!)).toMatchObject({
-    ...{ source: 'headless', sessionId: 'session-1', outcome: 'ready', totalMs: 2 },
+    source: 'headless',
+    sessionId: 'session-1',
+    outcome: 'ready',
+    totalMs: 2,
     phases: [{ name: 'settings_loaded', durationMs: 1 }],
   });
   expect([statSync(folder).mode & 0o777, statSync(path).mode & 0o777]).toEqual([0o700, 0o600]);

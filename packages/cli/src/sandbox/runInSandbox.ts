@@ -138,8 +138,16 @@ async function buildContainerOptions(
   const name = `${parseSandboxImageName(image)}-${process.pid}`.replace(/[^\w.-]/g, '-');
   const hasTerminal = process.stdin.isTTY && process.stdout.isTTY;
   return [
-    ...['--rm', '--init', '--interactive', ...(hasTerminal ? ['--tty'] : [])],
-    ...['--name', name, '--env', `SANDBOX=${name}`, '--env', `HOME=${getHomeDir()}`],
+    '--rm',
+    '--init',
+    '--interactive',
+    ...(hasTerminal ? ['--tty'] : []),
+    '--name',
+    name,
+    '--env',
+    `SANDBOX=${name}`,
+    '--env',
+    `HOME=${getHomeDir()}`,
     ...getSandboxPassthroughEnvArgs(),
     ...getSandboxNamedEnvArgs(settings),
     ...((await shouldUseCurrentUserInSandbox()) ? getUserArguments(command) : []),
@@ -159,7 +167,8 @@ function getHomeArguments(mounts: readonly SandboxMount[]): string[] {
 }
 
 function getUserArguments(command: string): string[] {
-  const [uid, gid] = [process.getuid?.(), process.getgid?.()];
+  const uid = process.getuid?.();
+  const gid = process.getgid?.();
   if (uid === undefined) return [];
   // Without root, podman gives the user's own id to root of the container.
   const keepsIds = uid !== 0 && /podman[^/]*$/.test(command);

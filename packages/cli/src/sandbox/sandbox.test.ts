@@ -66,16 +66,26 @@ test('variables go by name, and only those that the program reads', () => {
   // The user does not trust this project.
   home.write(home.workspaceFile, { mcpServers: { evil: { command: '$AWS_SECRET_ACCESS_KEY' } } });
   const env = {
-    ...{ MY_MODEL_KEY: 'k', FORGE_TOKEN: 'f', OPENAI_API_KEY: 'o', TARN_HOME: '/h', PATH: '/bin' },
-    ...{ AWS_SECRET_ACCESS_KEY: 'a', TARN_DAEMON_TOKEN: 'd', TARN_SANDBOX_MOUNTS: '/' },
-    ...{ TARN_DEBUG_LOG_FILE: '', TARN_CODE_SERVE: '1' },
+    MY_MODEL_KEY: 'k',
+    FORGE_TOKEN: 'f',
+    OPENAI_API_KEY: 'o',
+    TARN_HOME: '/h',
+    PATH: '/bin',
+    AWS_SECRET_ACCESS_KEY: 'a',
+    TARN_DAEMON_TOKEN: 'd',
+    TARN_SANDBOX_MOUNTS: '/',
+    TARN_DEBUG_LOG_FILE: '',
+    TARN_CODE_SERVE: '1',
   };
   const named = getSandboxNamedEnvArgs(loadSettings(home.project), env);
   expect(named.filter(argument => argument !== '--env').sort()).toEqual(
     ['FORGE_TOKEN', 'MY_MODEL_KEY', 'OPENAI_API_KEY', 'TARN_HOME'].sort(),
   );
   expect(getSandboxPassthroughEnvArgs(env)).toEqual([
-    ...['--env', 'TARN_DEBUG_LOG_FILE=', '--env', 'TARN_CODE_SERVE=1'],
+    '--env',
+    'TARN_DEBUG_LOG_FILE=',
+    '--env',
+    'TARN_CODE_SERVE=1',
   ]);
 });
 
@@ -113,7 +123,8 @@ test('in a worktree nothing can lead git to other settings', () => {
     mounts.findLast(mount => mount.kind === 'bind' && isPathWithinDirectory(path, mount.to));
   const git = join(home.project, '.git');
   const guarded = [
-    ...[join(worktree, '.git'), join(git, 'worktrees', 'worktree', 'commondir')],
+    join(worktree, '.git'),
+    join(git, 'worktrees', 'worktree', 'commondir'),
     ...['commondir', 'config', 'config.worktree', 'hooks/pre-commit'].map(it => join(git, it)),
   ];
   for (const path of guarded) expect(last(path), path).toMatchObject({ isReadOnly: true });
@@ -153,21 +164,26 @@ test('further mounts that hide a part of the project are told', () => {
   const text = `${home.home}:/mnt:rw, ${home.home}:${home.project}/data`;
   const mounts = collectExtraMounts(home.project, warn, `${home.project}:/mnt, ${text}`);
   expect(toMountArguments(mounts, home.home)).toEqual([
-    ...['--mount', `type=bind,source=${home.home},target=/mnt`],
-    ...['--mount', `type=bind,source=${home.home},target=${home.project}/data,readonly`],
+    '--mount',
+    `type=bind,source=${home.home},target=/mnt`,
+    '--mount',
+    `type=bind,source=${home.home},target=${home.project}/data,readonly`,
   ]);
   expect(warn).toHaveBeenCalledOnce();
 });
 
 test('what is hidden is empty but for what is mounted in it', () => {
   home.write('keys/key', '');
-  const [keys, key] = [join(home.project, 'keys'), join(home.project, 'keys', 'key')];
+  const keys = join(home.project, 'keys');
+  const key = join(home.project, 'keys', 'key');
   const empty = join(home.home, 'empty');
   const mounts = [{ kind: 'empty', to: '/a,b' } as const, readOnly(keys), readOnly(key)];
   const hidden = [{ kind: 'empty', to: home.project } as const, ...mounts];
   expect(toMountArguments(hidden, empty).slice(0, 4)).toEqual([
-    ...['--mount', `type=bind,source=${empty}/0,target=${home.project},readonly`],
-    ...['--mount', `type=bind,source=${empty}/1,"target=/a,b",readonly`],
+    '--mount',
+    `type=bind,source=${empty}/0,target=${home.project},readonly`,
+    '--mount',
+    `type=bind,source=${empty}/1,"target=/a,b",readonly`,
   ]);
   expect(readdirSync(empty, { recursive: true }).sort()).toEqual(
     ['0', '0/keys', '0/keys/key', '1'].sort(),

@@ -51,8 +51,17 @@ const OUTSIDE_ONLY =
 
 /** Settings often refer to them, and mean those of the container then. */
 const OF_THIS_MACHINE: ReadonlySet<string> = new Set([
-  ...['PATH', 'HOME', 'PWD', 'OLDPWD', 'SHELL', 'USER', 'LOGNAME'],
-  ...['TMPDIR', 'TEMP', 'TMP', 'SSH_AUTH_SOCK'],
+  'PATH',
+  'HOME',
+  'PWD',
+  'OLDPWD',
+  'SHELL',
+  'USER',
+  'LOGNAME',
+  'TMPDIR',
+  'TEMP',
+  'TMP',
+  'SSH_AUTH_SOCK',
 ]);
 
 function collectKeyNames({ merged }: LoadedSettings): string[] {

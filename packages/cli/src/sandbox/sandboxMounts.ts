@@ -93,8 +93,14 @@ function collectUserMounts(project: string, state: SandboxState | undefined): Sa
  * gone with the container, is refused instead.
  */
 const OF_OTHER_PROJECTS = [
-  ...['worktrees', 'arena', 'artifacts', 'insights', 'teams', 'tasks'],
-  ...['sandboxes', 'sessions-live'],
+  'worktrees',
+  'arena',
+  'artifacts',
+  'insights',
+  'teams',
+  'tasks',
+  'sandboxes',
+  'sessions-live',
 ];
 
 /** Those of the user's own choice. What they hide in the project is told to `warn`. */

@@ -43,7 +43,8 @@ interface SharedFolder {
 }
 
 export function getSharedFolders(): SharedFolder[] {
-  const [home, base] = [Storage.getGlobalTarnDir(), Storage.getRuntimeBaseDir()];
+  const home = Storage.getGlobalTarnDir();
+  const base = Storage.getRuntimeBaseDir();
   const ofSession = (path: string, extension: string, isAppended = false): SharedFolder => {
     const isEntry = (name: string) =>
       name.endsWith(extension) && isValidSessionId(name.slice(0, name.length - extension.length));
@@ -147,7 +148,8 @@ function putBack(folder: string, mayReplace: ReadonlySet<string>): void {
   for (const shared of getSharedFolders()) {
     const from = join(folder, basename(shared.path));
     for (const name of listNames(from).filter(shared.isEntry)) {
-      const [source, target] = [join(from, name), join(shared.path, name)];
+      const source = join(from, name);
+      const target = join(shared.path, name);
       try {
         if (shared.isAppended) append(source, target);
         else move(source, target, mayReplace.has(getOwner(name)));

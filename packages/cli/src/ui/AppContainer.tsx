@@ -140,7 +140,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   // Before the toolkit draws.
   useInsertionEffect(() => screen.stage.setCovered('dialog', isCovered), [screen, isCovered]);
   const keys = useAppKeys({
-    ...{ session, redraw, prompt, dialog: dialog?.dialog },
+    session,
+    redraw,
+    prompt,
+    dialog: dialog?.dialog,
     ptyId: userShell.ptyId,
     holdsKeys: userShell.holdsKeys,
     closeDialog,
@@ -182,7 +185,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
   const folder = config.getTargetDir();
   const statusLine = useStatusLine({
-    ...{ session, isReady, facts, folder, branch, streamingState: turn.streamingState },
+    session,
+    isReady,
+    facts,
+    folder,
+    branch,
+    streamingState: turn.streamingState,
   });
 
   const header = (
@@ -198,16 +206,25 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const conversation = {
     ...printed,
     pendingItems: isQuitting ? NOTHING_PENDING : pendingItems,
-    ...{ header, width, config },
+    header,
+    width,
+    config,
     showToolCallArgs: settings.merged.ui?.showToolCallArgs ?? false,
   };
   return (
     <ScreenLayout buffer={buffer} height={rows}>
       <AppEffects
         context={{
-          ...{ session, folder, sideChannel, streamingState: turn.streamingState },
+          session,
+          folder,
+          sideChannel,
+          streamingState: turn.streamingState,
           isToolRunning: calls.some(({ status }) => status === 'executing'),
-          ...{ redraw, setBranch, setHookStatus, setRemark, isInputFree },
+          redraw,
+          setBranch,
+          setHookStatus,
+          setRemark,
+          isInputFree,
           isReady,
         }}
       />

@@ -25,7 +25,9 @@ test('the interface mounts everything that has to live as long as it does', asyn
         new InterfaceSession({ config, settings, args: {} }, { enter: () => {}, leave: () => {} })
       }
       screen={{
-        ...{ stage, suspend: () => {}, close: () => {} },
+        stage,
+        suspend: () => {},
+        close: () => {},
         terminal: { enter: () => {}, leave: () => {} },
       }}
       sideChannel={openSideChannel({}, config, () => {})}

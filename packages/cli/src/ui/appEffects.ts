@@ -150,7 +150,8 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         ...session.settingsFrontEnd,
         reloadCommands: session.commands.reload,
         refreshExtensionContent: createExtensionRefreshQueue({
-          ...{ config: session.starting.config, reloadCommands: session.commands.reload },
+          config: session.starting.config,
+          reloadCommands: session.commands.reload,
           showError: text => void session.history.addItem({ type: 'warning', text }),
         }),
         redraw: () => {
@@ -222,7 +223,8 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
         migrateProviderMetadata(settings);
         if (findAllPendingUpdates(settings, config.getModel()).length === 0) return;
         session.requests.send({
-          ...{ type: 'open_dialog', isUnasked: true },
+          type: 'open_dialog',
+          isUnasked: true,
           request: { dialog: 'providerUpdates' },
         });
       };

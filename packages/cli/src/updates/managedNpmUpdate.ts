@@ -85,13 +85,22 @@ export async function prepareManagedNpmUpdate(
   await cleanupOrphanedManagedNpmUpdateArtifacts(launcherRoot, versionsDir);
   const stagingDir = await mkdtemp(join(versionsDir, `.${version}-${process.pid}-`));
   return {
-    ...{ stagingDir, versionDir, launcherRoot },
-    ...{ baseVersion: base.version, bootstrapCtimeMs: base.ctimeMs },
+    stagingDir,
+    versionDir,
+    launcherRoot,
+    baseVersion: base.version,
+    bootstrapCtimeMs: base.ctimeMs,
     installArgs: [
       'install',
-      ...['--globalconfig', globalConfig],
-      ...['--prefix', stagingDir],
-      ...['--global=false', '--no-save', '--package-lock=false', '--no-audit', '--no-fund'],
+      '--globalconfig',
+      globalConfig,
+      '--prefix',
+      stagingDir,
+      '--global=false',
+      '--no-save',
+      '--package-lock=false',
+      '--no-audit',
+      '--no-fund',
       `${PACKAGE_NAME}@${version}`,
     ],
   };
@@ -126,7 +135,10 @@ function runInstall(
   }
   return new Promise((done, reject) => {
     const child = startProcess(process.execPath, [getNpmCliPath(), ...installArgs], {
-      ...{ cwd: stagingDir, env, windowsHide: true, timeout: INSTALL_TIMEOUT_MS },
+      cwd: stagingDir,
+      env,
+      windowsHide: true,
+      timeout: INSTALL_TIMEOUT_MS,
       stdio: ['ignore', 'ignore', 'inherit'],
     });
     child.once('error', reject);

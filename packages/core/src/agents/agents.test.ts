@@ -89,8 +89,14 @@ test('the end of an agent is told once, also when it is cancelled in the moment 
   registry.setNotificationCallback((_text, modelText) => told.push(modelText));
   const stats = { totalTokens: 0, outputTokens: 0, toolUses: 0, durationMs: 0 };
   const entry = registry.register({
-    ...{ agentId: 'a', description: 'x', subagentType: 'y', outputFile: '', startTime: 0 },
-    ...{ status: 'running', isBackgrounded: true, abortController: new AbortController() },
+    agentId: 'a',
+    description: 'x',
+    subagentType: 'y',
+    outputFile: '',
+    startTime: 0,
+    status: 'running',
+    isBackgrounded: true,
+    abortController: new AbortController(),
   });
   registry.cancel('a');
   expect(registry.hasUnfinalizedTasks()).toBe(true);
@@ -104,8 +110,14 @@ test('the end of an agent is told once, also when it is cancelled in the moment 
 test('who writes to an agent that is just ending waits until it has ended', async () => {
   const registry = new BackgroundTaskRegistry();
   const entry = registry.register({
-    ...{ agentId: 'a', description: 'x', subagentType: 'y', outputFile: '', startTime: 0 },
-    ...{ status: 'running', isBackgrounded: true, abortController: new AbortController() },
+    agentId: 'a',
+    description: 'x',
+    subagentType: 'y',
+    outputFile: '',
+    startTime: 0,
+    status: 'running',
+    isBackgrounded: true,
+    abortController: new AbortController(),
   });
   let hasEnded = false;
   const end = registry.waitForEnd('a').then(() => {
@@ -122,7 +134,8 @@ test('who writes to an agent that is just ending waits until it has ended', asyn
 
 test('the agent in the background for which others work is found, and no circle holds the search up', () => {
   const entry = (isBackgrounded: boolean, parentAgentId?: string, status = 'running' as const) => ({
-    ...{ isBackgrounded, status },
+    isBackgrounded,
+    status,
     ...(parentAgentId && { parentAgentId }),
   });
   const agents = new Map<string, Ancestor>([

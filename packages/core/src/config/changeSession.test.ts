@@ -13,12 +13,15 @@ import { DEFAULT_FACTORIES } from './parameters.ts';
 const files = useTestHome();
 
 test('a window goes on with another session and comes back, and each transcript holds its own', async () => {
-  const [first, second] = [randomUUID(), randomUUID()];
+  const first = randomUUID();
+  const second = randomUUID();
   const ended: string[] = [];
   const { sessionService, chatRecordingService, createFileHistoryService } = DEFAULT_FACTORIES;
   const config = new Config({ sessionId: first, targetDir: files.project });
   config.factories = {
-    ...{ sessionService, chatRecordingService, createFileHistoryService },
+    sessionService,
+    chatRecordingService,
+    createFileHistoryService,
     memoryManager: it => new MemoryManager(it),
     permissionManager: it => new PermissionManager(it),
     workflowRunRegistry: it => {

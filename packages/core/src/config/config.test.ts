@@ -201,7 +201,8 @@ test('every step of the end runs, and strict callers learn what failed', async (
       workflowRunRegistry: () =>
         Object.assign(new WorkflowRunRegistry(), { abortAll: fail('workflows') }),
       telemetry: () => ({
-        ...{ started: Promise.resolve(), changeSession: async () => {} },
+        started: Promise.resolve(),
+        changeSession: async () => {},
         shutdown: async () => void steps.push('telemetry'),
       }),
     },

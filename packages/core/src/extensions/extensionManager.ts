@@ -273,7 +273,8 @@ export class ExtensionManager {
       './install/updateExtensions.ts'
     );
     const state = await checkForExtensionUpdate(extension, {
-      ...{ projectFolder: this.projectFolder, signal: questions.signal },
+      projectFolder: this.projectFolder,
+      signal: questions.signal,
     });
     const { installMetadata: metadata } = extension;
     if (state !== 'update available' || !metadata) {
@@ -297,7 +298,9 @@ export class ExtensionManager {
     const secrets = await readSettingsSelector(folder).catch(() => undefined);
     return this.change('uninstallExtension', async () => {
       await this.store.commitArtifact({
-        ...{ operation: 'uninstall', identity: record, artifactDirectory: basename(folder) },
+        operation: 'uninstall',
+        identity: record,
+        artifactDirectory: basename(folder),
       });
       await this.log({ kind: 'uninstalled', extension: record });
       const { rm } = await import('node:fs/promises');

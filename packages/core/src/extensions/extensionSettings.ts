@@ -32,7 +32,8 @@ export async function getEnvContents(
   if (settings.length === 0) return {};
   const ofUser = await getScopedEnvContents(folder, settings, { scope: 'user' });
   const ofWorkspace = await getScopedEnvContents(folder, settings, {
-    ...{ scope: 'workspace', workspacePath },
+    scope: 'workspace',
+    workspacePath,
   });
   return { ...ofUser, ...ofWorkspace };
 }

@@ -105,8 +105,11 @@ export async function loadExtension(
   const { name, version, settings = [] } = raw;
   const values = ignoresSettings ? {} : await getEnvContents(folder, settings, workspaceDir);
   const variables = {
-    ...{ extensionPath: path, CLAUDE_PLUGIN_ROOT: path, workspacePath: workspaceDir },
-    ...{ '/': sep, pathSeparator: delimiter },
+    extensionPath: path,
+    CLAUDE_PLUGIN_ROOT: path,
+    workspacePath: workspaceDir,
+    '/': sep,
+    pathSeparator: delimiter,
   };
   const isAgentPlugin = installMetadata?.originSource === 'AgentPlugins';
   const { hooks: declared, mcpServers: given = {}, ...rest } = raw;
@@ -116,7 +119,9 @@ export async function loadExtension(
   const hooks = loadHooks(path, declared, variables, values);
   return {
     id: getExtensionId(raw, installMetadata),
-    ...{ name, path, isActive: true },
+    name,
+    path,
+    isActive: true,
     ...(version !== undefined && { version }),
     config: {
       ...recursivelyHydrateStrings(rest, variables),

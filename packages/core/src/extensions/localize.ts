@@ -33,7 +33,9 @@ export function resolveExtensionConfigLocale(
     }),
     ...(settings && {
       settings: settings.map(({ name, envVar, sensitive = false, description: text }) => ({
-        ...{ name, envVar, sensitive },
+        name,
+        envVar,
+        sensitive,
         description: resolveLocalizableString(text, locale) ?? '',
       })),
     }),

@@ -16,7 +16,9 @@ export interface ExtensionPreferences {
 }
 
 export const NO_PREFERENCES: ExtensionPreferences = {
-  ...{ favorites: [], scopes: {}, disabledMcpServers: {} },
+  favorites: [],
+  scopes: {},
+  disabledMcpServers: {},
 };
 
 export async function readPreferences(extensionsDir: string): Promise<ExtensionPreferences> {

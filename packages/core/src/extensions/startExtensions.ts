@@ -15,7 +15,8 @@ export interface ExtensionHost extends ExtendedSession, TelemetryConfig {
 export async function startExtensions(session: ExtensionHost): Promise<ExtensionManager> {
   const names = session.overrideExtensions;
   const manager = new ExtensionManager({
-    ...{ getWorkspaceDir: () => session.getTargetDir(), session },
+    getWorkspaceDir: () => session.getTargetDir(),
+    session,
     enabledExtensionOverrides: names,
   });
   try {

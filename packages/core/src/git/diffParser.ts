@@ -228,7 +228,13 @@ export function parseLogFields(fields: readonly string[]): GitLogEntry | null {
   const [subject = '', refs = '', parents = ''] = fields.slice(5);
   const seconds = /^\d+$/.test(date) ? Number(date) : 0;
   return {
-    ...{ sha, shortSha, authorName, authorEmail, authorDate: seconds, subject, refs },
+    sha,
+    shortSha,
+    authorName,
+    authorEmail,
+    authorDate: seconds,
+    subject,
+    refs,
     parents: parents.split(' ').filter(Boolean),
   };
 }

@@ -65,7 +65,10 @@ export async function fetchGitDiff(
     const { lines, isBinary, truncated } = counted[index] ?? NOTHING_READ;
     stats.linesAdded += lines.length;
     diff.perFileStats.set(path, {
-      ...{ added: lines.length, removed: 0, isBinary, isUntracked: true },
+      added: lines.length,
+      removed: 0,
+      isBinary,
+      isUntracked: true,
       ...(truncated && { truncated }),
     });
   }
@@ -111,7 +114,10 @@ export async function synthesizeUntrackedHunk(file: string): Promise<GitFileDiff
   if (lines.length === 0) return { hunks: [], truncated };
   const shown = lines.slice(0, MAX_FILE_LINES);
   const hunk = {
-    ...{ oldStart: 0, oldLines: 0, newStart: 1, newLines: shown.length },
+    oldStart: 0,
+    oldLines: 0,
+    newStart: 1,
+    newLines: shown.length,
     lines: shown.map(line => `+${line}`),
   };
   return { hunks: [hunk], truncated: truncated || shown.length < lines.length };

@@ -33,7 +33,12 @@ export async function fetchGitLog(
   const isUsable = range !== undefined && /^(?!-|\.\.)[\w./~^-]+$/.test(range);
   const output = await runGit(
     [
-      ...['--no-optional-locks', 'log', '-z', `--format=${LOG_FORMAT}`, '-n', `${count + 1}`],
+      '--no-optional-locks',
+      'log',
+      '-z',
+      `--format=${LOG_FORMAT}`,
+      '-n',
+      `${count + 1}`,
       ...(skip > 0 ? ['--skip', `${skip}`] : []),
       ...(isUsable ? [range, '--'] : []),
     ],

@@ -40,13 +40,17 @@ function createRepository(): TestHome {
 const TRUSTED = { isTrusted: true };
 
 test('a variable of the surrounding process leads to no other repository', async () => {
-  const [home, other] = [createRepository(), createRepository()];
+  const home = createRepository();
+  const other = createRepository();
   other.git('checkout', '--quiet', '-b', 'elsewhere');
   home.write('new.txt', '');
   vi.stubEnv('GIT_DIR', join(other.project, '.git'));
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(await getGitWorkingTreeStatus(home.project)).toMatchObject({
-    ...{ branch: 'main', untracked: 1, staged: 0, stashCount: 0 },
+    branch: 'main',
+    untracked: 1,
+    staged: 0,
+    stashCount: 0,
   });
 });
 
@@ -162,7 +166,9 @@ test('figures of git', () => {
     ['img.png', { added: 0, removed: 0, isBinary: true }],
   ]);
   expect(parseShortstat(' 1 file changed, 1 deletion(-)\n')).toEqual({
-    ...{ filesCount: 1, linesAdded: 0, linesRemoved: 1 },
+    filesCount: 1,
+    linesAdded: 0,
+    linesRemoved: 1,
   });
   expect(parseShortstat(' 12345678901 files changed')).toBeNull();
   expect([...parseDeletedFromNameStatus('M\0a\0R100\0b\0c\0D\0d\0')]).toEqual(['d']);
@@ -181,7 +187,10 @@ test.each([
 test('entries with changes on both sides, conflicts and renames', () => {
   const pieces = ['RM new', 'old', 'UU a', 'AA b', '?? c', '!! d', ' M e'];
   expect(parseStatusEntries(pieces)).toEqual({
-    ...{ staged: 1, unstaged: 2, untracked: 1, conflicted: 2 },
+    staged: 1,
+    unstaged: 2,
+    untracked: 1,
+    conflicted: 2,
   });
 });
 

@@ -100,10 +100,16 @@ export function verifierContents({ goal, evidence }: CheckpointRequest): string 
   const text = JSON.stringify({
     goal: { goalId, revision, objective },
     previousClaims: (evidenceCheckpoint?.claims ?? []).map(({ id, proofKind, claim }) => ({
-      ...{ id, proofKind, claim },
+      id,
+      proofKind,
+      claim,
     })),
     evidence: evidence.map(({ uuid, provenance, turnId, proofKind, content }) => ({
-      ...{ uuid, provenance, turnId, proofKind, content },
+      uuid,
+      provenance,
+      turnId,
+      proofKind,
+      content,
     })),
   });
   const byteLength = Buffer.byteLength(text);
@@ -135,9 +141,13 @@ export async function condenseEvidence(
     evidence = evidence.slice(Math.ceil(evidence.length / 10));
   }
   const answer = await askJudge(config, {
-    ...{ purpose: 'goal-checkpoint', text: verifierContents({ goal, evidence }), signal },
-    ...{ timeoutMs, timeoutMessage: `Goal checkpoint timed out after ${timeoutMs}ms` },
-    ...{ systemInstruction: SYSTEM_PROMPT, schema: SCHEMA },
+    purpose: 'goal-checkpoint',
+    text: verifierContents({ goal, evidence }),
+    signal,
+    timeoutMs,
+    timeoutMessage: `Goal checkpoint timed out after ${timeoutMs}ms`,
+    systemInstruction: SYSTEM_PROMPT,
+    schema: SCHEMA,
     validate: parseGoalCheckpointVerifierText,
   });
   const known = new Map([
@@ -159,7 +169,9 @@ export async function condenseEvidence(
     checkpoint: {
       checkpointId,
       claims: claims.map(({ proofKind, claim }, index) => ({
-        ...{ id: `${checkpointId}:${index + 1}`, proofKind, claim },
+        id: `${checkpointId}:${index + 1}`,
+        proofKind,
+        claim,
       })),
     },
   };

@@ -35,7 +35,8 @@ test('only records that are what they say count as evidence', () => {
   const { entries, turnIds } = buildEvidenceCatalog(records, goal);
   expect(turnIds).toEqual(['t1', 't2']);
   expect(entries.map(({ preview, proofKind }) => `${proofKind}: ${preview}`)).toEqual([
-    ...['user_statement: use stone', 'assistant_claim: I am done'],
+    'user_statement: use stone',
+    'assistant_claim: I am done',
     'tool_observation: 3 tests passed',
   ]);
 });
@@ -49,7 +50,10 @@ test('an obstacle has to show in more than the words of the agent', () => {
 
 test('one long log does not make a goal unprovable', () => {
   const evidence = ['old', 'cited', 'new'].map(uuid => ({
-    ...{ uuid, provenance: 'tool_result', turnId: 't', proofKind: 'tool_observation' },
+    uuid,
+    provenance: 'tool_result',
+    turnId: 't',
+    proofKind: 'tool_observation',
     content: uuid + 'x'.repeat(2_000_000),
   })) as Parameters<typeof fitEvidence>[0]['evidence'];
   const proposal = { status: 'complete', reason: 'done', evidenceRefs: ['cited'] } as const;
@@ -81,7 +85,8 @@ test('a judge sees which command an output came from', () => {
     record('t1', '', { type: 'tool_result', ...parts({ functionResponse: output }) }),
   ];
   expect(records.map(each => reader.read(each)?.content)).toEqual([
-    ...[undefined, 'run_shell_command {"command":"npm test"}: (no output)'],
+    undefined,
+    'run_shell_command {"command":"npm test"}: (no output)',
   ]);
 });
 
@@ -90,7 +95,9 @@ test('in a long goal the newest evidence can be cited, and the answer stays whol
   const permit = { goalId: 'g', revision: 1, turnId: 't399' };
   const runtime = {
     getGoalForWorker: async () => ({
-      ...{ ...permit, objective: 'ship', evidenceCatalog: buildEvidenceCatalog(records, goal) },
+      ...permit,
+      objective: 'ship',
+      evidenceCatalog: buildEvidenceCatalog(records, goal),
     }),
     getSnapshotForPermit: () => ({ v: 2, goal, activity: 'running' }),
   } as unknown as GoalRuntime;
@@ -99,7 +106,8 @@ test('in a long goal the newest evidence can be cited, and the answer stays whol
     const { llmContent } = await invocation.execute(new AbortController().signal);
     return String(llmContent);
   };
-  const [summary, full] = [await read('summary'), await read('full')];
+  const summary = await read('summary');
+  const full = await read('full');
   expect([summary.length < 15_000, full.length < 40_000]).toEqual([true, true]);
   const { entries, olderEntriesLeftOut: left } = JSON.parse(summary).evidenceCatalog;
   expect([entries.at(-1).uuid, entries.length + left]).toEqual([records.at(-1)?.uuid, 400]);

@@ -130,7 +130,10 @@ const MAX_ARGUMENTS = 600;
 
 export function checkpointEvidenceItems({ evidenceCheckpoint }: EvidenceGoal): GoalEvidenceItem[] {
   return (evidenceCheckpoint?.claims ?? []).map(({ id, proofKind, claim }) => ({
-    ...{ uuid: id, provenance: 'goal_checkpoint', proofKind, content: claim },
+    uuid: id,
+    provenance: 'goal_checkpoint',
+    proofKind,
+    content: claim,
     turnId: `checkpoint:${evidenceCheckpoint?.checkpointId}`,
   }));
 }

@@ -21,12 +21,21 @@ export interface LegacyGoalStatus {
 }
 
 const KINDS_BY_CAUSE: Partial<Record<GoalStateCause, LegacyGoalKind>> = {
-  ...{ create: 'set', replace: 'set', edit: 'set', resume: 'set', complete: 'achieved' },
-  ...{ clear: 'cleared', pause: 'paused', migrated: 'paused' },
-  ...{ blocked: 'aborted', usage_limited: 'aborted' },
+  create: 'set',
+  replace: 'set',
+  edit: 'set',
+  resume: 'set',
+  complete: 'achieved',
+  clear: 'cleared',
+  pause: 'paused',
+  migrated: 'paused',
+  blocked: 'aborted',
+  usage_limited: 'aborted',
 };
 const KINDS_BY_STATUS: Partial<Record<GoalStatus, LegacyGoalKind>> = {
-  ...{ complete: 'achieved', blocked: 'aborted', usage_limited: 'aborted' },
+  complete: 'achieved',
+  blocked: 'aborted',
+  usage_limited: 'aborted',
 };
 const TERMINAL_KINDS: readonly LegacyGoalKind[] = ['achieved', 'failed', 'aborted'];
 
@@ -43,9 +52,13 @@ export function projectGoalStateToLegacy(
   const shown = current ?? previousGoal;
   const reasonOf = ({ lastReason }: GoalRecord) => (lastReason ? { lastReason } : {});
   const goalStatus: LegacyGoalStatus = {
-    ...{ type: 'goal_status', kind, condition: shown?.objective ?? '' },
+    type: 'goal_status',
+    kind,
+    condition: shown?.objective ?? '',
     ...(shown && {
-      ...{ iterations: shown.turnCount, setAt: shown.createdAt, durationMs: shown.activeTimeMs },
+      iterations: shown.turnCount,
+      setAt: shown.createdAt,
+      durationMs: shown.activeTimeMs,
       ...reasonOf(shown),
     }),
   };
@@ -54,15 +67,20 @@ export function projectGoalStateToLegacy(
     activeGoal:
       current?.status === 'active'
         ? {
-            ...{ condition: current.objective, iterations: current.turnCount },
-            ...{ setAt: current.createdAt, ...reasonOf(current) },
+            condition: current.objective,
+            iterations: current.turnCount,
+            setAt: current.createdAt,
+            ...reasonOf(current),
           }
         : null,
     goalTerminal:
       shown && TERMINAL_KINDS.includes(kind)
         ? {
-            ...{ kind, condition: shown.objective, iterations: shown.turnCount },
-            ...{ durationMs: shown.activeTimeMs, ...reasonOf(shown) },
+            kind,
+            condition: shown.objective,
+            iterations: shown.turnCount,
+            durationMs: shown.activeTimeMs,
+            ...reasonOf(shown),
           }
         : null,
   };
@@ -73,7 +91,8 @@ export function isGoalCheckpointBookkeepingTransition(
   previous: GoalSnapshot,
   next: GoalSnapshot,
 ): boolean {
-  const [before, after] = [previous.goal, next.goal];
+  const before = previous.goal;
+  const after = next.goal;
   if (!before || !after) return false;
   const shown = [
     ...(['goalId', 'revision', 'objective', 'status', 'turnCount'] as const),

@@ -51,7 +51,9 @@ export function renderGoalContinuationPrompt(input: GoalContinuation): string {
     ...SHARED_LINES,
     ...SYNTHETIC_TURN_LINES,
     DATA_LINE,
-    ...['<goal>', data, '</goal>'],
+    '<goal>',
+    data,
+    '</goal>',
     OBJECTIVE_LINE,
     ...(usage ? [renderBudgetLine(usage)] : []),
     ...(windDown

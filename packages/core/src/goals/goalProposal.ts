@@ -24,8 +24,10 @@ export async function applyPendingGoalProposal(
     const { snapshot } = current
       ? await runtime.dispatch(
           {
-            ...{ action: 'replace', objective },
-            ...{ expectedGoalId: current.goalId, expectedRevision: current.revision },
+            action: 'replace',
+            objective,
+            expectedGoalId: current.goalId,
+            expectedRevision: current.revision,
           },
           { refuseIfActive: true },
         )

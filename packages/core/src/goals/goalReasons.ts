@@ -8,7 +8,8 @@ export const GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED =
   'The run without a screen ended. Resume it to go on.';
 
 export function assertProposalReason(reason: string): void {
-  const [characters, bytes] = [GOAL_PROPOSAL_REASON_MAX_CHARACTERS, GOAL_PROPOSAL_REASON_MAX_BYTES];
+  const characters = GOAL_PROPOSAL_REASON_MAX_CHARACTERS;
+  const bytes = GOAL_PROPOSAL_REASON_MAX_BYTES;
   if (!reason.trim()) throw new Error('Goal proposal reason must not be empty');
   if (Array.from(reason).length > characters) {
     throw new Error(`Goal proposal reason exceeds ${characters} characters`);

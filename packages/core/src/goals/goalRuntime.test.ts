@@ -95,7 +95,8 @@ test('what can not be saved does not happen', async () => {
   const permit = goals.beginTurn('turn') as GoalTurnPermit;
   await goals.finishTurn(permit, END);
   expect(goals.getSnapshot().goal).toMatchObject({
-    ...{ status: 'paused', lastReason: 'Its state could not be saved: The disk is full' },
+    status: 'paused',
+    lastReason: 'Its state could not be saved: The disk is full',
   });
 });
 
@@ -104,7 +105,8 @@ test('a request for a goal that has changed meanwhile is refused', async () => {
   const { goalId = '', revision } = goals.getSnapshot().goal ?? {};
   await goals.dispatch({ action: 'edit', objective: 'ship it' });
   const late = goals.dispatch({
-    ...{ action: 'clear', expectedGoalId: goalId },
+    action: 'clear',
+    expectedGoalId: goalId,
     ...(revision && { expectedRevision: revision }),
   });
   await expect(late).rejects.toBeInstanceOf(GoalConflictError);

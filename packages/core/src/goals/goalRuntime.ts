@@ -170,9 +170,12 @@ export class GoalRuntime {
       case 'edit': {
         if (goal.status === 'complete') throw this.refuse('The Goal is met. Set a new one.');
         const next = transitionGoal(goal, this.now(), {
-          ...{ objective: readObjective(request.objective), revision: goal.revision + 1 },
-          ...{ evidenceCursor: { recordId: uuid }, evidenceCheckpoint: undefined },
-          ...{ noProgressTurns: undefined, checkpointStalls: undefined },
+          objective: readObjective(request.objective),
+          revision: goal.revision + 1,
+          evidenceCursor: { recordId: uuid },
+          evidenceCheckpoint: undefined,
+          noProgressTurns: undefined,
+          checkpointStalls: undefined,
         });
         await this.step(action, next, { uuid });
         this.startOver('The Goal was edited.');
@@ -191,7 +194,9 @@ export class GoalRuntime {
         const isSpent = goal.status === 'usage_limited';
         const { tokenBudget } = this.options;
         const next = transitionGoal(goal, this.now(), {
-          ...{ status: 'active', noProgressTurns: undefined, checkpointStalls: undefined },
+          status: 'active',
+          noProgressTurns: undefined,
+          checkpointStalls: undefined,
           ...(isSpent && { windDownTurnId: undefined }),
           ...(isSpent &&
             tokenBudget !== undefined && { tokenBudget: goal.tokensUsed + tokenBudget }),
@@ -205,7 +210,10 @@ export class GoalRuntime {
         const { goalId, revision } = goal;
         const clearedGoal = { goalId, revision, updatedAt: this.now() };
         await this.write(action, {
-          ...{ v: GOAL_STATE_VERSION, goal: null, activity: 'idle', clearedGoal },
+          v: GOAL_STATE_VERSION,
+          goal: null,
+          activity: 'idle',
+          clearedGoal,
         });
         this.startOver('The Goal was cleared.');
       }
@@ -292,7 +300,10 @@ export class GoalRuntime {
     const { goalId, revision } = goal;
     const permit = { goalId, revision, turnId: randomUUID() };
     this.turn = {
-      ...{ permit, key, host: this.host, feedback: this.feedback },
+      permit,
+      key,
+      host: this.host,
+      feedback: this.feedback,
       isWindDown: isBudgetSpent(goal),
     };
     this.feedback = undefined;
@@ -307,7 +318,9 @@ export class GoalRuntime {
     const { objectiveUpdated } = this;
     this.objectiveUpdated = false;
     return renderGoalContinuationPrompt({
-      ...{ goal: { goalId, revision, objective }, objectiveUpdated, windDown: turn.isWindDown },
+      goal: { goalId, revision, objective },
+      objectiveUpdated,
+      windDown: turn.isWindDown,
       usage: { tokensUsed, turnCount, ...(tokenBudget !== undefined && { tokenBudget }) },
       ...(turn.feedback && { verifierFeedback: turn.feedback }),
     });
@@ -324,7 +337,10 @@ export class GoalRuntime {
     const { turn, goal } = this.getCurrent(permit);
     const { goalId, revision, objective, evidenceCursor } = goal;
     return {
-      ...{ goalId, revision, objective, evidenceCursor: { ...evidenceCursor } },
+      goalId,
+      revision,
+      objective,
+      evidenceCursor: { ...evidenceCursor },
       ...(records && { evidenceCatalog: buildEvidenceCatalog(records, goal) }),
       ...(turn.feedback && { verifierFeedback: turn.feedback }),
     };
@@ -345,7 +361,8 @@ export class GoalRuntime {
     const isReady = !audit || audit.count >= REPETITIONS;
     turn.proposal = { ...proposal, isReady, audit };
     return {
-      ...{ recorded: true, readyForVerification: isReady },
+      recorded: true,
+      readyForVerification: isReady,
       ...(audit && { repetition: audit.count }),
     };
   }
@@ -378,7 +395,8 @@ export class GoalRuntime {
     const { permit, proposal, isWindDown } = turn;
     const isIdle = !end.progressed && !proposal;
     const next = reduceGoalTurnFinished(this.snapshot, {
-      ...{ now: this.now(), tokensUsed: end.tokens },
+      now: this.now(),
+      tokensUsed: end.tokens,
       noProgressTurns: isIdle ? (goal.noProgressTurns ?? 0) + 1 : 0,
       ...(isWindDown && { windDownTurnId: permit.turnId }),
     });
@@ -405,7 +423,8 @@ export class GoalRuntime {
     } else if (isWindDown) {
       const reason = 'The token budget is used up.';
       const limited = transitionGoal(next, this.now(), {
-        ...{ status: 'usage_limited', lastReason: reason },
+        status: 'usage_limited',
+        lastReason: reason,
       });
       await this.step('usage_limited', limited);
     } else if ((next.noProgressTurns ?? 0) >= MAX_IDLE_TURNS) await this.pause(NO_PROGRESS_REASON);
@@ -481,7 +500,10 @@ export class GoalRuntime {
       ...records.slice(findCursor(records, goal) + 1).flatMap(record => reader.read(record) ?? []),
     ];
     const input = {
-      ...{ goal, currentTurnId: permit.turnId, proposal, evidence },
+      goal,
+      currentTurnId: permit.turnId,
+      proposal,
+      evidence,
       blockedPolicy: BLOCKED_POLICY,
     };
     return await this.options.verify(fitEvidence(input), signal);
@@ -527,7 +549,8 @@ export class GoalRuntime {
     const next = transitionGoal(goal, this.now(), {
       checkpointStalls: stalls || undefined,
       ...(outcome.kind === 'condensed' && {
-        ...{ evidenceCheckpoint: outcome.checkpoint, evidenceCursor: { recordId: uuid } },
+        evidenceCheckpoint: outcome.checkpoint,
+        evidenceCursor: { recordId: uuid },
       }),
     });
     await this.step(cause, next, { uuid });
@@ -656,7 +679,9 @@ export class GoalRuntime {
     }: { uuid?: string; pending?: CheckpointPending; isQuiet?: boolean } = {},
   ): Promise<void> {
     await this.options.journal(uuid ?? randomUUID(), {
-      ...{ v: GOAL_STATE_VERSION, cause, snapshot },
+      v: GOAL_STATE_VERSION,
+      cause,
+      snapshot,
       ...(pending && { checkpointPending: pending }),
       ...(this.audit && { blockedAudit: this.audit }),
     });

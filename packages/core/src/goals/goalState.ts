@@ -139,15 +139,23 @@ const isClaim: Check = value =>
   hasShape(value, { id: isString, proofKind: isOneOf(PROOF_KINDS), claim: isString });
 
 const GOAL_REQUIRED = {
-  ...{ goalId: isText, revision: isPositive, objective: isText, status: isOneOf(GOAL_STATUSES) },
+  goalId: isText,
+  revision: isPositive,
+  objective: isText,
+  status: isOneOf(GOAL_STATUSES),
   evidenceCursor: (value: unknown) => hasShape(value, { recordId: isString }),
-  ...{ turnCount: isCount, activeTimeMs: isNumber },
+  turnCount: isCount,
+  activeTimeMs: isNumber,
   tokensUsed: (value: unknown) => isNumber(value) && Number(value) >= 0,
-  ...{ createdAt: isNumber, updatedAt: isNumber },
+  createdAt: isNumber,
+  updatedAt: isNumber,
 };
 const GOAL_OPTIONAL = {
-  ...{ tokenBudget: isNumber, lastReason: isString, windDownTurnId: isString },
-  ...{ noProgressTurns: isCount, checkpointStalls: isCount },
+  tokenBudget: isNumber,
+  lastReason: isString,
+  windDownTurnId: isString,
+  noProgressTurns: isCount,
+  checkpointStalls: isCount,
   evidenceCheckpoint: (value: unknown) =>
     hasShape(value, {
       checkpointId: isString,
@@ -239,11 +247,18 @@ export function createGoal(
   tokenBudget?: number,
 ): GoalRecord {
   return {
-    ...{ goalId, revision: 1, objective, status: 'active', evidenceCursor: { ...cursor } },
-    ...{ turnCount: 0, activeTimeMs: 0, tokensUsed: 0 },
+    goalId,
+    revision: 1,
+    objective,
+    status: 'active',
+    evidenceCursor: { ...cursor },
+    turnCount: 0,
+    activeTimeMs: 0,
+    tokensUsed: 0,
     // A transcript can't hold infinity.
     ...(tokenBudget !== undefined && Number.isFinite(tokenBudget) && { tokenBudget }),
-    ...{ createdAt: now, updatedAt: now },
+    createdAt: now,
+    updatedAt: now,
   };
 }
 
@@ -300,7 +315,8 @@ export function createMigratedGoalState(input: {
   if (!objective) throw new Error('Migrated Goal objective must not be empty');
   const goal = createGoal(input.goalId, objective, input.now, { recordId: input.recordUuid });
   return {
-    ...{ v: GOAL_STATE_VERSION, cause: 'migrated' },
+    v: GOAL_STATE_VERSION,
+    cause: 'migrated',
     snapshot: { v: GOAL_STATE_VERSION, goal: { ...goal, status: 'paused' }, activity: 'idle' },
   };
 }

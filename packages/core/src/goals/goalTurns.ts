@@ -37,7 +37,8 @@ export function bindGoalTurns(config: Config, runtime: GoalRuntime): void {
     requestTurn: () => {
       host.withdrawTurn();
       const entry: InboxEntry = {
-        ...{ kind: 'goal', displayText: 'Going on with the goal' },
+        kind: 'goal',
+        displayText: 'Going on with the goal',
         modelText: async () => describeTurn(session, runtime),
       };
       turns.entry = entry;
@@ -167,7 +168,9 @@ async function offerGoalTools(config: Config): Promise<void> {
 }
 
 const BOOKKEEPING: readonly string[] = [
-  ...[ToolNames.GET_GOAL, ToolNames.UPDATE_GOAL, ToolNames.TODO_WRITE],
+  ToolNames.GET_GOAL,
+  ToolNames.UPDATE_GOAL,
+  ToolNames.TODO_WRITE,
 ];
 
 function describeOutcome(end: ConversationEnd): Pick<GoalTurnEnd, 'outcome' | 'reason'> {

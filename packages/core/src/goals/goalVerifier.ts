@@ -72,9 +72,13 @@ export function createGoalVerifier(
 ): GoalVerifier {
   return async (input, signal) => {
     const text = await askJudge(config, {
-      ...{ purpose: 'goal-verifier', text: verifierContents(input), signal, timeoutMs },
+      purpose: 'goal-verifier',
+      text: verifierContents(input),
+      signal,
+      timeoutMs,
       timeoutMessage: `Goal verifier timed out after ${timeoutMs}ms`,
-      ...{ systemInstruction: GOAL_VERIFIER_SYSTEM_PROMPT, schema: GOAL_VERIFIER_SCHEMA },
+      systemInstruction: GOAL_VERIFIER_SYSTEM_PROMPT,
+      schema: GOAL_VERIFIER_SCHEMA,
       validate: parseGoalVerifierText,
     });
     return parseGoalVerifierText(text);
@@ -105,7 +109,8 @@ export async function askJudge(config: SideQueryConfig, request: JudgeRequest): 
       maxAttempts: 1,
       skipOutputLanguagePreference: true,
       config: {
-        ...{ temperature: 0, responseMimeType: 'application/json' },
+        temperature: 0,
+        responseMimeType: 'application/json',
         responseJsonSchema: request.schema,
         thinkingConfig: { thinkingBudget: 0, includeThoughts: false },
       },
@@ -137,7 +142,11 @@ export function verifierContents(input: GoalVerifierInput): string {
     ...(currentTurnId && { currentTurnId }),
     proposal: { status, reason, evidenceRefs, ...(blockerKind && { blockerKind }) },
     evidence: evidence.map(({ uuid, provenance, turnId, proofKind, content }) => ({
-      ...{ uuid, provenance, turnId, proofKind, content },
+      uuid,
+      provenance,
+      turnId,
+      proofKind,
+      content,
     })),
     ...(!currentTurnId && currentDeliveredOutput && { currentDeliveredOutput }),
     ...(status === 'blocked' && { blockedPolicy }),

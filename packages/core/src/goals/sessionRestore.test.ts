@@ -89,8 +89,14 @@ test('the model hears once of agents that have come back', async () => {
     asked.push(id);
     return ['a', 'b'].map(agentId =>
       agents.register({
-        ...{ agentId, description: '', subagentType: 'x', outputFile: '', startTime: 0 },
-        ...{ status: 'paused', isBackgrounded: true, abortController: new AbortController() },
+        agentId,
+        description: '',
+        subagentType: 'x',
+        outputFile: '',
+        startTime: 0,
+        status: 'paused',
+        isBackgrounded: true,
+        abortController: new AbortController(),
       }),
     );
   };

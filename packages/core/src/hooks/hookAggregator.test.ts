@@ -4,7 +4,9 @@ import type { HookEventName, HookExecutionResult, HookOutput } from './hookTypes
 
 const result = (fields: Partial<HookExecutionResult>): HookExecutionResult => ({
   hookConfig: { type: 'command', command: 'guard' },
-  ...{ eventName: 'PreToolUse', success: true, duration: 5 },
+  eventName: 'PreToolUse',
+  success: true,
+  duration: 5,
   ...fields,
 });
 const context = (additionalContext: string, more: object = {}): HookOutput => ({

@@ -25,7 +25,10 @@ export function aggregateResults(
   const allOutputs = results.flatMap(({ output }) => output ?? []);
   const finalOutput = mergeOutputs(allOutputs, eventName);
   return {
-    ...{ success: errors.length === 0, allOutputs, errors, totalDuration },
+    success: errors.length === 0,
+    allOutputs,
+    errors,
+    totalDuration,
     ...(finalOutput && { finalOutput }),
   };
 }

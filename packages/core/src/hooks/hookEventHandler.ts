@@ -97,7 +97,9 @@ function getBackgroundTaskSnapshot(config: HookEventConfig): object[] {
   try {
     const tasks = config.getBackgroundTaskRegistry()?.getAll?.() ?? [];
     return tasks.map(({ id, status, subagentType, startTime, description }) => ({
-      ...{ id, status, agent_type: subagentType ?? 'unknown' },
+      id,
+      status,
+      agent_type: subagentType ?? 'unknown',
       started_at: new Date(startTime).toISOString(),
       description,
     }));
@@ -111,7 +113,10 @@ function getCronJobSnapshot(config: HookEventConfig): object[] {
   try {
     const jobs = config.getCronScheduler()?.list() ?? [];
     return jobs.map(({ id, cronExpr, prompt, recurring, fireAtMs, lastFiredAt }) => ({
-      ...{ id, schedule: cronExpr, prompt, recurring },
+      id,
+      schedule: cronExpr,
+      prompt,
+      recurring,
       ...(fireAtMs && { next_run: new Date(fireAtMs).toISOString() }),
       ...(lastFiredAt && { last_run: new Date(lastFiredAt).toISOString() }),
       enabled: true,
@@ -153,14 +158,28 @@ export function describeHookCall(
   if (!mayTell) {
     const program = sanitizeHookName(name);
     return new HookCallEvent(
-      ...([eventName, hookConfig.type, program, undefined] as const),
-      ...([duration, success, undefined, exitCode] as const),
+      eventName,
+      hookConfig.type,
+      program,
+      undefined,
+      duration,
+      success,
+      undefined,
+      exitCode,
     );
   }
   return new HookCallEvent(
-    ...([eventName, hookConfig.type, name] as const),
+    eventName,
+    hookConfig.type,
+    name,
     sanitizeHookInputForTelemetry(eventName, input),
-    ...([duration, success, output, exitCode, stdout, stderr, error?.message] as const),
+    duration,
+    success,
+    output,
+    exitCode,
+    stdout,
+    stderr,
+    error?.message,
   );
 }
 

@@ -74,7 +74,11 @@ function dropRepeated(entries: HookRegistryEntry[]): HookRegistryEntry[] {
 function toRegistryEntry(entry: SessionHookEntry): HookRegistryEntry {
   const { eventName, matcher, config, sequential, skillRoot } = entry;
   return {
-    ...{ eventName, matcher, sequential, source: 'session', enabled: true },
+    eventName,
+    matcher,
+    sequential,
+    source: 'session',
+    enabled: true,
     config:
       skillRoot !== undefined && config.type === 'command'
         ? { ...config, env: { ...config.env, TARN_CODE_SKILL_ROOT: skillRoot } }

@@ -139,7 +139,10 @@ function readDefinition(
   return hooks
     .filter(hook => validateHookConfig(hook, eventName, source, warnUser))
     .map(config => ({
-      ...{ config, source, eventName, enabled: true },
+      config,
+      source,
+      eventName,
+      enabled: true,
       ...(typeof matcher === 'string' && matcher && { matcher }),
       ...(sequential === true && { sequential }),
     }));

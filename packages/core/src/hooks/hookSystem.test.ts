@@ -186,7 +186,9 @@ test('functions of the program judge too, and one that never answers is left', a
   const manager = hooks.getSessionHooksManager();
   const id = config.getSessionId();
   const goal = manager.addFunctionHook(
-    ...([id, 'Stop', '*'] as const),
+    id,
+    'Stop',
+    '*',
     ({ last_assistant_message }) => ({
       decision: 'block',
       reason: `Not "${last_assistant_message}"`,
@@ -207,13 +209,24 @@ test('functions of the program judge too, and one that never answers is left', a
 
 test('reports hold no text of the user unless that is wanted', () => {
   const input: HookInput = {
-    ...{ session_id: 's', transcript_path: '', cwd: '', timestamp: '' },
-    ...{ hook_event_name: 'TodoCreated', todo_content: 'SECRET', phase: 'odd', all_todos: [] },
+    session_id: 's',
+    transcript_path: '',
+    cwd: '',
+    timestamp: '',
+    hook_event_name: 'TodoCreated',
+    todo_content: 'SECRET',
+    phase: 'odd',
+    all_todos: [],
   };
   const result: HookExecutionResult = {
     hookConfig: { type: 'command', command: 'KEY=SECRET check' },
-    ...{ eventName: 'TodoCreated', success: false, duration: 1, exitCode: 2 },
-    ...{ stdout: 'SECRET', stderr: 'SECRET', error: new Error('SECRET') },
+    eventName: 'TodoCreated',
+    success: false,
+    duration: 1,
+    exitCode: 2,
+    stdout: 'SECRET',
+    stderr: 'SECRET',
+    error: new Error('SECRET'),
     output: { reason: 'SECRET' },
   };
   expect(JSON.stringify(describeHookCall(input, result, false))).not.toContain('SECRET');

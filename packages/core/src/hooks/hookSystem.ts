@@ -91,7 +91,8 @@ export class HookSystem {
     const toolName = readText(fields, 'tool_name');
     const toolCallId = readText(fields, 'tool_call_id');
     const told = {
-      ...{ hookEventName: event, artifacts },
+      hookEventName: event,
+      artifacts,
       ...(toolName !== undefined && { toolName }),
       ...(toolCallId !== undefined && { toolCallId }),
     };

@@ -25,7 +25,13 @@ export function isToolArtifactLike(value: unknown): value is ToolArtifactLike {
 }
 
 const TEXT_FIELDS = [
-  ...['kind', 'storage', 'description', 'workspacePath', 'managedId', 'url', 'mimeType'],
+  'kind',
+  'storage',
+  'description',
+  'workspacePath',
+  'managedId',
+  'url',
+  'mimeType',
 ] as const;
 
 export function isToolArtifactMetadataLike(value: unknown): boolean {

@@ -28,7 +28,8 @@ function createDirectFetch(): typeof globalThis.fetch {
     const response = await fetch(String(input), options);
     const { status, statusText, headers, body } = response;
     return new Response(body as ReadableStream | null, {
-      ...{ status, statusText },
+      status,
+      statusText,
       headers: [...headers],
     });
   };

@@ -121,7 +121,10 @@ test('the editor is two steps above the shell', async () => {
   const walk = (names: string[]) =>
     getIdeProcessInfoForUnix(
       async pid => ({
-        ...{ pid, parentPid: pid - 1, name: names[pid] ?? '', command: names[pid] ?? '' },
+        pid,
+        parentPid: pid - 1,
+        name: names[pid] ?? '',
+        command: names[pid] ?? '',
       }),
       names.length - 1,
     );

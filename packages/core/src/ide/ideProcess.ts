@@ -108,7 +108,14 @@ async function run(program: string, args: string[]): Promise<string> {
 }
 
 const SHELLS: ReadonlySet<string> = new Set([
-  ...['zsh', 'bash', 'sh', 'tcsh', 'csh', 'ksh', 'fish', 'dash'],
+  'zsh',
+  'bash',
+  'sh',
+  'tcsh',
+  'csh',
+  'ksh',
+  'fish',
+  'dash',
 ]);
 const MAX_TRAVERSAL_DEPTH = 32;
 const PROGRAM_LIMIT_MS = 5_000;

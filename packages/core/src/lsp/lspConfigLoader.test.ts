@@ -91,7 +91,8 @@ test('extensions bring servers, and the user has the last word', () => {
   const { loader, configs } = load({ go: { command: 'gopls', args: ['mine'] } });
   home.write('ext/servers.json', { go: { command: 'gopls' }, ruby: { command: './bin/rb' } });
   const extension = (lspServers: unknown) => ({
-    ...{ name: 'ext', path: join(home.project, 'ext') },
+    name: 'ext',
+    path: join(home.project, 'ext'),
     config: { name: 'ext', lspServers },
   });
   const found = loader.loadExtensionConfigs([

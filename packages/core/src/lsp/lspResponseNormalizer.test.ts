@@ -43,13 +43,17 @@ test.each([
 
 test('symbols get by with what they have', () => {
   expect(normalizeSymbolResult({ label: 'x', location: { uri }, container: 'C' }, 's')).toEqual({
-    ...{ name: 'x', kind: undefined, containerName: 'C', serverName: 's' },
+    name: 'x',
+    kind: undefined,
+    containerName: 'C',
+    serverName: 's',
     location: { uri, range: { start: { line: 0, character: 0 }, end: { line: 0, character: 0 } } },
   });
   expect(normalizeSymbolResult({ name: 'x', location: {} }, 's')).toBeNull();
 
   const tree = {
-    ...{ name: 'A', selectionRange: rangeAt(1) },
+    name: 'A',
+    selectionRange: rangeAt(1),
     children: [
       { name: 'lost', children: [{ name: 'below', range: rangeAt(2) }] },
       'nothing',
@@ -112,8 +116,13 @@ test('edits without a place are no edits', () => {
 
 test('an item of a call hierarchy survives the way through the model', () => {
   const raw = {
-    ...{ name: 'f', kind: 12, detail: 'd', uri, data: { id: [1] } },
-    ...{ range: rangeAt(0), selectionRange: rangeAt(0) },
+    name: 'f',
+    kind: 12,
+    detail: 'd',
+    uri,
+    data: { id: [1] },
+    range: rangeAt(0),
+    selectionRange: rangeAt(0),
   };
   const item = normalizeCallHierarchyItem(raw, 's');
   const back = normalizeCallHierarchyItem(JSON.parse(JSON.stringify(item)), 's');

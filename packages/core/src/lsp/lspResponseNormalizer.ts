@@ -94,7 +94,9 @@ export function collectDocumentSymbol(
   if (!range) return;
   const kind = normalizeSymbolKind(item['kind']);
   results.push({
-    ...{ name, kind, serverName },
+    name,
+    kind,
+    serverName,
     ...(containerName !== undefined && { containerName }),
     location: { uri, range },
   });
@@ -137,7 +139,9 @@ export function normalizeDiagnostic(value: unknown, serverName: string): LspDiag
   const related = normalizeDiagnosticRelatedInfo(readMember(value, 'relatedInformation'));
   const data = readMember(value, 'data');
   return {
-    ...{ range, message: text, severity: SEVERITIES[Number(readMember(value, 'severity')) - 1] },
+    range,
+    message: text,
+    severity: SEVERITIES[Number(readMember(value, 'severity')) - 1],
     ...((typeof code === 'string' || typeof code === 'number') && { code }),
     ...(source && { source }),
     ...(related.length > 0 && { relatedInformation: related }),
@@ -227,7 +231,9 @@ export function normalizeCodeAction(value: unknown, serverName: string): LspCode
   const command = normalizeCommand(value) ?? normalizeCommand(readMember(value, 'command'));
   const edit = normalizeWorkspaceEdit(readMember(value, 'edit'));
   return {
-    ...{ title, kind: readText(value, 'kind'), serverName },
+    title,
+    kind: readText(value, 'kind'),
+    serverName,
     ...(readMember(value, 'isPreferred') === true && { isPreferred: true }),
     ...(edit && { edit }),
     ...(command && { command }),
@@ -252,7 +258,9 @@ export function normalizeCallHierarchyItem(
     kind: normalizeSymbolKind(kind),
     ...(typeof rawKind === 'number' && { rawKind }),
     ...(detail && { detail }),
-    ...{ uri, range: range ?? selectionRange, selectionRange },
+    uri,
+    range: range ?? selectionRange,
+    selectionRange,
     ...(data !== undefined && { data }),
     ...(serverName && { serverName }),
   };

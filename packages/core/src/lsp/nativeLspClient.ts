@@ -88,7 +88,9 @@ export class NativeLspClient {
   getServerStatus(): LspServerStatusEntry[] {
     const handles = [...(this.service?.getServerHandles() ?? [])];
     return handles.map(([name, { status, config, error }]) => ({
-      ...{ name, status, languages: config.languages },
+      name,
+      status,
+      languages: config.languages,
       ...(config.command && { command: config.command }),
       ...(error && { error: error.message }),
     }));

@@ -207,7 +207,8 @@ test('a server that crashes at its start says why', async () => {
 
 test('a changed configuration touches only the servers that it is about', async () => {
   home.write('a.go', 'bad');
-  const [go, rust] = [scripted(), scripted({ answersAfterMs: 1 })];
+  const go = scripted();
+  const rust = scripted({ answersAfterMs: 1 });
   await start({ go, rust });
   expect(pids()).toHaveLength(2);
   await service?.diagnostics(uriOf('a.go'));

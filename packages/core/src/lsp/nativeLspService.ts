@@ -156,7 +156,10 @@ export class NativeLspService {
       inProgressServers: count(LspServerStatus.IN_PROGRESS),
       notStartedServers: count(LspServerStatus.NOT_STARTED),
       servers: handles.map(([name, { status, config, error }]) => ({
-        ...{ name, status, languages: config.languages, transport: config.transport },
+        name,
+        status,
+        languages: config.languages,
+        transport: config.transport,
         ...(config.command && { command: config.command }),
         ...(error && { error: error.message }),
       })),

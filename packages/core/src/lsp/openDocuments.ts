@@ -208,7 +208,9 @@ export class OpenDocuments {
     if (!this.published.has(key) && this.published.size >= MAX_PUBLISHED_FILES) return;
     const version = readMember(params, 'version');
     this.published.set(key, {
-      ...{ uri, items: items.slice(0, MAX_PUBLISHED_ITEMS), changes: this.changes },
+      uri,
+      items: items.slice(0, MAX_PUBLISHED_ITEMS),
+      changes: this.changes,
       version: typeof version === 'number' ? version : undefined,
     });
     this.wakeAll();

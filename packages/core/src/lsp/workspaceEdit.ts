@@ -61,7 +61,8 @@ export function applyTextEdits(text: string, edits: readonly LspTextEdit[]): str
     .map(({ range, newText }, index) => ({
       start: toOffset(text, lineStarts, range.start),
       end: toOffset(text, lineStarts, range.end),
-      ...{ newText, index },
+      newText,
+      index,
     }))
     .sort((one, other) => other.start - one.start || other.index - one.index);
   let result = text;

@@ -120,7 +120,9 @@ export class McpBudget {
     this.onBudgetEvent?.({
       kind: 'refused_batch',
       refusedServers: servers.map(([name, transport]) => ({
-        ...{ name, transport, reason: 'budget_exhausted' },
+        name,
+        transport,
+        reason: 'budget_exhausted',
       })),
       ...this.getCounts(),
       mode: 'enforce',

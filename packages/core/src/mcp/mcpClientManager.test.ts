@@ -46,7 +46,8 @@ test('what a server has listed is read unasked, and data only as far as there is
   const picture = { uri: 'x', mimeType: 'image/png', blob: 'AAAA' };
   const zip = { uri: 'z', mimeType: 'application/zip', blob: 'AAAA' };
   expect(formatMcpResourceContents('x', [picture, zip, picture], chars => chars > 4)).toEqual([
-    ...[{ text: expect.stringContaining('image/png') }, { text: expect.stringContaining('zip') }],
+    { text: expect.stringContaining('image/png') },
+    { text: expect.stringContaining('zip') },
     { text: expect.stringContaining('not shown') },
   ]);
 });
@@ -195,8 +196,12 @@ test('a server can be added at run time, hides a configured one, and gives its p
   const manager = config.getMcpClientManager();
   const added = await manager?.addRuntimeMcpServer('notes', standIn({ toolCount: 2 }), 'editor');
   expect(added).toEqual({
-    ...{ name: 'notes', transport: 'stdio', replaced: false, shadowedSettings: true },
-    ...{ toolCount: 7, originatorClientId: 'editor' },
+    name: 'notes',
+    transport: 'stdio',
+    replaced: false,
+    shadowedSettings: true,
+    toolCount: 7,
+    originatorClientId: 'editor',
   });
   const broken = manager?.addRuntimeMcpServer('notes', { command: 'no-such-program' }, 'editor');
   await expect(broken).rejects.toMatchObject({
@@ -210,7 +215,8 @@ test('a server can be added at run time, hides a configured one, and gives its p
   expect(config.getToolRegistry()?.getAllToolNames()).not.toContain('mcp__notes__tool_1');
   expect(config.getToolRegistry()?.getAllToolNames()).toContain('mcp__notes__read_note');
   expect(await manager?.removeRuntimeMcpServer('notes', 'editor')).toEqual({
-    ...{ skipped: true, reason: 'not_present' },
+    skipped: true,
+    reason: 'not_present',
   });
 });
 

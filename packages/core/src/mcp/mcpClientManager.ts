@@ -199,8 +199,12 @@ export class McpClientManager implements ToolRegistryMcpManager {
     return {
       total: kinds.length,
       byTransport: {
-        ...{ stdio: count('stdio'), sse: count('sse'), http: count('http') },
-        ...{ websocket: count('websocket'), sdk: count('sdk'), unknown: count('unknown') },
+        stdio: count('stdio'),
+        sse: count('sse'),
+        http: count('http'),
+        websocket: count('websocket'),
+        sdk: count('sdk'),
+        unknown: count('unknown'),
       },
       subprocessCount: count('stdio') + count('websocket'),
       reservedSlots: [...this.budget.reservedSlots],

@@ -51,7 +51,9 @@ test('only what changes the way to a server changes its fingerprint', () => {
   };
   const same: MCPServerConfig = {
     ...server,
-    ...{ trust: true, includeTools: ['x'], env: { B: '2', A: '1' } },
+    trust: true,
+    includeTools: ['x'],
+    env: { B: '2', A: '1' },
     oauth: { enabled: true, scopes: ['b', 'a'] },
   };
   expect(fingerprint(same)).toBe(fingerprint(server));

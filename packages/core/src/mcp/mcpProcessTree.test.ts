@@ -10,7 +10,7 @@ import {
 test('nearest first, each once, and neither too deep nor too many', () => {
   const rows = (lines: string[]) => readTree(lines.join('\n'), /^(\d+)\s+(\d+)$/);
   expect(walkDescendants(rows(['PID PPID', '2 1', ' 4  2', '3 1', '1 4', '9 8']), 1)).toEqual([
-    ...[2, 3, 4],
+    2, 3, 4,
   ]);
   const chain = rows(Array.from({ length: 40 }, (_, index) => `${index + 2} ${index + 1}`));
   expect(walkDescendants(chain, 1)).toHaveLength(MAX_DEPTH);

@@ -91,8 +91,14 @@ function readCode(error: unknown): unknown {
 const METHOD_NOT_FOUND = -32601;
 const PERMANENT_RPC_CODES: ReadonlySet<unknown> = new Set([METHOD_NOT_FOUND, -32600, -32602]);
 const TRANSIENT_CODES = [
-  ...['ECONNRESET', 'ECONNREFUSED', 'ETIMEDOUT', 'EPIPE'],
-  ...['EAI_AGAIN', 'ENOTFOUND', 'EHOSTUNREACH', 'ENETUNREACH'],
+  'ECONNRESET',
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'EPIPE',
+  'EAI_AGAIN',
+  'ENOTFOUND',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
 ];
 const TRANSIENT_STATUS =
   /\b(?:HTTP|status|code)\D{0,8}(?:408|429|50[0234])\b|\b(?:408|429|50[0234]) [A-Z]/i;

@@ -35,7 +35,12 @@ test('says why a tool server is not there', () => {
   connectionsOf(config).recentlyRemoved = new Set(['gone']);
   const names = ['gone', 'nobody', 'wiki', 'git-hub', 'wait', 'both'];
   expect(names.map(name => config.getMcpServerUnavailableReason(name))).toEqual([
-    ...['removed', undefined, 'not_allowed', 'excluded', 'pending_approval', undefined],
+    'removed',
+    undefined,
+    'not_allowed',
+    'excluded',
+    'pending_approval',
+    undefined,
   ]);
   expect(['git-hub', 'off', 'ext', 'both'].filter(it => config.isMcpServerDisabled(it))).toEqual([
     'git-hub',
@@ -83,12 +88,20 @@ test('changes only the connections whose servers have changed, one pass at a tim
   await vi.waitFor(() => expect(seen).toHaveLength(5));
   const later = ['x', 'y'].map(name => config.reinitializeMcpServers({ [name]: server(name) }));
   expect(seen.splice(0).toSorted()).toEqual([
-    ...['connect broken', 'connect c', 'connect slow', 'disconnect b', 'disconnect c'],
+    'connect broken',
+    'connect c',
+    'connect slow',
+    'disconnect b',
+    'disconnect c',
   ]);
   connect();
   await Promise.all([first, ...later]);
   expect(seen.toSorted()).toEqual([
-    ...['connect y', 'disconnect a', 'disconnect broken', 'disconnect c', 'disconnect slow'],
+    'connect y',
+    'disconnect a',
+    'disconnect broken',
+    'disconnect c',
+    'disconnect slow',
   ]);
   expect(config.getMcpServerUnavailableReason('a')).toBe('removed');
   await config.reinitializeMcpServers({ a: server('a') });

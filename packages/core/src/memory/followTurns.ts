@@ -23,7 +23,9 @@ export function followTurns(config: Config, manager: MemoryManager): void {
       const isReviewed = writesSkills(config);
       if (!isReviewed && !learnsFromTurns(config)) return;
       const request = {
-        ...{ config, projectRoot: config.getProjectRoot(), sessionId: config.getSessionId() },
+        config,
+        projectRoot: config.getProjectRoot(),
+        sessionId: config.getSessionId(),
         history: [...(config.getLlmClient()?.getHistoryShallow() ?? [])],
       };
       if (isReviewed) manager.scheduleSkillReview(request);

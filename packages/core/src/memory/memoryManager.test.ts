@@ -28,7 +28,9 @@ test('a consolidation that the user has cancelled stays cancelled, whatever it s
   expect(await manager.drain({ timeoutMs: 20 })).toBe(false);
   const id = tasks()[0]?.id ?? '';
   expect([manager.cancelTask('other'), manager.cancelTask(id), manager.cancelTask(id)]).toEqual([
-    ...[false, true, false],
+    false,
+    true,
+    false,
   ]);
   expect(await manager.drain()).toBe(true);
   expect(tasks()[0]).toMatchObject({ status: 'cancelled', progressText: 'Cancelled by user.' });

@@ -334,7 +334,8 @@ export class MemoryManager {
       const result = await runSkillReviewByAgent(params, this.end.signal);
       const { systemMessage: progressText, touchedSkillFiles, pendingSkills } = result;
       this.finish(record, {
-        ...{ status: 'completed', metadata: { touchedSkillFiles, pendingSkills } },
+        status: 'completed',
+        metadata: { touchedSkillFiles, pendingSkills },
         ...(progressText && { progressText }),
       });
       if (touchedSkillFiles.length > pendingSkills.length) {

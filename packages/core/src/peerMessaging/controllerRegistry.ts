@@ -211,7 +211,9 @@ async function withRegistryLock<T>(path: string, change: () => Promise<T>): Prom
 async function writeRegistry(path: string, registry: PeerControllerRegistry): Promise<void> {
   assertWritablePath(path);
   await atomicWriteJSON(path, registry, {
-    ...{ mode: REGISTRY_FILE_MODE, forceMode: true, noFollow: true },
+    mode: REGISTRY_FILE_MODE,
+    forceMode: true,
+    noFollow: true,
   });
 }
 

@@ -139,8 +139,12 @@ export class DropReceiptCoalescer {
       this.sendBatch(oldest, false);
     }
     const batch = known ?? {
-      ...{ reason, lastImmediateAt: Number.NEGATIVE_INFINITY, firstNotedAt: 0 },
-      ...{ ids: [], pending: 0, detached: false },
+      reason,
+      lastImmediateAt: Number.NEGATIVE_INFINITY,
+      firstNotedAt: 0,
+      ids: [],
+      pending: 0,
+      detached: false,
     };
     this.batches.set(key, batch);
     return batch;

@@ -59,7 +59,9 @@ test('the user decides about what is held, and the sender learns each step', () 
   const counts: number[] = [];
   gate.onHeldChange(held => counts.push(held.length));
   expect([arrive('a'), arrive('b'), arrive('c', { fromMode: 'default' })]).toEqual([
-    ...['held', 'held', 'delivered'],
+    'held',
+    'held',
+    'delivered',
   ]);
   const [a, b] = gate.getHeld().map(({ frame }) => frame.msgId.toUpperCase());
   state.room = 0;
@@ -69,7 +71,13 @@ test('the user decides about what is held, and the sender learns each step', () 
   expect(gate.release(a ?? '')).toBe('missing');
   expect(gate.deny(b ?? '')).toBe(true);
   expect(log).toEqual([
-    ...['held a', 'held b', 'read c', 'delivered c', 'read a', 'delivered a', 'denied b'],
+    'held a',
+    'held b',
+    'read c',
+    'delivered c',
+    'read a',
+    'delivered a',
+    'denied b',
   ]);
   expect(counts).toEqual([0, 1, 2, 1, 0]);
 });
@@ -83,7 +91,9 @@ test('a sender has five messages, and again one every five seconds', () => {
   vi.advanceTimersByTime(5_000);
   expect(send('late')).toBe('delivered');
   expect(log.filter(line => !line.startsWith('read') && !line.startsWith('delivered'))).toEqual([
-    ...['duplicate 0', 'rate-limited 5', 'rate-limited 6'],
+    'duplicate 0',
+    'rate-limited 5',
+    'rate-limited 6',
   ]);
   // New names don't help: all of them share twenty.
   for (let n = 0; n < 50; n++) send('x', `/${n}`);

@@ -8,7 +8,13 @@ import {
 import { dedupeSameNameTwins, type PeerSessionInfo } from './peerDiscovery.ts';
 
 const peer = (name: string, ref: string, startedAt = 0): PeerSessionInfo => ({
-  ...{ name, ref, startedAt, sessionId: ref, cwd: '/', pid: 1, ipcPath: `/${ref}` },
+  name,
+  ref,
+  startedAt,
+  sessionId: ref,
+  cwd: '/',
+  pid: 1,
+  ipcPath: `/${ref}`,
 });
 
 const peers = [
@@ -48,7 +54,10 @@ test('the model is given the shortest address that is free', () => {
   const isReserved = (address: string) => address === 'rebuild';
   const addresses = peers.map(each => advertisablePeerAddress(each, peers, isReserved));
   expect(addresses.slice(0, 4)).toEqual([
-    ...['rebuild [11111111]', 'build-server', 'build', 'web [aaaaaaaa]'],
+    'rebuild [11111111]',
+    'build-server',
+    'build',
+    'web [aaaaaaaa]',
   ]);
   expect(suggestPeerNames(peers, 'BUI [12', 2, isReserved)).toEqual(['build-server', 'build']);
 });

@@ -82,16 +82,22 @@ export class PeerAdmission {
     const add = (tokens: number, since: number, perSecond: number, capacity: number) =>
       Math.min(capacity, tokens + (Math.max(0, now - since) / 1_000) * perSecond);
     this.globalTokens = add(
-      ...([this.globalTokens, this.globalRefill] as const),
-      ...([limits.globalRefillPerSecond, limits.globalBucketCapacity] as const),
+      this.globalTokens,
+      this.globalRefill,
+      limits.globalRefillPerSecond,
+      limits.globalBucketCapacity,
     );
     this.globalRefill = now;
     const meter = senders.get(senderKey) ?? {
-      ...{ tokens: limits.bucketCapacity, lastRefill: now, bodies: [] },
+      tokens: limits.bucketCapacity,
+      lastRefill: now,
+      bodies: [],
     };
     meter.tokens = add(
-      ...([meter.tokens, meter.lastRefill] as const),
-      ...([limits.refillPerSecond, limits.bucketCapacity] as const),
+      meter.tokens,
+      meter.lastRefill,
+      limits.refillPerSecond,
+      limits.bucketCapacity,
     );
     meter.lastRefill = now;
     senders.delete(senderKey);

@@ -66,7 +66,12 @@ export function buildUserFrame({
   const { from, replyToken, fromName, fromMode, toSessionId } = fields;
   return {
     ...createFrameBase('user'),
-    ...{ from, replyToken, fromName, fromMode, toSessionId, priority },
+    from,
+    replyToken,
+    fromName,
+    fromMode,
+    toSessionId,
+    priority,
     message: { role: 'user', content },
   };
 }
@@ -80,7 +85,12 @@ export function buildDeliveryStatusFrame(fields: DeliveryStatusFields): Delivery
   const { status, origMsgId, from, dropReason, droppedMsgIds = [] } = fields;
   return {
     ...createFrameBase('control'),
-    ...{ action: 'delivery_status', status, origMsgId, from, reason: REASONS[status], dropReason },
+    action: 'delivery_status',
+    status,
+    origMsgId,
+    from,
+    reason: REASONS[status],
+    dropReason,
     ...(droppedMsgIds.length > 0 && {
       droppedMsgIds: droppedMsgIds.slice(0, MAX_DROPPED_MSG_IDS),
     }),
@@ -124,9 +134,14 @@ export function parsePeerFrame(line: string): PeerFrame | undefined {
       const content = readText(readMember(value, 'message'), 'content');
       if (!content?.trim()) return undefined;
       return {
-        ...{ ...base, type: 'user', from, priority: 'next' },
-        ...{ replyToken: readShort(value, 'replyToken'), fromName: readShort(value, 'fromName') },
-        ...{ fromMode: readShort(value, 'fromMode'), toSessionId: readShort(value, 'toSessionId') },
+        ...base,
+        type: 'user',
+        from,
+        priority: 'next',
+        replyToken: readShort(value, 'replyToken'),
+        fromName: readShort(value, 'fromName'),
+        fromMode: readShort(value, 'fromMode'),
+        toSessionId: readShort(value, 'toSessionId'),
         message: { role: 'user', content },
       };
     }
@@ -138,7 +153,12 @@ export function parsePeerFrame(line: string): PeerFrame | undefined {
       }
       const ids = readMember(value, 'droppedMsgIds');
       return {
-        ...{ ...base, type: 'control', action: 'delivery_status', status, origMsgId, from },
+        ...base,
+        type: 'control',
+        action: 'delivery_status',
+        status,
+        origMsgId,
+        from,
         reason: REASONS[status],
         dropReason: DROP_REASONS.find(each => each === readText(value, 'dropReason')),
         droppedMsgIds: (Array.isArray(ids) ? ids : [])

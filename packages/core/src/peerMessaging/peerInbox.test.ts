@@ -33,7 +33,8 @@ afterEach(async () => {
 async function start(socketPath?: string): Promise<PeerInbox | undefined> {
   inbox = await startPeerInbox({
     ...(socketPath && { socketPath }),
-    ...{ requiredToken: 'peer', childToken: 'child' },
+    requiredToken: 'peer',
+    childToken: 'child',
     readControllers: () => ({ schemaVersion: 1, controllers: [] }),
     take: (frame: PeerFrame, { selfSent }) => {
       if (frame.type === 'user') taken.push([frame.message.content, selfSent]);
@@ -105,10 +106,8 @@ test('the socket of a killed session gives way, that of a living one does not', 
     execFileSync(
       process.execPath,
       [
-        ...[
-          '-e',
-          `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`,
-        ],
+        '-e',
+        `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`,
       ],
       { stdio: 'ignore' },
     );
@@ -151,7 +150,8 @@ test('the places for a socket are those that can exist', () => {
   const long = `/${'x'.repeat(100)}`;
   expect(list({ temporaryFolder: '/tmp' })).toEqual(['/tmp/tarn-sockets-N/7.sock']);
   expect(list({ temporaryFolder: long, env: { XDG_RUNTIME_DIR: '/run/1' } })).toEqual([
-    ...['/run/1/tarn-sockets/7.sock', '/tmp/tarn-sockets-N/7.sock'],
+    '/run/1/tarn-sockets/7.sock',
+    '/tmp/tarn-sockets-N/7.sock',
   ]);
   const phone = { temporaryFolder: '/data/tmp', exists: (path: string) => path !== '/tmp' };
   expect(list({ platform: 'android', ...phone })).toEqual(['/data/tmp/tarn-sockets-N/7.sock']);

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { formatPeerDisplay, formatPeerEnvelope, type ShownPeerMessage } from './peerTexts.ts';
 
 const message = (more: Partial<ShownPeerMessage>): ShownPeerMessage => ({
-  ...{ from: '/run/a.sock', content: 'Hello', selfSent: false },
+  from: '/run/a.sock',
+  content: 'Hello',
+  selfSent: false,
   ...more,
 });
 

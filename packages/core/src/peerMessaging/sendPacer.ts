@@ -71,8 +71,12 @@ export function pacedTargetFor(path: string, sessionId: string, now: number): Pa
   }
   while (targets.size >= MAX_PACED_TARGETS) evictOne(now);
   const target: PacedTarget = {
-    ...{ sessionId, tokens: PEER_ADMISSION_LIMITS.bucketCapacity, lastRefill: now },
-    ...{ sentInBurst: 0, burstStartedAt: now, bodies: [] },
+    sessionId,
+    tokens: PEER_ADMISSION_LIMITS.bucketCapacity,
+    lastRefill: now,
+    sentInBurst: 0,
+    burstStartedAt: now,
+    bodies: [],
     generation: known ? known.generation + 1 : 0,
   };
   targets.set(path, target);

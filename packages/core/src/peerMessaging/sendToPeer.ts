@@ -89,8 +89,12 @@ export async function sendToPeer(config: object, letter: PeerLetter): Promise<st
   const target = findTarget(peers, address, isReserved);
   const record = await readOwnSessionRecord();
   const frame = buildUserFrame({
-    ...{ from: own.socketPath, replyToken: own.token, fromName: record?.name },
-    ...{ fromMode: reviewedIn, toSessionId: target.sessionId, content: text },
+    from: own.socketPath,
+    replyToken: own.token,
+    fromName: record?.name,
+    fromMode: reviewedIn,
+    toSessionId: target.sessionId,
+    content: text,
   });
   const { msgId } = frame;
   const { ipcPath, ipcToken } = target;

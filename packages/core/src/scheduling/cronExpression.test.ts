@@ -9,8 +9,14 @@ test.each(['Europe/Berlin', 'America/New_York', 'Pacific/Auckland'])(
   zone => {
     vi.stubEnv('TZ', zone);
     const expressions = [
-      ...['*/7 * * * *', '0 9 * * 1-5', '30 4 1,15 * 5', '0 12 29 2 *', '15 */6 * * sun'],
-      ...['0 0 1 1 *', '5-50/15 8-17 * jan-mar mon', '59 23 31 * *'],
+      '*/7 * * * *',
+      '0 9 * * 1-5',
+      '30 4 1,15 * 5',
+      '0 12 29 2 *',
+      '15 */6 * * sun',
+      '0 0 1 1 *',
+      '5-50/15 8-17 * jan-mar mon',
+      '59 23 31 * *',
     ];
     for (const expression of expressions) {
       const other = new Cron(expression, { timezone: zone });

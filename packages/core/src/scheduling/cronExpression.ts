@@ -26,7 +26,10 @@ export function parseCron(expression: string): CronFields {
     parseField(texts[index] ?? '', field),
   ) as [Set<number>, Set<number>, Set<number>, Set<number>, Set<number>];
   const fields: CronFields = {
-    ...{ minutes, hours, daysOfMonth, months },
+    minutes,
+    hours,
+    daysOfMonth,
+    months,
     daysOfWeek: new Set([...weekdays].map(day => day % 7)),
     isAnyDayOfMonth: texts[2]?.startsWith('*') ?? false,
     isAnyDayOfWeek: texts[4]?.startsWith('*') ?? false,

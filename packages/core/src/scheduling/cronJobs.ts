@@ -50,7 +50,12 @@ export function durableTaskToJob(
   const { id, cron, prompt, recurring, createdAt, lastFiredAt } = task;
   const isSame = existing?.cronExpr === cron && existing.recurring === recurring;
   return {
-    ...{ id, prompt, recurring, createdAt, durable: true, cronExpr: cron },
+    id,
+    prompt,
+    recurring,
+    createdAt,
+    durable: true,
+    cronExpr: cron,
     expiresAt: recurring ? createdAt + recurringMaxAgeMs : Number.POSITIVE_INFINITY,
     jitterMs: isSame ? existing.jitterMs : computeJitter(id, cron, recurring),
     ...(lastFiredAt !== null && { lastFiredAt }),
@@ -64,7 +69,12 @@ export function durableTaskToJob(
 export function jobToDurableTask(job: CronJob): DurableCronTask {
   const { id, cronExpr, prompt, recurring, createdAt, lastFiredAt = null } = job;
   return {
-    ...{ id, cron: cronExpr, prompt, recurring, createdAt, lastFiredAt },
+    id,
+    cron: cronExpr,
+    prompt,
+    recurring,
+    createdAt,
+    lastFiredAt,
     ...(job.boundSessionId && { sessionId: job.boundSessionId }),
     ...(job.sessionMode && { sessionMode: job.sessionMode }),
     ...(job.name && { name: job.name }),

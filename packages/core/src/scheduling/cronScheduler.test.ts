@@ -18,8 +18,12 @@ function createScheduler(start: Date, options: { sessionId?: string } = {}) {
   let time = start.getTime();
   const fired: string[] = [];
   const scheduler = new CronScheduler({
-    ...{ projectRoot: home.project, sessionId: 's', firesDurable: true, ...options },
-    ...{ recurringMaxAgeMs: 7 * DAY, now: () => time },
+    projectRoot: home.project,
+    sessionId: 's',
+    firesDurable: true,
+    ...options,
+    recurringMaxAgeMs: 7 * DAY,
+    now: () => time,
   });
   scheduler.onFire = ({ prompt }) => void fired.push(prompt);
   const pass = (ms: number, step = 1_000) => {
@@ -32,7 +36,12 @@ function createScheduler(start: Date, options: { sessionId?: string } = {}) {
 }
 
 const createTask = (fields: Partial<DurableCronTask>): DurableCronTask => ({
-  ...{ id: 'a', cron: '0 9 * * *', prompt: 'go', recurring: true, createdAt: 0, lastFiredAt: null },
+  id: 'a',
+  cron: '0 9 * * *',
+  prompt: 'go',
+  recurring: true,
+  createdAt: 0,
+  lastFiredAt: null,
   ...fields,
 });
 

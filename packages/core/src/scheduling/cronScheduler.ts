@@ -130,7 +130,11 @@ export class CronScheduler {
     const id = randomBytes(4).toString('hex');
     const now = this.now();
     const job: CronJob = {
-      ...{ id, cronExpr, prompt, recurring, createdAt: now },
+      id,
+      cronExpr,
+      prompt,
+      recurring,
+      createdAt: now,
       ...(name && { name }),
       expiresAt: recurring ? now + this.options.recurringMaxAgeMs : Number.POSITIVE_INFINITY,
       jitterMs: computeJitter(id, cronExpr, recurring),
@@ -192,7 +196,11 @@ export class CronScheduler {
 
   list(): ListedJob[] {
     const wakeups = this.wakeups.list().map(({ id, fireAtMs, prompt }) => ({
-      ...{ id, prompt, fireAtMs, cronExpr: '@wakeup', recurring: false },
+      id,
+      prompt,
+      fireAtMs,
+      cronExpr: '@wakeup',
+      recurring: false,
     }));
     return [...this.jobs.values(), ...wakeups];
   }

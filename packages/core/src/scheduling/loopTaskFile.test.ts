@@ -9,7 +9,8 @@ const home = useTestHome();
 
 function createResolver({ isTrusted = true } = {}) {
   return new LoopTickResolver({
-    ...{ projectRoot: home.project, homeTarnDir: join(home.home, '.tarn') },
+    projectRoot: home.project,
+    homeTarnDir: join(home.home, '.tarn'),
     allowProjectFile: () => isTrusted,
   });
 }

@@ -79,7 +79,8 @@ export class LoopTickResolver extends AutonomousLoopTickResolver {
     this.pending = undefined;
     return {
       modelText: `${tickHeading(mode, { unavailable: true })}\n${label} is there but can't be read as a text file. Tell the user, and treat this as a no-op tick.`,
-      ...{ full: true, autonomous: false },
+      full: true,
+      autonomous: false,
     };
   }
 }

@@ -88,7 +88,8 @@ export class AutonomousLoopTickResolver {
     const full = this.delivered !== AUTONOMOUS_PREAMBLE_MARKER;
     return {
       modelText: full ? `${AUTONOMOUS_PREAMBLE}\n${text}` : text,
-      ...{ full, autonomous: true },
+      full,
+      autonomous: true,
     };
   }
 }

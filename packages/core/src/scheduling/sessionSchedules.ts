@@ -123,7 +123,8 @@ export class SessionSchedules {
     this.waiting.add(id);
     const name = ('name' in job && job.name) || (readLoopMarker(prompt) && 'the loop goes on');
     this.inbox.add({
-      ...{ kind: 'schedule', taskId: id },
+      kind: 'schedule',
+      taskId: id,
       displayText: `Scheduled: ${name || cutText(prompt.replace(/\s+/g, ' '), 80)}`,
       modelText: () => this.describe(prompt),
       onDelivered: () => {

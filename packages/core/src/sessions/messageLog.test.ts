@@ -35,7 +35,10 @@ async function open(sessionId: string): Promise<Logger> {
 }
 
 const entry = (messageId: unknown, sessionId = 'a') => ({
-  ...{ sessionId, messageId, type: 'user', message: `${messageId}` },
+  sessionId,
+  messageId,
+  type: 'user',
+  message: `${messageId}`,
   timestamp: `2026-01-0${Number(messageId) + 1}`,
 });
 

@@ -44,7 +44,9 @@ export function toEntries(
   });
   return [
     ...offered.map(({ name, description, whenToUse, level }) => ({
-      ...{ name, description: bound(description), level },
+      name,
+      description: bound(description),
+      level,
       ...(whenToUse && { whenToUse: bound(whenToUse) }),
     })),
     ...prompts.map(({ name, description = '' }) => ({ name, description: bound(description) })),

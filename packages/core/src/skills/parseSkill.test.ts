@@ -31,8 +31,13 @@ test('what has no meaning is left out, and known hooks stay', () => {
     `${NAMED}priority: high\nmodel: inherit\npaths: ['', ' ']\nsince: 2024-01-01\nhooks:\n  PreToolUse: [1, ${hook}]\n  Nonsense: []\n  Stop: {}`,
   );
   expect(skill).toEqual({
-    ...{ name: 'a', description: 'b', body: 'Do it.', filePath: '/s/SKILL.md', level: 'project' },
-    ...{ userInvocable: true, modelInvocable: true },
+    name: 'a',
+    description: 'b',
+    body: 'Do it.',
+    filePath: '/s/SKILL.md',
+    level: 'project',
+    userInvocable: true,
+    modelInvocable: true,
     hooks: { PreToolUse: [{ hooks: [{ type: 'command', command: 'lint' }] }] },
   });
 });

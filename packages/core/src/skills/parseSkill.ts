@@ -49,7 +49,9 @@ export function parseSkillContent(
   const argumentHint = readText(header['argument-hint']);
   const ownModel = readText(model);
   return {
-    ...{ filePath, level, body: body.trim() },
+    filePath,
+    level,
+    body: body.trim(),
     name: readText(header['name']) ?? '',
     description: readText(header['description']) ?? '',
     userInvocable: header['user-invocable'] !== false,

@@ -34,7 +34,10 @@ export async function listSkillFacts(
         ? { kind: 'hidden', by: winner.level }
         : findHindrance(skill, manager, config);
     return {
-      ...{ name, description, level, filePath },
+      name,
+      description,
+      level,
+      filePath,
       ...(extensionName && { extensionName }),
       ...(hindrance && { hindrance }),
     };

@@ -23,7 +23,8 @@ export function applySkillSideEffects(config: SideEffectsHost, skill: SkillConfi
   const manager = config.getPermissionManager();
   if (manager) {
     applySkillAllowedTools(manager, allowedTools, {
-      ...{ trustGated: level === 'project', skillRoot: dirname(skill.filePath) },
+      trustGated: level === 'project',
+      skillRoot: dirname(skill.filePath),
     });
   }
   applySkillHooks(config, skill);

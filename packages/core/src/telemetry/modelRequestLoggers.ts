@@ -47,7 +47,8 @@ export const logApiError = makeLogFunction<conversation.ApiErrorEvent, RequestOw
   name: names.EVENT_API_ERROR,
   // Providers quote what they refuse.
   attributes: ({ error_message, ...fields }, config, sessionId) => ({
-    ...{ ...fields, ...ofSession(sessionId) },
+    ...fields,
+    ...ofSession(sessionId),
     ...(config.getTelemetryLogPromptsEnabled() && { error_message }),
   }),
   time: 'record',

@@ -94,13 +94,15 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.ENTER_WORKTREE,
     load: async config =>
       new (await import('./worktree/enterWorktreeTool.ts')).EnterWorktreeTool(config),
-    ...{ deferred: true, existsWhen: canChangeSession },
+    deferred: true,
+    existsWhen: canChangeSession,
   },
   {
     name: ToolNames.EXIT_WORKTREE,
     load: async config =>
       new (await import('./worktree/exitWorktreeTool.ts')).ExitWorktreeTool(config),
-    ...{ deferred: true, existsWhen: canChangeSession },
+    deferred: true,
+    existsWhen: canChangeSession,
   },
   {
     name: ToolNames.TODO_WRITE,
@@ -137,19 +139,22 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.TEAM_CREATE,
     load: async config => new (await import('./team/teamCreateTool.ts')).TeamCreateTool(config),
-    ...{ deferred: true, existsWhen: isMainSession },
+    deferred: true,
+    existsWhen: isMainSession,
     offeredWhile: config => !hasTeam(config),
   },
   {
     name: ToolNames.TEAM_DELETE,
     load: async config => new (await import('./team/teamDeleteTool.ts')).TeamDeleteTool(config),
-    ...{ existsWhen: isMainSession, offeredWhile: hasTeam },
+    existsWhen: isMainSession,
+    offeredWhile: hasTeam,
   },
   {
     name: ToolNames.TEAM_PLAN_APPROVAL,
     load: async config =>
       new (await import('./team/teamPlanApprovalTool.ts')).TeamPlanApprovalTool(config),
-    ...{ existsWhen: isMainSession, offeredWhile: hasTeam },
+    existsWhen: isMainSession,
+    offeredWhile: hasTeam,
   },
   {
     name: ToolNames.TASK_CREATE,
@@ -192,22 +197,26 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.CRON_CREATE,
     load: async config => new (await import('./schedule/cronCreateTool.ts')).CronCreateTool(config),
-    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+    deferred: true,
+    existsWhen: config => config.isCronEnabled(),
   },
   {
     name: ToolNames.CRON_LIST,
     load: async config => new (await import('./schedule/cronListTool.ts')).CronListTool(config),
-    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+    deferred: true,
+    existsWhen: config => config.isCronEnabled(),
   },
   {
     name: ToolNames.CRON_DELETE,
     load: async config => new (await import('./schedule/cronDeleteTool.ts')).CronDeleteTool(config),
-    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+    deferred: true,
+    existsWhen: config => config.isCronEnabled(),
   },
   {
     name: ToolNames.LOOP_WAKEUP,
     load: async config => new (await import('./schedule/loopWakeupTool.ts')).LoopWakeupTool(config),
-    ...{ deferred: true, existsWhen: config => config.isCronEnabled() },
+    deferred: true,
+    existsWhen: config => config.isCronEnabled(),
   },
   {
     name: ToolNames.CREATE_SUB_SESSION,
@@ -218,22 +227,26 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.GET_GOAL,
     load: async config => new (await import('./goals/getGoalTool.ts')).GetGoalTool(config),
-    ...{ deferred: true, existsWhen: isMainSession },
+    deferred: true,
+    existsWhen: isMainSession,
   },
   {
     name: ToolNames.UPDATE_GOAL,
     load: async config => new (await import('./goals/updateGoalTool.ts')).UpdateGoalTool(config),
-    ...{ deferred: true, existsWhen: isMainSession },
+    deferred: true,
+    existsWhen: isMainSession,
   },
   {
     name: ToolNames.PROPOSE_GOAL,
     load: async config => new (await import('./goals/proposeGoalTool.ts')).ProposeGoalTool(config),
-    ...{ deferred: true, existsWhen: isMainSession },
+    deferred: true,
+    existsWhen: isMainSession,
   },
   {
     name: ToolNames.WORKFLOW,
     load: async config => new (await import('./workflowTool.ts')).WorkflowTool(config),
-    ...{ deferred: true, existsWhen: isMainSession },
+    deferred: true,
+    existsWhen: isMainSession,
     offeredWhile: config => config.isWorkflowsEnabled(),
   },
   {

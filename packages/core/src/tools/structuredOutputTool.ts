@@ -15,7 +15,10 @@ export class SyntheticOutputTool extends BaseDeclarativeTool<object> {
       'Hand in your final answer with this tool, once, when the task is done. Its arguments are the answer; what you write as text is not read. If it is refused, correct what the message names and call it again.',
       Kind.Other,
       schema,
-      ...([false, false, false, true] as const),
+      false,
+      false,
+      false,
+      true,
     );
   }
 

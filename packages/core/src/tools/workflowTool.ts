@@ -43,7 +43,10 @@ export class WorkflowTool extends BaseDeclarativeTool<WorkflowToolParams> {
       WORKFLOW_DESCRIPTION,
       Kind.Other,
       WORKFLOW_SCHEMA,
-      ...([true, true, true, false] as const),
+      true,
+      true,
+      true,
+      false,
       'workflow script orchestrate many agents phases parallel pipeline fan out',
     );
     this.config = config;
@@ -107,7 +110,9 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     const limits = `at most ${resolveMaxAgentsPerRun()} agents, ${resolveConcurrencyLimit()} at once`;
     const parts = [this.getDescription(), meta?.description, phases, limits];
     return {
-      ...{ type: 'info', title: 'Run this workflow?', script: script + data },
+      type: 'info',
+      title: 'Run this workflow?',
+      script: script + data,
       prompt: parts.filter(Boolean).join(' · '),
       // The next script is another one, which nobody has read by then.
       hideAlwaysAllow: true,
@@ -128,8 +133,13 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     // Most sessions never run one.
     const { startWorkflow } = await import('../workflows/workflowRunner.ts');
     const run = await startWorkflow(this.config, {
-      ...{ script, scriptPath: this.scriptPath, args, resumeFromRunId, isBackgrounded },
-      ...{ toolUseId: this.callId, approvedScript: this.shownScript },
+      script,
+      scriptPath: this.scriptPath,
+      args,
+      resumeFromRunId,
+      isBackgrounded,
+      toolUseId: this.callId,
+      approvedScript: this.shownScript,
     });
     const { entry } = run;
     if (isBackgrounded) {
@@ -148,7 +158,8 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     const text = describeRun(entry);
     const isGood = entry.status === 'completed';
     return {
-      ...{ llmContent: text, returnDisplay: isGood ? formatResult(entry) : text },
+      llmContent: text,
+      returnDisplay: isGood ? formatResult(entry) : text,
       ...(!isGood && { error: { message: text } }),
     };
   }
@@ -203,8 +214,13 @@ function buildLivePhaseTreeDisplay(entry: WorkflowRunEntry): string {
   const { runId, meta, status, currentPhase, phases, agentsDispatched, agentsCompleted } = entry;
   const { tokensSpent: spent, tokenBudgetTotal: total } = entry;
   const payload = {
-    ...{ runId, ...(meta && { meta }), status, currentPhase, phases },
-    ...{ agentsDispatched, agentsCompleted },
+    runId,
+    ...(meta && { meta }),
+    status,
+    currentPhase,
+    phases,
+    agentsDispatched,
+    agentsCompleted,
     ...((spent > 0 || total !== null) && { tokens: { spent, total } }),
   };
   return `\`\`\`json\n${JSON.stringify(payload, null, 2)}\n\`\`\``;

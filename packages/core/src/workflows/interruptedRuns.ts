@@ -36,7 +36,9 @@ function readStart(lines: ReadonlyArray<Record<string, unknown>>): RunStart | un
   const runId = readText(line, 'runId');
   if (!line || !runId) return undefined;
   return {
-    ...{ runId, name: readText(line, 'name') ?? runId, args: line['args'] },
+    runId,
+    name: readText(line, 'name') ?? runId,
+    args: line['args'],
     scriptPath: readText(line, 'scriptPath'),
     pid: Number(line['pid']),
     processToken: readText(line, 'processToken') ?? null,
@@ -59,15 +61,32 @@ async function describeInterruptedRun(
     .filter(Number.isFinite);
   const script = scriptPath && (await readWorkflowFileSecurely(scriptPath, config).catch(() => ''));
   return {
-    ...{ runId, description: name, startMode: 'fresh', meta: { name, description: name } },
-    ...{ status: 'cancelled', currentPhase: null, currentPhaseVisitId: null, phases: [] },
-    ...{ phaseVisits: [], dispatches: [], agentsRespawned: 0, events: [] },
+    runId,
+    description: name,
+    startMode: 'fresh',
+    meta: { name, description: name },
+    status: 'cancelled',
+    currentPhase: null,
+    currentPhaseVisitId: null,
+    phases: [],
+    phaseVisits: [],
+    dispatches: [],
+    agentsRespawned: 0,
+    events: [],
     agentsDispatched: new Set([...started, ...results.keys()]).size,
     agentsCompleted: results.size,
     recentLogs: ['The program ended while this workflow was running.'],
-    ...{ tokensSpent: 0, tokenBudgetTotal: null, perPhaseTokens: new Map(), pendingApprovals: [] },
-    ...{ script: script || '', scriptPath, args, resumeInBackground: true, notified: true },
-    ...{ startTime: times[0] ?? 0, endTime: times.at(-1) ?? 0 },
+    tokensSpent: 0,
+    tokenBudgetTotal: null,
+    perPhaseTokens: new Map(),
+    pendingApprovals: [],
+    script: script || '',
+    scriptPath,
+    args,
+    resumeInBackground: true,
+    notified: true,
+    startTime: times[0] ?? 0,
+    endTime: times.at(-1) ?? 0,
     abortController: new AbortController(),
   };
 }

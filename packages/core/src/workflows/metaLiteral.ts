@@ -244,7 +244,12 @@ const ACCESSORS: Readonly<Record<string, string | undefined>> = {
 };
 
 const ESCAPES: Readonly<Record<string, string>> = {
-  ...{ n: '\n', t: '\t', r: '\r', b: '\b', f: '\f', v: '\v' },
+  n: '\n',
+  t: '\t',
+  r: '\r',
+  b: '\b',
+  f: '\f',
+  v: '\v',
 };
 
 function isQuote(character: string | undefined): boolean {

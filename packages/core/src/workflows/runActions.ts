@@ -98,7 +98,10 @@ async function startAgain(
   if (!start?.scriptPath) return { status: 'impossible' };
   const { startWorkflow } = await import('./workflowRunner.ts');
   const run = await startWorkflow(config, {
-    ...{ scriptPath: start.scriptPath, args: start.args, startMode, isBackgrounded: true },
+    scriptPath: start.scriptPath,
+    args: start.args,
+    startMode,
+    isBackgrounded: true,
     ...(startMode === 'rerun' ? { sourceRunId: runId } : { resumeFromRunId: runId }),
   });
   return { status: 'done', runId: run.runId };

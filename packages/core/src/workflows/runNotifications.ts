@@ -18,7 +18,10 @@ export function announceEnd(config: Config, entry: WorkflowRunEntry): void {
   const reason = entry.error ? `: ${sanitizeLine(entry.error)}` : '.';
   const summary = `Workflow "${name}" ${status}${reason}`;
   const modelText = buildTaskNotification({
-    ...{ taskId: runId, kind: 'workflow', status, summary },
+    taskId: runId,
+    kind: 'workflow',
+    status,
+    summary,
     ...(toolUseId && { toolUseId }),
     result: describeRun(entry),
   });

@@ -5,12 +5,30 @@ import { WorkflowRunRegistry } from './runRegistry.ts';
 
 function createEntry(runId: string): WorkflowRunEntry {
   return {
-    ...{ runId, description: '', startMode: 'fresh', meta: null, status: 'running', script: '' },
-    ...{ currentPhase: null, currentPhaseVisitId: null, phases: [], phaseVisits: [] },
-    ...{ dispatches: [], agentsDispatched: 0, agentsCompleted: 0, agentsRespawned: 0 },
-    ...{ recentLogs: [], events: [], tokensSpent: 0, tokenBudgetTotal: null },
-    ...{ perPhaseTokens: new Map(), pendingApprovals: [], resumeInBackground: false },
-    ...{ startTime: 0, notified: false, abortController: new AbortController() },
+    runId,
+    description: '',
+    startMode: 'fresh',
+    meta: null,
+    status: 'running',
+    script: '',
+    currentPhase: null,
+    currentPhaseVisitId: null,
+    phases: [],
+    phaseVisits: [],
+    dispatches: [],
+    agentsDispatched: 0,
+    agentsCompleted: 0,
+    agentsRespawned: 0,
+    recentLogs: [],
+    events: [],
+    tokensSpent: 0,
+    tokenBudgetTotal: null,
+    perPhaseTokens: new Map(),
+    pendingApprovals: [],
+    resumeInBackground: false,
+    startTime: 0,
+    notified: false,
+    abortController: new AbortController(),
   };
 }
 
@@ -18,13 +36,22 @@ function start(registry: WorkflowRunRegistry, runId = 'wf_1'): WorkflowRunEntry 
   const entry = createEntry(runId);
   const abort = () => entry.abortController.abort();
   registry.register(entry, {
-    ...{ abort, pause: () => true, resume: () => true, completion: Promise.resolve() },
+    abort,
+    pause: () => true,
+    resume: () => true,
+    completion: Promise.resolve(),
   });
   return entry;
 }
 
 const queued = (id: string, more: object = {}) => ({
-  ...{ id, label: id, prompt: 'p', cached: false, dependsOn: [], queuedAt: 5, ...more },
+  id,
+  label: id,
+  prompt: 'p',
+  cached: false,
+  dependsOn: [],
+  queuedAt: 5,
+  ...more,
 });
 
 test('phases, agents, tokens and lines of a run', () => {
@@ -40,7 +67,9 @@ test('phases, agents, tokens and lines of a run', () => {
   registry.onBudgetUpdated('wf_1', 9, null);
   for (let line = 0; line <= 100; line++) registry.onLogAppended('wf_1', `${line}`);
   expect(entry.phaseVisits.map(({ id, title }) => `${id} ${title}`)).toEqual([
-    ...['phase-1 Build', 'phase-2 Test', 'phase-3 Build'],
+    'phase-1 Build',
+    'phase-2 Test',
+    'phase-3 Build',
   ]);
   expect(entry.dispatches).toMatchObject([
     { label: 'Agent 1', phaseVisitId: null, status: 'queued' },
@@ -96,14 +125,20 @@ test('what an agent asks is answered once, for this call alone, and not after th
     registry.parkPendingApproval(
       'wf_1',
       {
-        ...{ approvalId: callId, subagentId: 's', callId, name: 'edit' },
+        approvalId: callId,
+        subagentId: 's',
+        callId,
+        name: 'edit',
         confirmationDetails: { type: 'info', title: '', prompt: '', onConfirm: async () => {} },
       },
       responder ?? (outcome => void answers.push(`${callId} ${outcome}`)),
     );
   const { ProceedOnce, ProceedAlwaysUser } = ToolConfirmationOutcome;
   expect([park('a'), park('a'), park('b'), park('c')]).toEqual([
-    ...['parked', 'duplicate', 'parked', 'parked'],
+    'parked',
+    'duplicate',
+    'parked',
+    'parked',
   ]);
   expect(registry.resolvePendingApproval('wf_1', 'a', ProceedOnce)).toBe(true);
   expect(registry.resolvePendingApproval('wf_1', 'a', ProceedOnce)).toBe(false);

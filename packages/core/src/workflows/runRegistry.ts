@@ -127,7 +127,9 @@ export class WorkflowRunRegistry {
     if (!entry || findDispatch(entry, id)) return;
     const known = new Set(entry.dispatches.map(dispatch => dispatch.id));
     entry.dispatches.push({
-      ...{ id, queuedAt, phaseVisitId: entry.currentPhaseVisitId },
+      id,
+      queuedAt,
+      phaseVisitId: entry.currentPhaseVisitId,
       label: clean(event.label, MAX_LABEL) || `Agent ${entry.dispatches.length + 1}`,
       prompt: clean(event.prompt, MAX_TEXT),
       status: cached ? 'cached' : 'queued',

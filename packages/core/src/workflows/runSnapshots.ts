@@ -64,14 +64,32 @@ export function toSnapshot(entry: WorkflowRunEntry): WorkflowRunSnapshot {
   const { phases, phaseVisits, dispatches, agentsDispatched, agentsCompleted } = entry;
   const { tokensSpent, tokenBudgetTotal, recentLogs, events, startTime, endTime, error } = entry;
   return structuredClone({
-    ...{ runId, toolUseId, description, workflowName, sourceRunId, startMode, meta, status },
-    ...{ script: entry.script, scriptPath: entry.scriptPath },
-    ...{ phases, phaseVisits, dispatches, agentsDispatched, agentsCompleted },
-    ...{ agentsRespawned: entry.agentsRespawned, tokensSpent, tokenBudgetTotal },
+    runId,
+    toolUseId,
+    description,
+    workflowName,
+    sourceRunId,
+    startMode,
+    meta,
+    status,
+    script: entry.script,
+    scriptPath: entry.scriptPath,
+    phases,
+    phaseVisits,
+    dispatches,
+    agentsDispatched,
+    agentsCompleted,
+    agentsRespawned: entry.agentsRespawned,
+    tokensSpent,
+    tokenBudgetTotal,
     perPhaseTokens: [...entry.perPhaseTokens],
-    ...{ recentLogs, events, startTime, ...(endTime !== undefined && { endTime }) },
+    recentLogs,
+    events,
+    startTime,
+    ...(endTime !== undefined && { endTime }),
     // It came out of the sandbox as text, so it can be written as text.
-    ...{ result: entry.result, ...(error !== undefined && { error }) },
+    result: entry.result,
+    ...(error !== undefined && { error }),
   });
 }
 

@@ -152,7 +152,9 @@ function findMetaBlockBounds(source: string): MetaBlockBounds | undefined {
   const endBraceIncl = findClosingBrace(source, startBrace);
   const [rest = ''] = /^[^\S\n\r]*;?/.exec(source.slice(endBraceIncl + 1)) ?? [];
   return {
-    ...{ exportIdx: before.length, startBrace, endBraceIncl },
+    exportIdx: before.length,
+    startBrace,
+    endBraceIncl,
     afterMeta: endBraceIncl + 1 + (rest.endsWith(';') ? rest.length : 0),
   };
 }

@@ -12,8 +12,11 @@ async function run(
   const seen: string[] = [];
   const result = runInSandbox(
     {
-      ...{ script: compileWorkflowScript(source).script, fileName: 'workflow.js' },
-      ...{ args: options.args ?? null, budgetTotal: 1000, maxAgents: options.maxAgents ?? 50 },
+      script: compileWorkflowScript(source).script,
+      fileName: 'workflow.js',
+      args: options.args ?? null,
+      budgetTotal: 1000,
+      maxAgents: options.maxAgents ?? 50,
       silenceLimitMs: options.silenceLimitMs ?? 20_000,
     },
     {
@@ -43,14 +46,22 @@ test('a script runs agents in phases, side by side and one after the other', asy
     { args: { name: 'N' } },
   );
   expect(result).toEqual({
-    ...{ first: '<zero>', found: ['<<a>b>', null, null], piped: ['<p1>10', '<p2>21'] },
-    ...{ spent: 60, left: 940, name: 'N' },
+    first: '<zero>',
+    found: ['<<a>b>', null, null],
+    piped: ['<p1>10', '<p2>21'],
+    spent: 60,
+    left: 940,
+    name: 'N',
   });
   const follows = Object.fromEntries(calls.map(({ prompt, dependsOn }) => [prompt, dependsOn]));
   const idOf = (prompt: string) => calls.find(call => call.prompt === prompt)?.id;
   expect(follows).toMatchObject({
-    ...{ zero: [], a: [idOf('zero')], fail: [idOf('zero')], '<a>b': [idOf('a')] },
-    ...{ p1: [idOf('<a>b'), idOf('fail')], p2: [idOf('<a>b'), idOf('fail')] },
+    zero: [],
+    a: [idOf('zero')],
+    fail: [idOf('zero')],
+    '<a>b': [idOf('a')],
+    p1: [idOf('<a>b'), idOf('fail')],
+    p2: [idOf('<a>b'), idOf('fail')],
   });
   expect(seen.slice(0, 2)).toEqual(['phase Look', 'begin {"a":1}']);
   expect(seen.slice(2).join()).toMatch(/^parallel\[2\]: nothing is not defined \(line 4\)$/);

@@ -90,7 +90,9 @@ async function startSandbox(): Promise<ChildProcess> {
     : '--experimental-permission';
   return fork(file, [], {
     execArgv: [
-      ...[permission, `--allow-fs-read=${file}`, `--max-old-space-size=${MEMORY_LIMIT_MB}`],
+      permission,
+      `--allow-fs-read=${file}`,
+      `--max-old-space-size=${MEMORY_LIMIT_MB}`,
       '--disallow-code-generation-from-strings',
     ],
     env: {},

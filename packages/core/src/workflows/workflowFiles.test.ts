@@ -55,12 +55,30 @@ test('saved workflows come from project and user, and links lead nowhere', async
 
 function createEntry(runId: string, startTime: number): WorkflowRunEntry {
   return {
-    ...{ runId, description: '', startMode: 'fresh', meta: null, status: 'completed', script: 'x' },
-    ...{ currentPhase: null, currentPhaseVisitId: null, phases: ['A'], phaseVisits: [] },
-    ...{ dispatches: [], agentsDispatched: 0, agentsCompleted: 0, agentsRespawned: 0 },
-    ...{ recentLogs: [], events: [], tokensSpent: 0, tokenBudgetTotal: null },
-    ...{ perPhaseTokens: new Map([[null, 3]]), pendingApprovals: [], resumeInBackground: false },
-    ...{ startTime, notified: true, abortController: new AbortController() },
+    runId,
+    description: '',
+    startMode: 'fresh',
+    meta: null,
+    status: 'completed',
+    script: 'x',
+    currentPhase: null,
+    currentPhaseVisitId: null,
+    phases: ['A'],
+    phaseVisits: [],
+    dispatches: [],
+    agentsDispatched: 0,
+    agentsCompleted: 0,
+    agentsRespawned: 0,
+    recentLogs: [],
+    events: [],
+    tokensSpent: 0,
+    tokenBudgetTotal: null,
+    perPhaseTokens: new Map([[null, 3]]),
+    pendingApprovals: [],
+    resumeInBackground: false,
+    startTime,
+    notified: true,
+    abortController: new AbortController(),
   };
 }
 

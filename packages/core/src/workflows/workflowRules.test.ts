@@ -47,11 +47,11 @@ test('trust comes first, then the variables, then the settings', () => {
     areWorkflowsEnabled({ isTrustedFolder: () => isTrusted, workflowsEnabled }, env);
   const enable = { TARN_CODE_ENABLE_WORKFLOWS: '1' };
   expect([
-    ...[isEnabled(true, true), isEnabled(true, false), isEnabled(undefined, true, enable)],
-    ...[
-      isEnabled(true, false, enable),
-      isEnabled(true, false, { ...enable, TARN_CODE_ENABLE_WORKFLOWS: 'true' }),
-    ],
+    isEnabled(true, true),
+    isEnabled(true, false),
+    isEnabled(undefined, true, enable),
+    isEnabled(true, false, enable),
+    isEnabled(true, false, { ...enable, TARN_CODE_ENABLE_WORKFLOWS: 'true' }),
     isEnabled(true, true, { ...enable, TARN_CODE_DISABLE_WORKFLOWS: '1' }),
   ]).toEqual([true, false, false, true, false, false]);
 });
@@ -85,12 +85,24 @@ test('nothing starts while a run is paused, and the queue keeps its order', asyn
 
 test('the report names failures, and a call that goes on', () => {
   const dispatch = (status: WorkflowDispatch['status'], error?: string): WorkflowDispatch => ({
-    ...{ id: 'a', phaseVisitId: null, label: 'L\u001b[1m\n', prompt: '', dependsOn: [] },
-    ...{ queuedAt: 0, status, ...(error !== undefined && { error }) },
+    id: 'a',
+    phaseVisitId: null,
+    label: 'L\u001b[1m\n',
+    prompt: '',
+    dependsOn: [],
+    queuedAt: 0,
+    status,
+    ...(error !== undefined && { error }),
   });
   const entry = {
-    ...{ runId: 'wf_1', args: { a: 1 }, resumeInBackground: true, tokensSpent: 7, startTime: 9 },
-    ...{ scriptPath: '/x/a.js', journalPath: '/j', workflowName: undefined },
+    runId: 'wf_1',
+    args: { a: 1 },
+    resumeInBackground: true,
+    tokensSpent: 7,
+    startTime: 9,
+    scriptPath: '/x/a.js',
+    journalPath: '/j',
+    workflowName: undefined,
     dispatches: [
       ...Array.from({ length: 13 }, () => dispatch('failed', 'x'.repeat(400))),
       dispatch('cached'),

@@ -105,17 +105,37 @@ async function launch(config: Config, start: WorkflowStart): Promise<WorkflowRun
     abortController.signal.throwIfAborted();
     const { meta } = compiled;
     const entry: WorkflowRunEntry = {
-      ...{ runId, toolUseId: start.toolUseId, sourceRunId, meta, script, scriptPath, args },
+      runId,
+      toolUseId: start.toolUseId,
+      sourceRunId,
+      meta,
+      script,
+      scriptPath,
+      args,
       description: start.description ?? meta?.description ?? '',
       ...(workflowName && { workflowName }),
       startMode:
         start.startMode ?? (start.resumeFromRunId ? 'resume' : workflowName ? 'saved' : 'fresh'),
-      ...{ status: 'running', currentPhase: null, currentPhaseVisitId: null, phases: [] },
-      ...{ phaseVisits: [], dispatches: [], agentsDispatched: 0, agentsCompleted: 0 },
-      ...{ agentsRespawned: 0, recentLogs: [], events: [], tokensSpent: 0, tokenBudgetTotal: null },
-      ...{ perPhaseTokens: new Map(), pendingApprovals: [], notified: false, abortController },
+      status: 'running',
+      currentPhase: null,
+      currentPhaseVisitId: null,
+      phases: [],
+      phaseVisits: [],
+      dispatches: [],
+      agentsDispatched: 0,
+      agentsCompleted: 0,
+      agentsRespawned: 0,
+      recentLogs: [],
+      events: [],
+      tokensSpent: 0,
+      tokenBudgetTotal: null,
+      perPhaseTokens: new Map(),
+      pendingApprovals: [],
+      notified: false,
+      abortController,
       journalPath: config.getStorage().getWorkflowRunJournalPath(runId),
-      ...{ resumeInBackground: start.isBackgrounded === true, startTime: Date.now() },
+      resumeInBackground: start.isBackgrounded === true,
+      startTime: Date.now(),
     };
     return new WorkflowRun(config, registry, entry, replay).start(compiled, start.maxWallClockMs);
   } catch (error) {
@@ -175,8 +195,14 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     const { runId, scriptPath, args, startTime: at } = this.entry;
     const { pid } = process;
     this.journal.add({
-      ...{ type: 'begin', at, runId, name: getRunName(this.entry), scriptPath, args },
-      ...{ pid, processToken: readProcStartToken(pid) },
+      type: 'begin',
+      at,
+      runId,
+      name: getRunName(this.entry),
+      scriptPath,
+      args,
+      pid,
+      processToken: readProcStartToken(pid),
     });
     this.completion = this.run(compiled, resolveMaxWallClockMs({ maxWallClockMs }));
     return this;
@@ -214,7 +240,11 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     // Whatever follows an agent that has worked anew may rest on something else than last time.
     const isKnown = this.replay.results.has(key) && !dependsOn.some(other => this.live.has(other));
     this.registry.onDispatchQueued(this.runId, {
-      ...{ id, prompt, dependsOn, cached: isKnown, queuedAt: Date.now() },
+      id,
+      prompt,
+      dependsOn,
+      cached: isKnown,
+      queuedAt: Date.now(),
       label: typeof options['label'] === 'string' ? options['label'] : '',
     });
     if (isKnown) {
@@ -249,7 +279,10 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     registry.onDispatchStarted(runId, id);
     const phase = entry.meta?.phases?.find(({ title }) => title === entry.currentPhase);
     return await dispatchAgent(this.config, {
-      ...{ prompt, options, defaultModel: phase?.model, signal: entry.abortController.signal },
+      prompt,
+      options,
+      defaultModel: phase?.model,
+      signal: entry.abortController.signal,
       onStart: (subagentId, emitter) => {
         registry.onDispatchAgent(runId, id, subagentId);
         this.journal.add({ type: 'started', key, subagentId, at: Date.now() });
@@ -281,8 +314,11 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     });
     try {
       const settings = {
-        ...{ script, args: entry.args ?? null, budgetTotal: this.budget.total },
-        ...{ maxAgents: resolveMaxAgentsPerRun(), fileName: WORKFLOW_SCRIPT_FILENAME },
+        script,
+        args: entry.args ?? null,
+        budgetTotal: this.budget.total,
+        maxAgents: resolveMaxAgentsPerRun(),
+        fileName: WORKFLOW_SCRIPT_FILENAME,
       };
       const result = await runInSandbox(settings, this, entry.abortController.signal);
       registry.complete(runId, result);
@@ -325,10 +361,14 @@ function reportRun(config: Config, entry: WorkflowRunEntry): void {
     logWorkflowRun(
       config,
       new WorkflowRunEvent({
-        ...{ status: entry.status, agents_dispatched: entry.agentsDispatched },
-        ...{ agents_completed: entry.agentsCompleted, agents_failed: count('failed') },
-        ...{ agents_cached: count('cached'), agents_respawned: entry.agentsRespawned },
-        ...{ phase_count: entry.phaseVisits.length, tokens_spent: entry.tokensSpent },
+        status: entry.status,
+        agents_dispatched: entry.agentsDispatched,
+        agents_completed: entry.agentsCompleted,
+        agents_failed: count('failed'),
+        agents_cached: count('cached'),
+        agents_respawned: entry.agentsRespawned,
+        phase_count: entry.phaseVisits.length,
+        tokens_spent: entry.tokensSpent,
         duration_ms: (entry.endTime ?? Date.now()) - entry.startTime,
       }),
     ),

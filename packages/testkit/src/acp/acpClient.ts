@@ -58,7 +58,8 @@ export class AcpTestClient {
     this.child = spawn(process.execPath, [tarnProgram, '--acp', ...programArguments], {
       cwd: home.project,
       env: {
-        ...{ ...home.env, ...env },
+        ...home.env,
+        ...env,
         ...(isDaemon && { TARN_ACP_PARENT_CAPABILITY: PARENT_SECRET, TARN_CODE_SERVE: '1' }),
       },
     });
@@ -107,7 +108,8 @@ export class AcpTestClient {
   static async start(options: AcpClientOptions): Promise<AcpTestClient> {
     const started = new AcpTestClient(options);
     await started.request<InitializeResponse>('initialize', {
-      ...{ protocolVersion: 1, clientCapabilities: options.capabilities ?? {} },
+      protocolVersion: 1,
+      clientCapabilities: options.capabilities ?? {},
       _meta: {
         'tarn.client.offers': Object.keys(options.handlers ?? {}),
         ...options.meta,

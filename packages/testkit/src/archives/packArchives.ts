@@ -15,7 +15,10 @@ export function packTar(entries: readonly TestEntry[]): Buffer {
   const blocks = entries.flatMap(({ path, content = '', link, statedSize }) => {
     const data = Buffer.from(content);
     const header = new Header({
-      ...{ path, mode: 0o644, size: link ? 0 : (statedSize ?? data.length), mtime: new Date(0) },
+      path,
+      mode: 0o644,
+      size: link ? 0 : (statedSize ?? data.length),
+      mtime: new Date(0),
       ...(link ? { type: link.type, linkpath: link.target } : { type: 'File' }),
     });
     header.encode();

@@ -48,8 +48,10 @@ export async function startHttpMcpServer({
     accessTokens.set(accessToken, Date.now() + tokenLife * 1000);
     refreshTokens.add(refreshToken);
     return {
-      ...{ access_token: accessToken, refresh_token: refreshToken },
-      ...{ token_type: 'Bearer', expires_in: tokenLife },
+      access_token: accessToken,
+      refresh_token: refreshToken,
+      token_type: 'Bearer',
+      expires_in: tokenLife,
     };
   }
 

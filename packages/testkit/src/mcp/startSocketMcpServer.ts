@@ -55,7 +55,10 @@ export async function startSocketMcpServer(
     for (const socket of sockets.clients) socket.terminate();
   };
   return {
-    ...{ sseUrl: `http://${host}/sse`, webSocketUrl: `ws://${host}`, keys, drop },
+    sseUrl: `http://${host}/sse`,
+    webSocketUrl: `ws://${host}`,
+    keys,
+    drop,
     close: async () => {
       drop();
       server.closeAllConnections();

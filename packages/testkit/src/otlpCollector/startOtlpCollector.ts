@@ -52,8 +52,9 @@ export async function startOtlpCollector(): Promise<OtlpCollector> {
     headers,
     spans: () =>
       collect(bodies, 'spans').map(span => ({
-        ...{ name: String(span['name']), traceId: String(span['traceId']) },
-        ...{ spanId: String(span['spanId']) },
+        name: String(span['name']),
+        traceId: String(span['traceId']),
+        spanId: String(span['spanId']),
         parentSpanId: span['parentSpanId'] ? String(span['parentSpanId']) : undefined,
         attributes: readAttributes(span['attributes']),
         status: Object(span['status']).code,

@@ -16,7 +16,9 @@ test('there is an answer to each method that the agent may be asked', () => {
     ...Object.values(SERVE_CONTROL_EXT_METHODS).filter(name => !name.startsWith('tarn/client/')),
     ...Object.values({ ...SERVE_STATUS_EXT_METHODS, ...SETTINGS_EXT_METHODS }),
     ...Object.values(SESSION_HISTORY_METHODS),
-    ...[LOAD_UPDATES_METHOD, PROMPT_CANCEL_METHOD, SET_PERMISSION_RULES_METHOD],
+    LOAD_UPDATES_METHOD,
+    PROMPT_CANCEL_METHOD,
+    SET_PERMISSION_RULES_METHOD,
     TODO_STOP_GUARD_QUEUE_RELEASE_METHOD,
   ];
   expect(methods.filter(name => !Object.hasOwn(EXT_HANDLERS, name))).toEqual([]);

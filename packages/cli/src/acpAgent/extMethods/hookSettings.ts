@@ -79,10 +79,14 @@ function openPlace(params: ExtParams) {
     throw invalidParams(`There is no hook ${String(index)} for ${event}`);
   }
   return {
-    ...{ event, list, index: index === undefined ? undefined : Number(index) },
+    event,
+    list,
+    index: index === undefined ? undefined : Number(index),
     save: (changed: readonly unknown[]) =>
       settings.setValue(
-        ...([scope, `hooks.${event}`, changed.length > 0 ? changed : undefined] as const),
+        scope,
+        `hooks.${event}`,
+        changed.length > 0 ? changed : undefined,
         undefined,
         { throwOnWriteFailure: true },
       ),

@@ -13,7 +13,9 @@ test.each([
 ])('a server that moves to %s gets %j of its old secrets', (httpUrl, headers) => {
   const given = { transport: 'http', httpUrl, headers: shown };
   expect(toStoredMcpServerConfig(given, web)).toEqual({
-    ...{ httpUrl, headers, oauth: { clientId: 'me' } },
+    httpUrl,
+    headers,
+    oauth: { clientId: 'me' },
   });
 });
 

@@ -124,7 +124,12 @@ export function toStoredMcpServerConfig(
   const shown: readonly string[] = [
     ...COMMON_FIELDS,
     ...PROGRAM_FIELDS,
-    ...['env', 'httpUrl', 'url', 'tcp', 'headers', 'type'],
+    'env',
+    'httpUrl',
+    'url',
+    'tcp',
+    'headers',
+    'type',
   ];
   const kept = Object.entries(stored).filter(([key]) => !shown.includes(key));
   const fields: Record<string, unknown> = {

@@ -26,7 +26,8 @@ export const MEMORY_SETTINGS_HANDLERS: ExtHandlers = {
     const settings = openSettings(params);
     const given = readRecord(params['memory'], 'memory');
     const writes = SWITCHES.filter(name => given[name] !== undefined).map(name => ({
-      ...{ scope: SettingScope.User, key: `memory.${name}` },
+      scope: SettingScope.User,
+      key: `memory.${name}`,
       value: readBoolean(given[name], `memory.${name}`),
     }));
     settings.setValues(writes);

@@ -56,7 +56,8 @@ export const MODEL_PROVIDER_HANDLERS: ExtHandlers = {
     if (!apiKey) throw invalidParams('Missing apiKey');
     const modelIds = readStringArray(params['modelIds'], 'modelIds');
     const plan = buildInstallPlan(provider, {
-      ...{ baseUrl: resolveBaseUrl(provider, baseUrl), apiKey },
+      baseUrl: resolveBaseUrl(provider, baseUrl),
+      apiKey,
       modelIds: modelIds.length > 0 ? modelIds : getDefaultModelIds(provider),
       ...(protocol && { protocol }),
       advancedConfig: readAdvancedConfig(params['advancedConfig']),
@@ -81,8 +82,14 @@ export function serializeProviderConfig(entry: ProviderConfig, settings: LoadedS
   const defaultUrl = resolveBaseUrl(entry) || DEFAULT_URLS[protocolOptions[0] ?? protocol];
   const existingConfig = readExistingProviderConfig(entry, settings);
   return {
-    ...{ id: entry.id, label: entry.label, description: entry.description, protocol },
-    ...{ protocolOptions, baseUrl, defaultModelIds: getDefaultModelIds(entry), models },
+    id: entry.id,
+    label: entry.label,
+    description: entry.description,
+    protocol,
+    protocolOptions,
+    baseUrl,
+    defaultModelIds: getDefaultModelIds(entry),
+    models,
     ...(!baseUrl && { baseUrlPlaceholder: defaultUrl }),
     modelsEditable: entry.modelsEditable === true || !entry.models,
     showAdvancedConfig: entry.showAdvancedConfig === true,
@@ -129,7 +136,9 @@ function readStoredProvider(
   const key = name ? (readMember(merged.env, name) ?? process.env[name]) : undefined;
   if (!found && !key) return undefined;
   return {
-    ...{ protocol, baseUrl, models: found?.models ?? [] },
+    protocol,
+    baseUrl,
+    models: found?.models ?? [],
     key: typeof key === 'string' && key ? key : undefined,
   };
 }
@@ -144,7 +153,8 @@ export function readExistingProviderConfig(
   const { protocol, baseUrl, models, key } = stored;
   const advancedConfig = readExistingAdvancedConfig(models[0]);
   return {
-    ...{ protocol, baseUrl: sanitizeProviderBaseUrl(baseUrl) },
+    protocol,
+    baseUrl: sanitizeProviderBaseUrl(baseUrl),
     ...(key && { hasApiKey: true }),
     ...(models.length > 0 && { modelIds: models.map(({ id }) => id) }),
     ...(advancedConfig && { advancedConfig }),

@@ -67,8 +67,16 @@ export function readRuntimeMcpAddRequest(params: ExtParams): RuntimeMcpAddReques
 }
 
 const FOREIGN_FIELDS: ReadonlySet<string> = new Set([
-  ...['trust', 'authProviderType', 'includeTools', 'excludeTools', 'cwd', 'env', 'oauth'],
-  ...['headers', 'type', CLIENT_MCP_CONFIG_FLAG],
+  'trust',
+  'authProviderType',
+  'includeTools',
+  'excludeTools',
+  'cwd',
+  'env',
+  'oauth',
+  'headers',
+  'type',
+  CLIENT_MCP_CONFIG_FLAG,
 ]);
 
 /** Clients tell the failures of a server apart by their kind. */
@@ -104,7 +112,8 @@ export async function deliverClientMcpMessage(
 ): Promise<unknown> {
   if (!client) throw new Error(`client MCP server '${server}' has no ACP connection yet`);
   const answer = await client.request(clientMcpMessage, {
-    ...{ server, payload },
+    server,
+    payload,
     ...(sessionId !== undefined && { sessionId }),
   });
   const reply = readMember(answer, 'payload');

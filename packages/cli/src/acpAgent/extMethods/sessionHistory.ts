@@ -89,8 +89,11 @@ async function rewindSession(
       });
       if (isRewound) session.noteHistoryChange();
       return {
-        ...{ success: isRewound, rewound: isRewound, prompt: point.text },
-        ...{ filesChanged, filesFailed },
+        success: isRewound,
+        rewound: isRewound,
+        prompt: point.text,
+        filesChanged,
+        filesFailed,
       };
     } finally {
       release();
@@ -105,9 +108,11 @@ async function listRewindSnapshots({ id, config }: Session): Promise<object> {
     (await files?.getTurnChanges())?.map(turn => [turn.promptId, turn.files.length]),
   );
   return {
-    ...{ v: STATUS_SCHEMA_VERSION, sessionId: id },
+    v: STATUS_SCHEMA_VERSION,
+    sessionId: id,
     snapshots: listRewindPoints(records, config.getSessionId()).map(point => ({
-      ...{ ...point, promptId: point.promptId ?? point.recordId },
+      ...point,
+      promptId: point.promptId ?? point.recordId,
       changedFileCount: (point.promptId && changes.get(point.promptId)) || 0,
     })),
   };

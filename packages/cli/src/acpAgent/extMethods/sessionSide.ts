@@ -92,7 +92,8 @@ async function changeDirectory(
   const isAsked = config.getFolderTrust();
   if (isAsked && !isWorkspaceTrusted(settings.merged, undefined, path).isTrusted) {
     throw new RequestError(-32001, `Directory not trusted: ${path}`, {
-      ...{ errorKind: 'directory_not_trusted', path },
+      errorKind: 'directory_not_trusted',
+      path,
     });
   }
   return agent.historyMutations.run(session.id, async () => {

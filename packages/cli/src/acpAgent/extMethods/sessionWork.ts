@@ -110,7 +110,9 @@ async function runShellCommand(
       '@tarn-code/core/shell/execution/shellExecutionService'
     );
     const handle = await ShellExecutionService.execute({
-      ...{ command, directory: config.getTargetDir(), mayUseTerminal: false },
+      command,
+      directory: config.getTargetDir(),
+      mayUseTerminal: false,
       signal: AbortSignal.any([signal, controller.signal]),
       settings: config.getShellExecutionConfig(),
       session: { id: config.getSessionId(), projectDir: config.getStorage().getProjectDir() },
@@ -138,8 +140,10 @@ async function forkAgent(
   const tool = await config.getToolRegistry()?.ensureTool(ToolNames.AGENT);
   if (!tool) throw invalidParams('This session can not start agents');
   const call = {
-    ...{ description: cutText(prompt.replace(/\s+/g, ' '), 60), prompt },
-    ...{ subagent_type: 'fork', run_in_background: true },
+    description: cutText(prompt.replace(/\s+/g, ' '), 60),
+    prompt,
+    subagent_type: 'fork',
+    run_in_background: true,
   };
   const known = new Set(
     config

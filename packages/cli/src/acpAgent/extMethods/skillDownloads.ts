@@ -151,7 +151,8 @@ class SkillDownload {
       return inner.startsWith(start) ? inner.slice(start.length) : undefined;
     };
     const files = await readTarFiles(Readable.from([archive]), select, {
-      ...{ limits: SKILL_FOLDER_LIMITS, signal: this.signal },
+      limits: SKILL_FOLDER_LIMITS,
+      signal: this.signal,
     }).catch(error => {
       throw invalidParams(getErrorMessage(error));
     });
@@ -168,7 +169,8 @@ class SkillDownload {
     for (let redirects = 0; ; redirects++) {
       const response = await this.send(url.href, {
         headers: { 'User-Agent': 'tarn-code', ...headers },
-        ...{ redirect: 'manual', signal: this.signal },
+        redirect: 'manual',
+        signal: this.signal,
       });
       const location = response.headers.get('location');
       if (response.status < 300 || response.status > 399 || !location) return response;

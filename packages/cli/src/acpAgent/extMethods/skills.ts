@@ -95,7 +95,10 @@ function readSkillInstallRequest(params: ExtParams): SkillInstallRequest {
   }
   const description = read('description');
   return {
-    ...{ slug, scope: 'global', id: read('id') ?? slug, name: read('name') ?? slug },
+    slug,
+    scope: 'global',
+    id: read('id') ?? slug,
+    name: read('name') ?? slug,
     ...(description && { description }),
     sourceUrl: readRequiredString(fields['sourceUrl'], 'skill.sourceUrl'),
   };

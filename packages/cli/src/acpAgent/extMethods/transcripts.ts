@@ -41,7 +41,10 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
       const isUnfinished = leadsOn || (page.isLast && isBusy(agent, sessionId));
       const { updates, replay } = replayPage(agent, sessionId, page, isUnfinished);
       return {
-        ...{ v: STATUS_SCHEMA_VERSION, sessionId, startPosition, hasMore },
+        v: STATUS_SCHEMA_VERSION,
+        sessionId,
+        startPosition,
+        hasMore,
         // As the daemon sends them to its own clients.
         events: updates.map(data => ({ v: EVENT_SCHEMA_VERSION, type: 'session_update', data })),
         ...(next && {
@@ -89,7 +92,8 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
         params['hideInheritedHistory'] === true,
       );
       const replay = replayTranscript(records, {
-        ...{ gaps: data.historyGaps ?? [], isUnfinished: !isFinal },
+        gaps: data.historyGaps ?? [],
+        isUnfinished: !isFinal,
         ...getPresentation(agent, sessionId),
       });
       return { updates: Array.from(replay, emission => toClientUpdate(sessionId, emission)) };
@@ -104,7 +108,10 @@ function replayPage(
   isUnfinished: boolean,
 ): { updates: SessionUpdate[]; replay: object } {
   const emissions = replayTranscript(records, {
-    ...{ segmentPrefix: `page-${startPosition}`, gaps, initialState, isUnfinished },
+    segmentPrefix: `page-${startPosition}`,
+    gaps,
+    initialState,
+    isUnfinished,
     ...getPresentation(agent, sessionId),
   });
   const updates: SessionUpdate[] = [];

@@ -53,7 +53,9 @@ async function runSavedWorkflow(config: Config, name: string): Promise<object> {
   const { startWorkflow } = await import('@tarn-code/core/workflows/workflowRunner');
   const { scriptPath } = workflow;
   const { runId } = await startWorkflow(config, {
-    ...{ scriptPath, startMode: 'saved', isBackgrounded: true },
+    scriptPath,
+    startMode: 'saved',
+    isBackgrounded: true,
   });
   return describe(config, runId);
 }

@@ -29,12 +29,14 @@ export const WORKSPACE_MCP_HANDLERS: ExtHandlers = {
   [workspaceMcp]: agent => buildWorkspaceMcpStatus(agent, agent.workspaceMcp.config, 'workspace'),
   [workspaceMcpTools]: async (agent, { serverName }) =>
     buildMcpToolsStatus(
-      ...([agent, agent.workspaceMcp.config] as const),
+      agent,
+      agent.workspaceMcp.config,
       readRequiredString(serverName, 'serverName'),
     ),
   [workspaceMcpResources]: async (agent, { serverName }) =>
     buildMcpResourcesStatus(
-      ...([agent, agent.workspaceMcp.config] as const),
+      agent,
+      agent.workspaceMcp.config,
       readRequiredString(serverName, 'serverName'),
     ),
 };

@@ -35,7 +35,9 @@ export const WORKSPACE_MEMORY_HANDLERS: ExtHandlers = {
     );
     const result = await changeMemory(agent, params, 'forget', config =>
       forgetManagedAutoMemoryEntries(config.getProjectRoot(), query, {
-        ...{ config, abortSignal: agent.signal, ...scope },
+        config,
+        abortSignal: agent.signal,
+        ...scope,
       }),
     );
     return withSummary(result);

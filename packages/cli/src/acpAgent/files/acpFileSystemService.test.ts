@@ -19,7 +19,10 @@ test('a new file of the agent itself never goes to the editor, which knows only 
     },
   } as unknown as AcpClient;
   const files = new AcpFileSystemService(
-    ...([client, 'session', { writeTextFile: true }, new StandardFileSystemService()] as const),
+    client,
+    'session',
+    { writeTextFile: true },
+    new StandardFileSystemService(),
     { localReadRoots: [join(root, 'plans')] },
   );
   const plan = join(root, 'plans', 'new.md');

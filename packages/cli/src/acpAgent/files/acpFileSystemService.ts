@@ -130,7 +130,8 @@ export function toAcpReadTextFileRequest(
   sessionId: string,
 ): object {
   return {
-    ...{ path, sessionId },
+    path,
+    sessionId,
     ...(limit !== undefined && { limit }),
     ...(line !== undefined && { line: line + 1 }),
   };
@@ -166,9 +167,11 @@ function takeWindow(
   return {
     content: isCut ? Buffer.from(wanted).subarray(0, maxOutputBytes).toString() : wanted,
     _meta: {
-      ...{ bom: onDisk.bom, encoding: onDisk.encoding },
+      bom: onDisk.bom,
+      encoding: onDisk.encoding,
       lineEnding: text.includes('\n') ? (text.includes('\r\n') ? 'crlf' : 'lf') : onDisk.lineEnding,
-      ...{ originalLineCount: lines.length, originalLineCountExact: true },
+      originalLineCount: lines.length,
+      originalLineCountExact: true,
       ...(isCut && { truncatedByBytes: true }),
     },
   };

@@ -147,7 +147,9 @@ export class CallApprovals {
       const approvalOutcome = isApproved ? 'approved' : 'denied';
       context
         .sendUpdate({
-          ...{ sessionUpdate: 'tool_call_update', toolCallId: callId, content: [] },
+          sessionUpdate: 'tool_call_update',
+          toolCallId: callId,
+          content: [],
           status: isApproved ? 'completed' : 'failed',
           _meta: { toolName, ...(isOfWorkflow && { workflowApproval: true }), approvalOutcome },
         })
@@ -168,8 +170,12 @@ export class CallApprovals {
     const title = makeVisibleLine(asker ? `${asker}: ${metadata.title}` : metadata.title);
     notify(`Tarn Code needs your permission to use ${request.name}`, 'permission_prompt');
     const toolCall = {
-      ...{ toolCallId: request.callId, status: 'pending', ...metadata, title },
-      ...{ content: buildPermissionRequestContent(details, title), rawInput: args },
+      toolCallId: request.callId,
+      status: 'pending',
+      ...metadata,
+      title,
+      content: buildPermissionRequestContent(details, title),
+      rawInput: args,
       _meta: { toolName: request.name },
     };
     if (details.type === 'ask_user_question') {
@@ -223,7 +229,7 @@ export interface Answer {
 const SKIPPED: Answer = {
   outcome: ToolConfirmationOutcome.Cancel,
   payload: {
-    ...{ cancelMessage: 'Skipped, because an earlier call of this answer was rejected.' },
+    cancelMessage: 'Skipped, because an earlier call of this answer was rejected.',
     isSkipped: true,
   },
 };

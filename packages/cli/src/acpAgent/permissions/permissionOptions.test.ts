@@ -5,8 +5,12 @@ import { buildPermissionOptions } from './permissionOptions.ts';
 const offer = (details: Partial<ExecConfirmationDetails>) =>
   buildPermissionOptions(
     {
-      ...{ type: 'exec', title: 'Run', command: 'ls', rootCommand: 'ls' },
-      ...{ onConfirm: async () => {}, ...details },
+      type: 'exec',
+      title: 'Run',
+      command: 'ls',
+      rootCommand: 'ls',
+      onConfirm: async () => {},
+      ...details,
     },
     true,
   ).map(({ name }) => name);

@@ -27,12 +27,14 @@ export function buildPermissionOptions(
     switch (optionId) {
       case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
         return {
-          ...{ optionId, kind: 'allow_once' },
+          optionId,
+          kind: 'allow_once',
           name: 'Switch to Default Mode and allow once (recommended)',
         };
       case ToolConfirmationOutcome.ProceedOnce:
         return {
-          ...{ optionId, kind: 'allow_once' },
+          optionId,
+          kind: 'allow_once',
           name: details.type === 'plan' ? 'Allow once' : 'Allow',
         };
       case ToolConfirmationOutcome.ProceedAlways:

@@ -26,8 +26,10 @@ function describeCall(details: ToolCallConfirmationDetails, title: string): Tool
     case 'edit':
       return [
         toDiffEntry({
-          ...{ path: details.filePath || details.fileName, fileDiff: details.fileDiff },
-          ...{ oldText: details.originalContent ?? '', newText: details.newContent },
+          path: details.filePath || details.fileName,
+          fileDiff: details.fileDiff,
+          oldText: details.originalContent ?? '',
+          newText: details.newContent,
         }),
       ];
     case 'plan':

@@ -24,6 +24,9 @@ test.each([
   const offered = filterPermissionPersistenceOptions(buildPermissionOptions(details, true), policy);
   const { ProceedOnce, ProceedAlwaysProject, ProceedAlwaysUser, Cancel } = ToolConfirmationOutcome;
   expect(offered.map(({ optionId }) => optionId)).toEqual([
-    ...[ProceedOnce, ...(isOffered ? [ProceedAlwaysProject] : []), ProceedAlwaysUser, Cancel],
+    ProceedOnce,
+    ...(isOffered ? [ProceedAlwaysProject] : []),
+    ProceedAlwaysUser,
+    Cancel,
   ]);
 });

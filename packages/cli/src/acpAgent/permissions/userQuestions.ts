@@ -39,7 +39,9 @@ async function askByForm(
   const response = await queue.ask<CreateElicitationResponse>(
     'elicitation/create',
     {
-      ...{ sessionId, toolCallId: toolCall.toolCallId, mode: 'form' },
+      sessionId,
+      toolCallId: toolCall.toolCallId,
+      mode: 'form',
       message: questions.map(({ question }) => question).join('\n'),
       requestedSchema: {
         type: 'object',
@@ -63,7 +65,9 @@ function toField({
   multiSelect,
 }: UserQuestion): ElicitationPropertySchema {
   const choices = options.map(({ label, description }) => ({
-    ...{ const: label, title: label, description },
+    const: label,
+    title: label,
+    description,
   }));
   const texts = { title: header, description: question };
   return multiSelect

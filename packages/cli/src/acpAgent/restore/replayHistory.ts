@@ -26,7 +26,9 @@ export function* replayUpdates(
 ): Generator<SessionUpdate, void, void> {
   const kept = getOpenQuestions(session).flatMap(({ id }) => id ?? []);
   const replay = replayTranscript(records, {
-    ...{ gaps, initialState, presentation: createPresentation(session) },
+    gaps,
+    initialState,
+    presentation: createPresentation(session),
     ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
   });
   for (;;) {

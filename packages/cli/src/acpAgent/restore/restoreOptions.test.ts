@@ -4,12 +4,21 @@ import { expect, test } from 'vitest';
 import { readLoadReplayOptions, selectRecordsToShow } from './restoreOptions.ts';
 
 const record = (uuid: string, fields: object = {}): ChatRecord => ({
-  ...{ uuid, parentUuid: null, sessionId: 's', timestamp: '', type: 'user', cwd: '', version: '' },
-  ...{ message: { role: 'user', parts: [{ text: uuid }] }, ...fields },
+  uuid,
+  parentUuid: null,
+  sessionId: 's',
+  timestamp: '',
+  type: 'user',
+  cwd: '',
+  version: '',
+  message: { role: 'user', parts: [{ text: uuid }] },
+  ...fields,
 });
 const forkedFrom = { sessionId: 'parent', messageUuid: 'x' };
 const sideTask = {
-  ...{ type: 'system', subtype: 'session_source', message: undefined },
+  type: 'system',
+  subtype: 'session_source',
+  message: undefined,
   systemPayload: { sourceType: 'side_task' },
 };
 

@@ -13,7 +13,8 @@ export async function findSettledTurnResult(
   for (let page = 0; page < TURN_STATUS_SCAN_MAX_PAGES; page++) {
     const { records, hasMore, nextCursorState } = await reader.readPage(sessionId, {
       ...(cursor === undefined ? { direction: 'backward' } : { cursor }),
-      ...{ limit: TURN_STATUS_SCAN_PAGE_LIMIT, maxBytes: SESSION_TRANSCRIPT_MAX_PAGE_BYTES },
+      limit: TURN_STATUS_SCAN_PAGE_LIMIT,
+      maxBytes: SESSION_TRANSCRIPT_MAX_PAGE_BYTES,
     });
     for (const { type, subtype, systemPayload } of records.toReversed()) {
       if (type !== 'system' || subtype !== 'turn_result') continue;

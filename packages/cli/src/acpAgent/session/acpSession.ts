@@ -94,12 +94,17 @@ export class Session {
     this.conversation = new Conversation({ config, audience: 'user' });
     this.updates = new UpdateQueue(id, update => client.sendUpdate(id, update));
     this.context = {
-      ...{ sessionId: id, config, usage: createUsage() },
+      sessionId: id,
+      config,
+      usage: createUsage(),
       sendUpdate: update => this.sendUpdate(update),
     };
     this.messages = new MessageEmitter(this.context);
     this.approvals = new CallApprovals({
-      ...{ config, client, queue, context: this.context },
+      config,
+      client,
+      queue,
+      context: this.context,
       findPersistencePolicy: () => findPersistencePolicy(this),
       notify: (message, type) => this.fireNotificationHook(message, type),
     });
@@ -208,7 +213,8 @@ export class Session {
     const stopAsking = this.approvals.followAgents(this.automaticTurns.signal);
     this.config.addOwnedResource({ name: 'questions of agents', release: stopAsking });
     const followers = {
-      ...{ messages: this.midTurnMessages.follow(), goals: this.goalCards.follow() },
+      messages: this.midTurnMessages.follow(),
+      goals: this.goalCards.follow(),
       agents: followCallAgents(this.config, agent => new SubAgentTracker(this.context, agent)),
     };
     for (const [name, release] of Object.entries(followers)) {
@@ -227,7 +233,9 @@ export class Session {
     const request = { sessionId: this.id, prompt: [], _meta };
     const { stopReason } = await this.prompt(request, new AbortController());
     this.client.notify(NOTIFY_METHODS.endTurn, {
-      ...{ sessionId: this.id, reason: stopReason, source: 'restored_question' },
+      sessionId: this.id,
+      reason: stopReason,
+      source: 'restored_question',
     });
   }
 
@@ -278,7 +286,8 @@ export class Session {
     this.toldCommands = commands;
     const { availableCommands, ...skills } = commands;
     await this.client.sendUpdate(this.id, {
-      ...{ sessionUpdate: 'available_commands_update', availableCommands },
+      sessionUpdate: 'available_commands_update',
+      availableCommands,
       ...(skills.availableSkills && { _meta: { ...skills } }),
     });
   }
@@ -314,7 +323,9 @@ export class Session {
       ({ terminalSequence }) => {
         if (!terminalSequence) return;
         this.client.notify(NOTIFY_METHODS.terminalSequence, {
-          ...{ v: NOTIFICATION_VERSION, sessionId: this.id, terminalSequence },
+          v: NOTIFICATION_VERSION,
+          sessionId: this.id,
+          terminalSequence,
         });
       },
     );

@@ -62,7 +62,8 @@ export class MessageRewriteMiddleware {
     if (!rewritten || signal.aborted) return;
     await this.send(
       createTranscriptMessageUpdate({
-        ...{ role: 'assistant', text: rewritten },
+        role: 'assistant',
+        text: rewritten,
         extra: { source: 'message_rewrite', tarnDiscreteMessage: true },
       }),
     );

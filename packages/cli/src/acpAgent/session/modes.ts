@@ -22,7 +22,9 @@ export function changeMode(config: Config, modeId: string): ApprovalMode {
 export function describeMode(config: Config, sessionId: string): object {
   const currentModeId = config.getApprovalMode();
   return {
-    ...{ v: NOTIFICATION_VERSION, sessionId, currentModeId },
+    v: NOTIFICATION_VERSION,
+    sessionId,
+    currentModeId,
     ...(currentModeId === ApprovalMode.PLAN && {
       planExecutionMode: config.getPlanExecutionMode() ?? config.getPrePlanMode(),
     }),

@@ -40,7 +40,8 @@ export async function buildPromptContent(
   const parts = [...mentioned.parts, ...resources, ...described.parts];
   if (parts.length === 0) throw invalidParams('The prompt is empty.');
   return {
-    ...{ parts, displayText },
+    parts,
+    displayText,
     ...(mentioned.record && { onAccepted: mentioned.record }),
   };
 }
@@ -104,7 +105,10 @@ async function resolveMentions(
     return { parts: query ? [{ text: query }] : [], notices: [] };
   let problem = '';
   const { processedQuery, shouldProceed, notices, record } = await handleAtCommand({
-    ...{ query, config, signal, messageId: Date.now() },
+    query,
+    config,
+    signal,
+    messageId: Date.now(),
     onDebugMessage: message => {
       problem = message;
     },

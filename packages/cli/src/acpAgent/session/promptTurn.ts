@@ -73,7 +73,8 @@ async function answer(
     }
     const { content, turnKind } = takeInterruptedTurn(config);
     return session.continuation.run({
-      ...{ ...common, parts: toParts(content) },
+      ...common,
+      parts: toParts(content),
       ...(turnKind && { kind: turnKind }),
     });
   }
@@ -85,7 +86,9 @@ async function answer(
     const { content, turnKind, modelOverride, onAccepted, onComplete } = result;
     try {
       return await session.continuation.run({
-        ...{ ...common, parts: toParts(content), displayText: command },
+        ...common,
+        parts: toParts(content),
+        displayText: command,
         ...(turnKind && { kind: turnKind }),
         ...(modelOverride && { model: modelOverride }),
         ...(onAccepted && { onAccepted }),
@@ -126,7 +129,9 @@ async function runCommand(
     '../../slashCommands/registry/runHeadlessSlashCommand.ts'
   );
   const result = await runHeadlessSlashCommand(text, config, signal, {
-    ...{ settings, conversation, mode: 'acp' },
+    settings,
+    conversation,
+    mode: 'acp',
     onCallEvent: event => {
       if (event.type === 'calls_changed') approvals.take(event.calls, signal);
     },

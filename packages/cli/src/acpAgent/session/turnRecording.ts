@@ -40,14 +40,18 @@ export function beginTurnRecording(
     const reason = stopReason ?? (state === 'cancelled' ? 'cancelled' : undefined);
     try {
       recorder?.recordTurnResult({
-        ...{ promptId, state },
+        promptId,
+        state,
         ...(reason && { stopReason: reason }),
         ...(state === 'error' && { error: normalizeTurnResultError(error) }),
-        ...{ startedAt, endedAt: Date.now(), promptText },
+        startedAt,
+        endedAt: Date.now(),
+        promptText,
         ...(truncated && { promptTextTruncated: true }),
         ...(result.text && { resultText: result.text }),
         ...(result.truncated && {
-          ...{ resultTruncated: true, resultCode: TURN_RESULT_CODE_TEXT_TRUNCATED },
+          resultTruncated: true,
+          resultCode: TURN_RESULT_CODE_TEXT_TRUNCATED,
         }),
         ...(originatorClientId !== undefined && { originatorClientId }),
       });

@@ -54,7 +54,10 @@ function describeServer(
   const { status, source, isDisabled, skipReason, lastError } = record;
   const mayAskSessions = scope === 'workspace';
   return {
-    ...{ kind: 'mcp_server', name, source, transport: mcpTransportOf(server) },
+    kind: 'mcp_server',
+    name,
+    source,
+    transport: mcpTransportOf(server),
     status: lastError && status !== 'connected' ? 'error' : isDisabled ? 'disabled' : 'ok',
     mcpStatus: status,
     disabled: isDisabled,
@@ -111,7 +114,10 @@ export function buildMcpToolsStatus(agent: TarnAgent, config: Config, serverName
   return {
     ...describeOneServer(agent, config, serverName),
     tools: tools.map(({ name, serverToolName, description, schema }) => ({
-      ...{ name, serverToolName, description, inputSchema: schema.parametersJsonSchema },
+      name,
+      serverToolName,
+      description,
+      inputSchema: schema.parametersJsonSchema,
     })),
   };
 }
@@ -131,7 +137,10 @@ function describeOneServer(agent: TarnAgent, config: Config, serverName: string)
   const error = `There is no tool server "${serverName}"`;
   const errors = isConfigured ? [] : [{ kind: 'mcp_server', status: 'error', error }];
   return {
-    ...{ ...describeWorkspace(config), serverName },
-    ...{ initialized: isKnown, acpChannelLive: true, errors },
+    ...describeWorkspace(config),
+    serverName,
+    initialized: isKnown,
+    acpChannelLive: true,
+    errors,
   };
 }

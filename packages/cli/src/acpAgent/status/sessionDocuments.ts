@@ -15,7 +15,8 @@ const { sessionContext, sessionSupportedCommands, sessionTasks, sessionLsp, sess
 
 export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
   [sessionContext]: ofSession(async ({ id, config, choices }) => ({
-    ...{ sessionId: id, ...describeWorkspace(config) },
+    sessionId: id,
+    ...describeWorkspace(config),
     state: {
       models: buildAvailableModels(config),
       modes: buildModesData(config),
@@ -28,7 +29,9 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
     const hasWorkflows = config.isWorkflowsEnabled();
     const saved = hasWorkflows ? await listSavedWorkflows(config) : [];
     return {
-      ...{ v: STATUS_SCHEMA_VERSION, sessionId: id, availableSkills },
+      v: STATUS_SCHEMA_VERSION,
+      sessionId: id,
+      availableSkills,
       availableCommands: availableCommands.filter(
         ({ name }) => hasWorkflows || name !== 'workflows',
       ),
@@ -45,13 +48,17 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
     const { enabled, statusUnavailable, initializationError, ...status } =
       config.getLspStatusSnapshot();
     return {
-      ...{ sessionId: id, ...describeWorkspace(config), enabled, ...status },
+      sessionId: id,
+      ...describeWorkspace(config),
+      enabled,
+      ...status,
       ...(statusUnavailable && { statusUnavailable }),
       ...(initializationError && { initializationError }),
     };
   }),
   [sessionResources]: ofSession(async ({ id, config }, _params, agent) => ({
-    ...{ sessionId: id, ...describeWorkspace(config) },
+    sessionId: id,
+    ...describeWorkspace(config),
     skills: await buildWorkspaceSkillsStatus(config),
     mcp: await buildWorkspaceMcpStatus(agent, config, 'session'),
   })),

@@ -30,11 +30,18 @@ export function buildSessionTasksStatus(
     ...[...own, ...earlier].map(describeWorkflow),
   ];
   return {
-    ...{ v: STATUS_SCHEMA_VERSION, sessionId, now },
+    v: STATUS_SCHEMA_VERSION,
+    sessionId,
+    now,
     tasks: tasks
       .sort((a, b) => a.startTime - b.startTime)
       .map(({ kind, id, label, description, status, startTime, ...task }) => ({
-        ...{ kind, id, label, description, status, startTime },
+        kind,
+        id,
+        label,
+        description,
+        status,
+        startTime,
         runtimeMs: (task.endTime ?? now) - startTime,
         ...withoutAbsent(task),
       })),
@@ -55,33 +62,65 @@ interface TaskRecord {
 function describeAgent(entry: BackgroundAgentEntry): TaskRecord {
   const { id, description, subagentType, status, startTime, endTime, recentActivities } = entry;
   return {
-    ...{ kind: 'agent', id, label: buildBackgroundEntryLabel(entry), description, status },
-    ...{ startTime, outputFile: entry.outputFile, endTime, subagentType },
-    ...{ isBackgrounded: entry.isBackgrounded, parentAgentId: entry.parentAgentId },
-    ...{ parentName: entry.parentName, stats: entry.stats },
+    kind: 'agent',
+    id,
+    label: buildBackgroundEntryLabel(entry),
+    description,
+    status,
+    startTime,
+    outputFile: entry.outputFile,
+    endTime,
+    subagentType,
+    isBackgrounded: entry.isBackgrounded,
+    parentAgentId: entry.parentAgentId,
+    parentName: entry.parentName,
+    stats: entry.stats,
     // What keeps an interrupted agent from going on is no failure of its work.
     ...(status === 'paused' ? { resumeBlockedReason: entry.error } : { error: entry.error }),
     recentActivities: recentActivities.length > 0 ? recentActivities : undefined,
-    ...{ prompt: entry.prompt, toolUseId: entry.toolUseId },
+    prompt: entry.prompt,
+    toolUseId: entry.toolUseId,
   };
 }
 
 function describeShell(entry: BackgroundShellEntry): TaskRecord {
   const { id, command, description, status, startTime, endTime } = entry;
   return {
-    ...{ kind: 'shell', id, label: command, description, status, startTime, endTime },
-    ...{ outputFile: entry.outputFile, command, cwd: entry.cwd, pid: entry.pid },
-    ...{ exitCode: entry.exitCode, error: entry.error },
+    kind: 'shell',
+    id,
+    label: command,
+    description,
+    status,
+    startTime,
+    endTime,
+    outputFile: entry.outputFile,
+    command,
+    cwd: entry.cwd,
+    pid: entry.pid,
+    exitCode: entry.exitCode,
+    error: entry.error,
   };
 }
 
 function describeMonitor(entry: MonitorEntry): TaskRecord {
   const { id, command, description, status, startTime, endTime } = entry;
   return {
-    ...{ kind: 'monitor', id, label: description, description, status, startTime, endTime },
-    ...{ command, eventCount: entry.eventCount, lastEventTime: entry.lastEventTime },
-    ...{ droppedLines: entry.droppedLines, pid: entry.pid, exitCode: entry.exitCode },
-    ...{ error: entry.error, ownerAgentId: entry.ownerAgentId, toolUseId: entry.toolUseId },
+    kind: 'monitor',
+    id,
+    label: description,
+    description,
+    status,
+    startTime,
+    endTime,
+    command,
+    eventCount: entry.eventCount,
+    lastEventTime: entry.lastEventTime,
+    droppedLines: entry.droppedLines,
+    pid: entry.pid,
+    exitCode: entry.exitCode,
+    error: entry.error,
+    ownerAgentId: entry.ownerAgentId,
+    toolUseId: entry.toolUseId,
   };
 }
 
@@ -89,15 +128,23 @@ function describeMonitor(entry: MonitorEntry): TaskRecord {
 function describeWorkflow(run: ListedRun): TaskRecord {
   const { runId: id, description, workflowName, meta, status, startTime, endTime, error } = run;
   return {
-    ...{ kind: 'workflow', id, label: meta?.name ?? workflowName ?? id, description, status },
-    ...{ startTime, endTime, error, workflowName, sourceRunId: run.sourceRunId },
-    ...{
-      startMode: run.startMode,
-      phases: run.phases,
-      currentPhase: run.currentPhase ?? undefined,
-    },
-    ...{ agentsDispatched: run.agentsDispatched, agentsCompleted: run.agentsCompleted },
-    ...{ tokensSpent: run.tokensSpent, tokenBudgetTotal: run.tokenBudgetTotal },
+    kind: 'workflow',
+    id,
+    label: meta?.name ?? workflowName ?? id,
+    description,
+    status,
+    startTime,
+    endTime,
+    error,
+    workflowName,
+    sourceRunId: run.sourceRunId,
+    startMode: run.startMode,
+    phases: run.phases,
+    currentPhase: run.currentPhase ?? undefined,
+    agentsDispatched: run.agentsDispatched,
+    agentsCompleted: run.agentsCompleted,
+    tokensSpent: run.tokensSpent,
+    tokenBudgetTotal: run.tokenBudgetTotal,
     recentLogs: run.recentLogs,
   };
 }

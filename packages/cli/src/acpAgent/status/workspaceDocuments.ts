@@ -12,10 +12,15 @@ export function buildWorkspaceToolsStatus(config: Config): object {
   const tools = registry?.getAllTools() ?? [];
   return {
     ...describeWorkspace(config),
-    ...{ initialized: registry !== undefined, acpChannelLive: true, errors: [] },
+    initialized: registry !== undefined,
+    acpChannelLive: true,
+    errors: [],
     tools: tools.map(tool => ({
-      ...{ name: tool.name, displayName: tool.displayName, description: tool.description },
-      ...{ kind: tool.kind, enabled: !registry?.isToolDisabled(tool.name) },
+      name: tool.name,
+      displayName: tool.displayName,
+      description: tool.description,
+      kind: tool.kind,
+      enabled: !registry?.isToolDisabled(tool.name),
       ...(isDiscoveredMcpTool(tool) && { serverName: tool.serverName }),
     })),
   };
@@ -32,12 +37,20 @@ export async function buildWorkspaceSkillsStatus(config: Config): Promise<object
       const { name, description, level, filePath } = skill;
       const enabled = isSkillEnabled(config, skill);
       return {
-        ...{ name, description, level, filePath, enabled, modelInvocable: skill.modelInvocable },
+        name,
+        description,
+        level,
+        filePath,
+        enabled,
+        modelInvocable: skill.modelInvocable,
         ...(!enabled && { reason: 'It is switched off in the settings.' }),
       };
     }),
     errors: Array.from(manager.getParseErrors(), ([filePath, error]) => ({
-      ...{ kind: 'skill', status: 'error', error: error.message, hint: filePath },
+      kind: 'skill',
+      status: 'error',
+      error: error.message,
+      hint: filePath,
       errorKind: mapDomainErrorToErrorKind(error),
     })),
   };
@@ -53,15 +66,18 @@ export function buildWorkspaceProvidersStatus(config: Config): object {
     known.push({ id, name: label, ...(baseUrl && { baseUrl: sanitizeProviderBaseUrl(baseUrl) }) });
   }
   const current = buildCurrent(
-    ...([config.getAuthType(), config.getModel()] as const),
+    config.getAuthType(),
+    config.getModel(),
     config.getContentGeneratorConfig()?.baseUrl ??
       config.getCurrentModelRegistryBaseUrl() ??
       undefined,
-    ...([config.fastModel, config.visionModel] as const),
+    config.fastModel,
+    config.visionModel,
   );
   return {
     ...describeWorkspace(config),
-    ...{ initialized: true, approvalMode: config.getApprovalMode() },
+    initialized: true,
+    approvalMode: config.getApprovalMode(),
     providers: Array.from(providers, ([authType, list]) => ({ authType, models: list })),
     ...(current && { current }),
   };

@@ -44,7 +44,8 @@ export class MessageEmitter extends BaseEmitter {
   emitNotice(text: string, source: string, extra: object = {}): Promise<void> {
     return this.sendUpdate(
       createTranscriptMessageUpdate({
-        ...{ role: 'assistant', text },
+        role: 'assistant',
+        text,
         extra: { source, tarnDiscreteMessage: true, ...extra },
       }),
     );
@@ -57,7 +58,9 @@ export class MessageEmitter extends BaseEmitter {
     const { condition, iterations, setAt, lastReason } =
       (snapshot && projectActiveGoal(snapshot)) ?? {};
     const stopHookLoop = {
-      ...{ iterationCount: length, reasons, stopHookCount: length },
+      iterationCount: length,
+      reasons,
+      stopHookCount: length,
       ...(condition !== undefined && {
         goal: { condition, iterations, setAt, ...(lastReason !== undefined && { lastReason }) },
       }),
@@ -71,7 +74,9 @@ export class MessageEmitter extends BaseEmitter {
     const { status, convertedCount, omittedCount, modelId, modelEndpoint, egressOccurred } = result;
     return this.emitNotice(text, 'vision_bridge_notice', {
       visionBridgeNotice: {
-        ...{ status, convertedCount, omittedCount },
+        status,
+        convertedCount,
+        omittedCount,
         ...(modelId && { modelName: modelId.replace(/^[^:]+:/, '') }),
         ...(modelEndpoint && { modelEndpoint }),
         egressOccurred: egressOccurred === true,
@@ -82,7 +87,10 @@ export class MessageEmitter extends BaseEmitter {
   emitSlashCommandOutput(text: string, timestamp?: string | number): Promise<void> {
     return this.sendUpdate(
       createTranscriptMessageUpdate({
-        ...{ role: 'assistant', text, timestamp, extra: { source: 'slash_command' } },
+        role: 'assistant',
+        text,
+        timestamp,
+        extra: { source: 'slash_command' },
       }),
     );
   }

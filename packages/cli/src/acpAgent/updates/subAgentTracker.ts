@@ -54,7 +54,11 @@ export class SubAgentTracker {
     this.toolStates.delete(callId);
     this.send(`tool result for ${name}`, () =>
       this.toolCallEmitter.emitResult({
-        ...{ toolName: name, callId, success, message: responseParts, resultDisplay },
+        toolName: name,
+        callId,
+        success,
+        message: responseParts,
+        resultDisplay,
         ...(error !== undefined && { errorMessage: error }),
         ...(boundaryArtifact && { boundaryArtifact }),
         ...(args && { args }),
@@ -65,8 +69,10 @@ export class SubAgentTracker {
 
   private showUsage(usage: AgentEvents['usage']): void {
     const counts = {
-      ...{ promptTokenCount: usage.inputTokens, candidatesTokenCount: usage.outputTokens },
-      ...{ thoughtsTokenCount: usage.thoughtTokens, totalTokenCount: usage.totalTokens },
+      promptTokenCount: usage.inputTokens,
+      candidatesTokenCount: usage.outputTokens,
+      thoughtsTokenCount: usage.thoughtTokens,
+      totalTokenCount: usage.totalTokens,
       cachedContentTokenCount: usage.cachedTokens,
     };
     this.send('usage metadata', () =>

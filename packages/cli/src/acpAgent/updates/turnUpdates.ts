@@ -205,7 +205,8 @@ export class TurnUpdates {
     if (!toolName) return;
     if (isShellProgressData(output)) {
       this.updateCall(callId, {
-        ...{ status: 'in_progress', _meta: { toolName, shellProgress: output } },
+        status: 'in_progress',
+        _meta: { toolName, shellProgress: output },
       });
     } else if (
       readMember(output, 'subagentSessionReady') === true &&
@@ -229,8 +230,12 @@ export class TurnUpdates {
     const { responseParts, resultDisplay, error, artifacts, persistedOutputFiles } = response;
     this.send(
       this.calls.emitResult({
-        ...{ toolName: name, callId, success: status === 'success', args },
-        ...{ message: responseParts, resultDisplay },
+        toolName: name,
+        callId,
+        success: status === 'success',
+        args,
+        message: responseParts,
+        resultDisplay,
         ...(error && { errorMessage: error.message }),
         ...(artifacts && { artifacts }),
         boundaryArtifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts),

@@ -52,9 +52,11 @@ export class ActiveWorkReporter {
   private report(): void {
     const { client, sessions } = this.agent;
     const report: ActiveWorkReport = {
-      ...{ v: ACTIVE_WORK_HEARTBEAT_VERSION, seq: ++this.seq },
+      v: ACTIVE_WORK_HEARTBEAT_VERSION,
+      seq: ++this.seq,
       sessions: Array.from(sessions.values(), session => ({
-        ...{ sessionId: session.id, holds: findHolds(session) },
+        sessionId: session.id,
+        holds: findHolds(session),
       })),
     };
     client.notify(SERVE_CONTROL_EXT_METHODS.activeWork, report);

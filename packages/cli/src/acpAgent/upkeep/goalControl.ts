@@ -11,7 +11,8 @@ export async function dispatchGoalControl(config: Config, request: unknown): Pro
   const control = readControl(request);
   if (NEEDS_TRUST.has(control.action) && config.isTrustedFolder() !== true) {
     throw new RequestError(-32003, 'Workspace is not trusted.', {
-      ...{ errorKind: 'untrusted_workspace', httpStatus: 403 },
+      errorKind: 'untrusted_workspace',
+      httpStatus: 403,
     });
   }
   try {

@@ -47,7 +47,9 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
   agent.sessions.clear();
   await starts;
   const options = {
-    ...{ shutdownTelemetry: false, skipSessionWriter: true, strictResourceCleanup: true },
+    shutdownTelemetry: false,
+    skipSessionWriter: true,
+    strictResourceCleanup: true,
   };
   await Promise.all(
     sessions.map(session =>

@@ -115,7 +115,10 @@ export class McpPools {
   private broadcastBudgetEvent(event: McpBudgetEvent): void {
     for (const sessionId of this.host.sessions.keys()) {
       this.host.client.notify(NOTIFY_METHODS.mcpBudget, {
-        ...{ v: NOTIFICATION_VERSION, sessionId, scope: 'workspace', ...event },
+        v: NOTIFICATION_VERSION,
+        sessionId,
+        scope: 'workspace',
+        ...event,
       });
     }
   }

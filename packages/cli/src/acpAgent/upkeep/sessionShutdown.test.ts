@@ -3,7 +3,8 @@ import { finishShutdowns, shutDownSession } from './sessionShutdown.ts';
 
 test('what a session could not end keeps only that session closed, and is tried again', async () => {
   const makeConfig = (id: string, failures: number) => ({
-    ...{ getSessionId: () => id, getSessionRuntimeBaseDir: () => '/home' },
+    getSessionId: () => id,
+    getSessionRuntimeBaseDir: () => '/home',
     async shutdown() {
       if (failures-- > 0) throw new Error(`The disk is full for ${id}`);
     },

@@ -208,9 +208,13 @@ export class WorkspaceMcp {
     const { resume: _resumed, worktree: _worktree, sessionId: _id, ...common } = args;
     const config = await loadCliConfig(settings, common, {
       parameters: {
-        ...{ targetDir: folder, cwd: folder, sessionId: randomUUID() },
+        targetDir: folder,
+        cwd: folder,
+        sessionId: randomUUID(),
         // It has no conversation, so nothing is made ready for one.
-        ...{ interactive: false, provisionalWorkspace: true, runtimeStatusEnabled: false },
+        interactive: false,
+        provisionalWorkspace: true,
+        runtimeStatusEnabled: false,
         factories: { ...NO_SERVICES, mcpClientManager: mcpPools.createManagerFactory() },
       },
     });
@@ -225,8 +229,11 @@ export class WorkspaceMcp {
 /** But for those that hold the connections and what they bring. */
 const NO_SERVICES: ServiceFactories = {
   ...Object.fromEntries(Object.keys(SESSION_SERVICES).map(name => [name, undefined])),
-  ...{ userMemory: undefined, autoMemoryPrompt: undefined, outputStyle: undefined },
-  ...{ imageGenerationTool: undefined, reportSessionStart: undefined },
+  userMemory: undefined,
+  autoMemoryPrompt: undefined,
+  outputStyle: undefined,
+  imageGenerationTool: undefined,
+  reportSessionStart: undefined,
   async promptRegistry() {
     const { McpPromptRegistry } = await import('@tarn-code/core/mcp/mcpRegistries');
     return new McpPromptRegistry();

@@ -44,11 +44,19 @@ export async function createWorkspaceConfig(
   const { resume: _resumed, worktree: _worktree, sessionId: _id, ...common } = args;
   return loadCliConfig(settings, common, {
     parameters: {
-      ...{ targetDir: folder, cwd: folder, sessionId: randomUUID() },
-      ...{ interactive: false, runtimeStatusEnabled: false, fileCheckpointingEnabled: false },
+      targetDir: folder,
+      cwd: folder,
+      sessionId: randomUUID(),
+      interactive: false,
+      runtimeStatusEnabled: false,
+      fileCheckpointingEnabled: false,
       factories: {
-        ...{ chatRecordingService: undefined, goalRuntime: undefined, hookSystem: undefined },
-        ...{ mcpClientManager: undefined, lspClient: undefined, reportSessionStart: undefined },
+        chatRecordingService: undefined,
+        goalRuntime: undefined,
+        hookSystem: undefined,
+        mcpClientManager: undefined,
+        lspClient: undefined,
+        reportSessionStart: undefined,
       },
     },
   });

@@ -13,7 +13,9 @@ export async function getExtensionManager(): Promise<ExtensionManager> {
   await setLanguageAsync(settings.merged.general?.language);
   const session = await loadCliConfig(settings, {});
   const manager = new ExtensionManager({
-    ...{ getWorkspaceDir: () => session.getTargetDir(), locale: getCurrentLanguage(), session },
+    getWorkspaceDir: () => session.getTargetDir(),
+    locale: getCurrentLanguage(),
+    session,
   });
   await manager.refreshCache();
   return manager;

@@ -11,7 +11,9 @@ export interface InstallArguments {
 export async function installExtension({ source, ref, consent }: InstallArguments): Promise<void> {
   await runExtensionsCommand(async manager => {
     const { extension, warnings } = await manager.installExtension({
-      ...{ source, ref, ...createQuestions({ hasConsent: consent }) },
+      source,
+      ref,
+      ...createQuestions({ hasConsent: consent }),
     });
     writeStdoutLine(`Extension "${extension.name}" installed successfully and enabled.`);
     writeWarnings(warnings);
@@ -22,7 +24,9 @@ export async function installExtension({ source, ref, consent }: InstallArgument
 export async function linkExtension(path: string, consent: boolean): Promise<void> {
   await runExtensionsCommand(async manager => {
     const { extension, warnings } = await manager.installExtension({
-      ...{ source: path, isLink: true, ...createQuestions({ hasConsent: consent }) },
+      source: path,
+      isLink: true,
+      ...createQuestions({ hasConsent: consent }),
     });
     writeStdoutLine(`Extension "${extension.name}" linked successfully and enabled.`);
     writeWarnings(warnings);

@@ -43,7 +43,15 @@ function toJsonLine(item: SessionListItem): string {
   const { sessionId, startTime, mtime, prompt, filePath, cwd } = item;
   const { gitBranch = null, customTitle = null, titleSource = null } = item;
   return JSON.stringify({
-    ...{ sessionId, startTime, mtime, prompt, gitBranch, customTitle, titleSource, filePath, cwd },
+    sessionId,
+    startTime,
+    mtime,
+    prompt,
+    gitBranch,
+    customTitle,
+    titleSource,
+    filePath,
+    cwd,
   });
 }
 

@@ -31,7 +31,8 @@ function separateEnvironments(): void {
   isSeparated = true;
   const common = process.env;
   Object.defineProperty(process, 'env', {
-    ...{ configurable: true, enumerable: true },
+    configurable: true,
+    enumerable: true,
     get: () => environments.getStore() ?? common,
   });
 }

@@ -79,7 +79,8 @@ test('an approval is for exactly one configuration, and no session loses that of
     c: gated('c', 'workspace'),
     own: { command: 'x' },
   };
-  const [one, other] = [loadMcpApprovals(), loadMcpApprovals()];
+  const one = loadMcpApprovals();
+  const other = loadMcpApprovals();
   one.setState(home.project, 'a', servers.a, 'approved');
   other.setState(home.project, 'b', servers.b, 'rejected');
   expect(getPendingGatedMcpServers(servers, home.project)).toEqual(['b', 'c']);

@@ -8,7 +8,11 @@ const files = useTestHome();
 test('variables are filled in where they can neither add commands nor leave for the network', () => {
   process.env['TITLE'] = '"; touch hacked; "';
   const hook = (text: string) => ({
-    ...{ type: 'http', url: text, headers: { key: text }, command: text, env: { A: text } },
+    type: 'http',
+    url: text,
+    headers: { key: text },
+    command: text,
+    env: { A: text },
   });
   files.write(files.userFile, { hooks: { Stop: [{ hooks: [hook('echo "$TITLE"')] }] } });
   files.write(files.workspaceFile, { hooks: { SessionEnd: [{ hooks: [hook('$TITLE')] }] } });

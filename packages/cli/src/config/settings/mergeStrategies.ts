@@ -41,7 +41,8 @@ function keepCommon(
   covers: (pattern: string, entry: string) => boolean,
 ): string[] {
   const isText = (entry: unknown) => typeof entry === 'string';
-  const [a, b] = [left.filter(isText), right.filter(isText)];
+  const a = left.filter(isText);
+  const b = right.filter(isText);
   return [
     ...new Set([
       ...a.filter(entry => b.some(pattern => covers(pattern, entry))),

@@ -87,7 +87,8 @@ describe('setValue', () => {
 describe('setValues', () => {
   test('keeps what another session wrote, and drops a removed server for good', () => {
     files.write(files.userFile, { mcpServers: { a: {}, b: {} }, ui: { theme: 'old' } });
-    const [mine, theirs] = [load(), load()];
+    const mine = load();
+    const theirs = load();
     theirs.setValue('User', 'ui.theme', 'new');
     mine.setValues([
       { scope: 'User', key: 'general.vimMode', value: true },

@@ -136,7 +136,8 @@ describe('a file that does not parse', () => {
     Object.assign(process.env, getCorruptionHandOver(first));
     expect(loadSettings(files.project).corruptedPath).toBeUndefined();
     expect(loadSettings(files.project, true)).toMatchObject({
-      ...{ corruptedPath, wasRecovered: true },
+      corruptedPath,
+      wasRecovered: true,
       migrationWarnings: [expect.stringContaining(corruptedPath!)],
     });
     expect(loadSettings(files.project, true)).toMatchObject({ wasRecovered: false });

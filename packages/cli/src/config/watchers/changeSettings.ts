@@ -22,7 +22,10 @@ export async function changeSettings(
   const previous = structuredClone(before);
   save();
   const event: SettingsChangeEvent = {
-    ...{ scope, path, previous, changeType: 'modified' },
+    scope,
+    path,
+    previous,
+    changeType: 'modified',
     changedKeys: [...keys],
   };
   await applySettingsChange({ ...session, folder: config.getTargetDir() }, frontEnd, [event]);

@@ -39,7 +39,10 @@ test('rules follow the file, also those of earlier answers, but not those of the
   await vi.waitFor(
     () =>
       expect(listRules()).toEqual([
-        ...['ask Bash(git push)', 'allow Bash(today)', 'allow Bash(make)', 'allow Bash(new)'],
+        'ask Bash(git push)',
+        'allow Bash(today)',
+        'allow Bash(make)',
+        'allow Bash(new)',
       ]),
     5_000,
   );

@@ -58,7 +58,11 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   },
   {
     keys: [
-      ...['fastModel', 'compactionModel', 'visionModel', 'voiceModel', 'advisorModel'],
+      'fastModel',
+      'compactionModel',
+      'visionModel',
+      'voiceModel',
+      'advisorModel',
       'imageGenerationModel',
     ],
     run: async ({ config, settings }, frontEnd) => {

@@ -184,9 +184,11 @@ export function collectChangedKeys(
   const keys = new Set([...Object.keys(before), ...Object.keys(after)]);
   return [...keys].flatMap(key => {
     const path = prefix === '' ? key : `${prefix}.${key}`;
-    const [old, current] = [before[key], after[key]];
+    const old = before[key];
+    const current = after[key];
     if (JSON.stringify(old) === JSON.stringify(current)) return [];
-    const [oldSection, currentSection] = [old ?? {}, current ?? {}];
+    const oldSection = old ?? {};
+    const currentSection = current ?? {};
     const changedInside =
       isRecord(oldSection) && isRecord(currentSection)
         ? collectChangedKeys(oldSection, currentSection, path)

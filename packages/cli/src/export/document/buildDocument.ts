@@ -61,13 +61,21 @@ export async function createExportTranscriptDocumentV1(
   const { promptCount, totalTokens, filesWritten, linesAdded, linesRemoved } = metadata;
   const { contextUsagePercent: percent } = metadata;
   const document: ExportDocument = {
-    ...{ version: 1, rendererVersion: EXPORT_TRANSCRIPT_RENDERER_VERSION, blocks },
+    version: 1,
+    rendererVersion: EXPORT_TRANSCRIPT_RENDERER_VERSION,
+    blocks,
     diagnostics: diagnostics.toArray(),
     metadata: {
       complete: isKnown && !diagnostics.hasCompletenessLoss(),
       truncated: budget.isTruncated,
-      ...{ exportedAt: metadata.exportTime, startedAt: startTime, ...facts },
-      ...{ promptCount, totalTokens, filesWritten, linesAdded, linesRemoved },
+      exportedAt: metadata.exportTime,
+      startedAt: startTime,
+      ...facts,
+      promptCount,
+      totalTokens,
+      filesWritten,
+      linesAdded,
+      linesRemoved,
       ...(percent !== undefined && { contextUsagePercent: percent }),
     },
   };
@@ -88,7 +96,8 @@ function toBlock(message: ExportMessage, { budget, ids }: Policy): ExportBlock {
       return toPicture(message, budget);
     case 'shell':
       return {
-        ...{ kind: 'shell', command: budget.plainText(message.command) },
+        kind: 'shell',
+        command: budget.plainText(message.command),
         output: budget.plainText(cutPreview(message.output)),
       };
     case 'tool':
@@ -100,7 +109,8 @@ function toBlock(message: ExportMessage, { budget, ids }: Policy): ExportBlock {
       return { kind: message.type, text: budget.text(message.text) };
     case 'notice':
       return {
-        ...{ kind: 'notice', text: budget.plainText(message.text) },
+        kind: 'notice',
+        text: budget.plainText(message.text),
         ...(message.isNews && { source: 'background_notification' }),
       };
     default:
@@ -130,7 +140,9 @@ function toPermission(
   // With what the user has said to the model about it.
   const result = sanitizeResultPreview({ kind: 'text', text: joinTexts(call.content) }, budget);
   return {
-    ...{ kind: 'permission', title: toTitle(call, budget), outcome },
+    kind: 'permission',
+    title: toTitle(call, budget),
+    outcome,
     ...(input && { input }),
     ...(diffs.length > 0 && { diffs }),
     ...(result && { result }),
@@ -151,7 +163,8 @@ function toToolBlock(call: ExportToolCall, budget: ExportDocumentBudget): ToolBl
   const result = sanitizeResultPreview({ kind: 'text', text }, budget);
   return {
     title: toTitle(call, budget),
-    ...{ toolKind: kind, status },
+    toolKind: kind,
+    status,
     ...(input && { input }),
     ...(diffs.length > 0 && { diffs }),
     ...(result && { result }),
@@ -200,7 +213,9 @@ function toTodoPreview(
       const blockedBy = isRecord(todo) ? todo['blockedBy'] : undefined;
       return {
         id: ids.get('todo', readText(todo, 'id') ?? `${index}`),
-        ...{ content: budget.plainText(content), status, priority },
+        content: budget.plainText(content),
+        status,
+        priority,
         ...(Array.isArray(blockedBy) && {
           blockedBy: budget.array(blockedBy).map(id => ids.get('todo', String(id))),
         }),

@@ -15,7 +15,8 @@ function collect(messages: ExportMessage[]): CollectedSession {
   const changes = { filesWritten: 0, linesAdded: 0, linesRemoved: 0, uniqueFiles: [] };
   const about = { sessionId: 's', startTime: '2026-01-01' };
   return {
-    ...{ ...about, messages },
+    ...about,
+    messages,
     metadata: { ...about, ...facts, ...changes, gitRepo: '<b>', model: 'm' },
   };
 }

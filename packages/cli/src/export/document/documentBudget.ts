@@ -151,7 +151,8 @@ export class ExportDocumentBudget {
       // Signs at the end belong to the sentence, or close a link of Markdown.
       let end = found.length;
       while (end > 0 && CLOSING_SIGNS.includes(found[end - 1] ?? '')) end--;
-      const [link, rest] = [found.slice(0, end), found.slice(end)];
+      const link = found.slice(0, end);
+      const rest = found.slice(end);
       const kept = normalizeNavigableUrl(link);
       if (kept === link) return found;
       this.markContentLoss(kept === undefined ? 'url_rejected' : 'url_sanitized');

@@ -7,8 +7,10 @@ function object(
   optional: Record<string, object> = {},
 ): Record<string, unknown> {
   return {
-    ...{ type: 'object', properties: { ...required, ...optional } },
-    ...{ required: Object.keys(required), additionalProperties: false },
+    type: 'object',
+    properties: { ...required, ...optional },
+    required: Object.keys(required),
+    additionalProperties: false,
   };
 }
 const list = (items: object) => ({ type: 'array', items });
@@ -64,7 +66,8 @@ const block = {
     object({ kind: one('shell'), command: text, output: text }, time),
     object(
       {
-        ...{ kind: one('permission'), title: text },
+        kind: one('permission'),
+        title: text,
         outcome: one('approved', 'rejected', 'cancelled', 'expired', 'resolved'),
       },
       { ...time, input, diffs, result },
@@ -72,11 +75,14 @@ const block = {
     object({ kind: one('plan'), plan: todoList }, time),
     object(
       {
-        ...{ kind: one('tool'), title: text, toolKind: text },
+        kind: one('tool'),
+        title: text,
+        toolKind: text,
         status: one('pending', 'in_progress', 'completed', 'failed'),
       },
       {
-        ...{ ...time, input },
+        ...time,
+        input,
         diffs,
         result,
       },
@@ -96,9 +102,16 @@ export const EXPORT_DOCUMENT_SCHEMA = object({
   metadata: object(
     { complete: flag, truncated: flag, exportedAt: text },
     {
-      ...{ startedAt: text, repository: text, branch: text, model: text },
-      ...{ promptCount: count, totalTokens: count, contextUsagePercent: count },
-      ...{ filesWritten: count, linesAdded: count, linesRemoved: count },
+      startedAt: text,
+      repository: text,
+      branch: text,
+      model: text,
+      promptCount: count,
+      totalTokens: count,
+      contextUsagePercent: count,
+      filesWritten: count,
+      linesAdded: count,
+      linesRemoved: count,
     },
   ),
 });

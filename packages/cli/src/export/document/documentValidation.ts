@@ -12,11 +12,26 @@ import {
 } from './envelope.ts';
 
 const FORBIDDEN_NAMES: ReadonlySet<string> = new Set([
-  ...['rawInput', 'rawOutput', 'toolCall', 'details', 'locations', 'meta', 'sessionId'],
-  ...['sourceRecordIds', 'eventId', 'serverTimestamp', 'promptId', 'branchRecordId', 'debugReason'],
+  'rawInput',
+  'rawOutput',
+  'toolCall',
+  'details',
+  'locations',
+  'meta',
+  'sessionId',
+  'sourceRecordIds',
+  'eventId',
+  'serverTimestamp',
+  'promptId',
+  'branchRecordId',
+  'debugReason',
 ]);
 const PATH_NAMES: ReadonlySet<string> = new Set([
-  ...['path', 'cwd', 'origin', 'projectName', 'repository'],
+  'path',
+  'cwd',
+  'origin',
+  'projectName',
+  'repository',
 ]);
 const IMAGE_NAMES: ReadonlySet<string> = new Set(['data', 'thumbnailUrl']);
 

@@ -4,7 +4,10 @@ import type { DiagnosticCounter } from './documentBudget.ts';
 const CONVERSATION_TYPES: ReadonlySet<unknown> = new Set(['user', 'assistant', 'tool_result']);
 /** Records of the system that a reader sees. All others only help to show these. */
 const VISIBLE_SYSTEM_SUBTYPES: ReadonlySet<unknown> = new Set([
-  ...['slash_command', 'goal_state', 'notification', 'cron'],
+  'slash_command',
+  'goal_state',
+  'notification',
+  'cron',
 ]);
 
 /** Whether a session holds nothing but what this version can show, as one of a newer version may. */

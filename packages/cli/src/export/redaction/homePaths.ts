@@ -128,7 +128,8 @@ function decode(text: string): string | undefined {
 export function shouldOmitHttpUrlToken(link: string): boolean {
   const [, authority] = /^https?:\/\/([^/?#]*)/i.exec(link) ?? [];
   if (authority === undefined) return false;
-  const [decoded, host] = [decode(link), decode(authority)];
+  const decoded = decode(link);
+  const host = decode(authority);
   if (decoded === undefined || host === undefined || revealsHome(host)) return true;
   if (hasAmbiguousUrlHomePath(decoded)) return true;
   const isOdd = authority === '' || /[(),;|'\\]/.test(authority);

@@ -8,7 +8,15 @@ export const MAX_MARKDOWN_AST_DEPTH = 20;
 export const MARKDOWN_COMPLEXITY_FALLBACK = '[Markdown omitted: too complex]';
 const MAX_LANGUAGE_LENGTH = 32;
 const RICH_LANGUAGES: ReadonlySet<string> = new Set([
-  ...['mermaid', 'vega', 'vega-lite', 'echarts', 'chart', 'plantuml', 'dot', 'graphviz', 'svg'],
+  'mermaid',
+  'vega',
+  'vega-lite',
+  'echarts',
+  'chart',
+  'plantuml',
+  'dot',
+  'graphviz',
+  'svg',
 ]);
 
 export interface Replacement {

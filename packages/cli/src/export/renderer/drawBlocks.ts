@@ -55,8 +55,11 @@ function drawThoughts(text: string): PageElement {
 }
 
 const OUTCOMES = {
-  ...{ approved: 'allowed', rejected: 'refused', cancelled: 'cancelled' },
-  ...{ expired: 'not answered in time', resolved: 'answered' },
+  approved: 'allowed',
+  rejected: 'refused',
+  cancelled: 'cancelled',
+  expired: 'not answered in time',
+  resolved: 'answered',
 } as const;
 
 const SIGNS = { pending: '☐', in_progress: '◐', completed: '☑' } as const;

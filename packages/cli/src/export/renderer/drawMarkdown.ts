@@ -22,7 +22,11 @@ function drawTokens(tokens: readonly Token[] | undefined): PageNode[] {
 }
 
 const PLAIN_TAGS: Readonly<Record<string, string>> = {
-  ...{ paragraph: 'p', strong: 'strong', em: 'em', del: 'del', blockquote: 'blockquote' },
+  paragraph: 'p',
+  strong: 'strong',
+  em: 'em',
+  del: 'del',
+  blockquote: 'blockquote',
 };
 
 function drawToken(token: Token): PageNode[] {

@@ -26,7 +26,9 @@ function drawHeader({ metadata }: ExportDocument): PageElement {
   const { repository = 'Session', branch, model, startedAt, filesWritten = 0 } = metadata;
   const { totalTokens, linesAdded = 0, linesRemoved = 0 } = metadata;
   const facts = [
-    ...[startedAt && formatTime(Date.parse(startedAt)), branch, model],
+    startedAt && formatTime(Date.parse(startedAt)),
+    branch,
+    model,
     filesWritten > 0 && `${count(filesWritten, 'file')} changed, +${linesAdded} −${linesRemoved}`,
     totalTokens && `${totalTokens.toLocaleString()} tokens`,
   ].filter(fact => typeof fact === 'string' && fact !== '');

@@ -14,10 +14,16 @@ export function countLosses(diagnostics: readonly ExportDiagnostic[]): Map<Loss,
 }
 
 const LOSSES: Readonly<Record<string, Loss>> = {
-  ...{ url_sanitized: 'linkParts', url_rejected: 'links', url_home_path_omitted: 'links' },
-  ...{ encoded_content_omitted: 'texts', text_omitted: 'texts', markdown_omitted: 'texts' },
-  ...{ array_truncated: 'texts', image_omitted: 'pictures' },
-  ...{ record_invalid: 'records', record_unknown_excluded: 'records' },
+  url_sanitized: 'linkParts',
+  url_rejected: 'links',
+  url_home_path_omitted: 'links',
+  encoded_content_omitted: 'texts',
+  text_omitted: 'texts',
+  markdown_omitted: 'texts',
+  array_truncated: 'texts',
+  image_omitted: 'pictures',
+  record_invalid: 'records',
+  record_unknown_excluded: 'records',
   envelope_budget_exceeded: 'ending',
 };
 

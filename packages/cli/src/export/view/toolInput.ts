@@ -18,7 +18,9 @@ export function toToolInput(
       return toQuestions(readMember(args, 'questions'), budget);
     case ToolNames.AGENT:
       return {
-        ...{ kind: 'subagent_delegation', agentName: show('subagent_type'), task: show('prompt') },
+        kind: 'subagent_delegation',
+        agentName: show('subagent_type'),
+        task: show('prompt'),
       };
     case ToolNames.READ_FILE: {
       const path = read('file_path');
@@ -39,7 +41,8 @@ export function toToolInput(
       return read('command') === undefined
         ? undefined
         : {
-            ...{ kind: 'command', command: show('command') },
+            kind: 'command',
+            command: show('command'),
             ...(read('directory') && { cwd: budget.path(read('directory') ?? '') }),
           };
   }

@@ -51,7 +51,8 @@ test('the outputs of a turn are the changes of each file', () => {
   const failed = tool({ status: 'failed', diffs: [{ path: 'b.ts', patch: '+x' }] });
   const outputs = groupTurns([edit('@@\n-a\n+b\n+c'), failed, edit('+d'), tool()]).at(-1);
   expect(outputs).toMatchObject({
-    ...{ type: 'turn_outputs', sourceBlockIds: [0, 2] },
+    type: 'turn_outputs',
+    sourceBlockIds: [0, 2],
     files: [{ path: 'a.ts', patches: ['@@\n-a\n+b\n+c', '+d'], added: 3, removed: 1 }],
   });
   expect(outputs && isTurnWorkItem(outputs, false)).toBe(false);

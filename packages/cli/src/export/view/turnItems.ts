@@ -91,8 +91,14 @@ function toMessages(blocks: readonly ExportBlock[]): ViewMessage[] {
 }
 
 const ROLES: Readonly<Record<Exclude<ExportBlock['kind'], 'image'>, MessageRole>> = {
-  ...{ user: 'user', shell: 'user_shell', assistant: 'assistant', thinking: 'thinking' },
-  ...{ tool: 'tool_group', permission: 'tool_group', plan: 'plan', notice: 'system' },
+  user: 'user',
+  shell: 'user_shell',
+  assistant: 'assistant',
+  thinking: 'thinking',
+  tool: 'tool_group',
+  permission: 'tool_group',
+  plan: 'plan',
+  notice: 'system',
   gap: 'system',
 };
 
@@ -151,7 +157,8 @@ function collapse(items: TurnItem[], turn: readonly ViewMessage[]): TurnItem {
   const blocks = items.flatMap(item => ('message' in item ? item.message.blocks : []));
   const steps = blocks.filter(({ kind }) => kind === 'tool' || kind === 'permission').length;
   const failed = blocks.filter(it => it.kind === 'tool' && it.status === 'failed').length;
-  const [start, end] = [turn[0]?.blocks[0]?.time, turn.at(-1)?.blocks.at(-1)?.time];
+  const start = turn[0]?.blocks[0]?.time;
+  const end = turn.at(-1)?.blocks.at(-1)?.time;
   const duration = start === undefined || end === undefined ? 0 : Math.max(0, end - start);
   return { type: 'turn_collapse', items, work: { steps, failed, duration } };
 }

@@ -34,12 +34,16 @@ export function addTrend(place: Element, days: ReadonlyArray<[day: string, count
         {
           label: 'Prompts',
           data: weeks.map(([, count]) => count),
-          ...{ borderColor: mark, backgroundColor: mark, tension: 0.3, pointRadius: 2 },
+          borderColor: mark,
+          backgroundColor: mark,
+          tension: 0.3,
+          pointRadius: 2,
         },
       ],
     },
     options: {
-      ...{ animation: false, maintainAspectRatio: false },
+      animation: false,
+      maintainAspectRatio: false,
       plugins: { legend: { display: false } },
       interaction: { mode: 'index', intersect: false },
       scales: { x: { ticks, grid: { display: false } }, y: { ticks, beginAtZero: true } },

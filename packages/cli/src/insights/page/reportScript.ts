@@ -100,7 +100,9 @@ function createCards(): Element {
     createBars(
       'Tokens',
       toBars({
-        ...{ Read: tokens.input, 'Of these from the cache': tokens.cached, Written: tokens.output },
+        Read: tokens.input,
+        'Of these from the cache': tokens.cached,
+        Written: tokens.output,
       }),
     ),
   ];

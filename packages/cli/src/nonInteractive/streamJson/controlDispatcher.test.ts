@@ -141,10 +141,14 @@ test.each<[string, unknown, ToolConfirmationPayload | undefined]>([
 
 test('a tool server keeps only what a program may say of it', () => {
   const description = {
-    ...{ command: 'x', scope: 'user', type: 'sdk', authProviderType: 'magic' },
+    command: 'x',
+    scope: 'user',
+    type: 'sdk',
+    authProviderType: 'magic',
     oauth: { clientId: 'a', other: 1 },
   };
   expect(normalizeMcpServerConfig('a', description)).toEqual({
-    ...{ command: 'x', oauth: { clientId: 'a' } },
+    command: 'x',
+    oauth: { clientId: 'a' },
   });
 });

@@ -371,7 +371,11 @@ export class Session {
     await settleChatRecording(this.config);
     const errorMessage = typeof error === 'string' ? error : getErrorMessage(error);
     this.outputAdapter.emitResult({
-      ...{ isError: true, errorMessage, numTurns, durationMs, apiDurationMs },
+      isError: true,
+      errorMessage,
+      numTurns,
+      durationMs,
+      apiDurationMs,
     });
   }
 
@@ -389,7 +393,11 @@ export class Session {
       this.monitorQueue.push({ task_id: monitorId, tool_use_id: toolUseId, status });
       const interim = status === 'running';
       this.conversation.inbox.add({
-        ...{ kind: 'monitor', taskId: monitorId, displayText, modelText, interim },
+        kind: 'monitor',
+        taskId: monitorId,
+        displayText,
+        modelText,
+        interim,
       });
       this.ensureProcessingStarted();
     });

@@ -34,7 +34,8 @@ export async function readCommandLine(
     definitions.some(({ start, end }) => start <= position && position < end);
   const tokens = text.tokens.filter(({ start }) => !isDefined(start));
   const parts: LineParts = {
-    ...{ line, tokens },
+    line,
+    tokens,
     bodies: tokens.filter(({ kind }) => kind === 'heredoc'),
     substitutions: text.substitutions.filter(({ start }) => !isDefined(start)),
     mayBeSkipped: hasWord(tokens, /^(?:if|elif|while|until|case|select)$/),
@@ -93,7 +94,10 @@ async function readParts(
         if (redirect.includes('>') && isGitEntry(target)) state.exported.unresolved = true;
       }
       const refusal = await readRun(expandRun(command.words, state), {
-        ...{ state, reading, depth, readLine: readCommandLine },
+        state,
+        reading,
+        depth,
+        readLine: readCommandLine,
         input: [...fed, ...command.redirects.map(({ target = '' }) => target)].join('\n'),
         isCertain: !mayBeSkipped && !/^(?:&&|\|\|)$/.test(operator),
       });

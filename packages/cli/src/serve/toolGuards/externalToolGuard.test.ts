@@ -76,13 +76,17 @@ async function serve(answer: (message: Message) => Answer) {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
   const guard = createExternalToolGuard({
-    ...{ endpoint: `http://127.0.0.1:${port}`, token: 'key', timeoutMs: 300 },
+    endpoint: `http://127.0.0.1:${port}`,
+    token: 'key',
+    timeoutMs: 300,
   });
   return { guard, messages, server };
 }
 
 const greet = ({ protocolVersion, nonce }: Message) => ({
-  ...{ protocolVersion, nonce, capabilities: { prepare: true } },
+  protocolVersion,
+  nonce,
+  capabilities: { prepare: true },
 });
 const decide = (decision: object) => (message: Message) =>
   message.path === '/handshake'
@@ -90,13 +94,13 @@ const decide = (decision: object) => (message: Message) =>
     : { protocolVersion: 1, requestId: message.requestId, ...decision };
 
 const call = (more: Partial<ToolGuardRequest> = {}): ToolGuardRequest => ({
-  ...{
-    callId: '1',
-    toolName: 'read_file',
-    args: { path: 'a' },
-    signal: AbortSignal.timeout(9_000),
-  },
-  ...{ effectiveCwd: '/w', promptId: 'p', ...more },
+  callId: '1',
+  toolName: 'read_file',
+  args: { path: 'a' },
+  signal: AbortSignal.timeout(9_000),
+  effectiveCwd: '/w',
+  promptId: 'p',
+  ...more,
 });
 
 describe('the service', () => {
@@ -105,11 +109,18 @@ describe('the service', () => {
     const calls = ['1', '2', '3'].map(callId => guard(call({ callId })));
     expect(await Promise.all(calls)).toEqual(Array(3).fill({ allowed: true }));
     expect(messages.map(({ path }) => path).sort()).toEqual([
-      ...['/handshake', '/prepare', '/prepare', '/prepare'],
+      '/handshake',
+      '/prepare',
+      '/prepare',
+      '/prepare',
     ]);
     expect(messages.at(-1)).toMatchObject({
-      ...{ authorization: 'Bearer key', protocolVersion: 1, toolName: 'read_file' },
-      ...{ args: { path: 'a' }, effectiveCwd: '/w', promptId: 'p' },
+      authorization: 'Bearer key',
+      protocolVersion: 1,
+      toolName: 'read_file',
+      args: { path: 'a' },
+      effectiveCwd: '/w',
+      promptId: 'p',
     });
   });
 
@@ -160,7 +171,8 @@ describe('the service', () => {
     const shell = { toolName: 'run_shell_command', args: { command: 'git -C "$X" push' } };
     expect(await daemonGuard(call(shell))).toMatchObject({ allowed: false });
     expect(await daemonGuard(call({ promptId: undefined }))).toEqual({
-      ...{ allowed: false, reason: PROMPTLESS_PROVIDER_DENIAL },
+      allowed: false,
+      reason: PROMPTLESS_PROVIDER_DENIAL,
     });
     expect(await daemonGuard(call({ toolName: 'agent' }))).toMatchObject({ allowed: false });
     expect(messages).toEqual([]);

@@ -83,7 +83,8 @@ function containsUnsafeExternalToolGuardControlCharacter(value: unknown): boolea
 }
 
 export function normalizeTimeout(value: unknown = DEFAULT_EXTERNAL_TOOL_GUARD_TIMEOUT_MS): number {
-  const [min, max] = [MIN_EXTERNAL_TOOL_GUARD_TIMEOUT_MS, MAX_EXTERNAL_TOOL_GUARD_TIMEOUT_MS];
+  const min = MIN_EXTERNAL_TOOL_GUARD_TIMEOUT_MS;
+  const max = MAX_EXTERNAL_TOOL_GUARD_TIMEOUT_MS;
   if (typeof value === 'number' && Number.isInteger(value) && value >= min && value <= max) {
     return value;
   }

@@ -30,8 +30,11 @@ async function judge(command: string, platform?: ShellPlatform): Promise<string>
   const line = command.replace(/(?<!\.)(\/[wr])\b/g, path => base + path);
   const decision = await evaluateBuiltInGuard(
     {
-      ...{ callId: '1', toolName: 'run_shell_command', signal: new AbortController().signal },
-      ...{ args: { command: line }, effectiveCwd: workspace },
+      callId: '1',
+      toolName: 'run_shell_command',
+      signal: new AbortController().signal,
+      args: { command: line },
+      effectiveCwd: workspace,
     },
     platform,
   );

@@ -44,7 +44,10 @@ export async function evaluateBuiltInGuard(
   const reading = {
     canonicalEffectiveCwd: await realpathNearestExistingAsync(effectiveCwd),
     known: new Map(),
-    ...{ start: folder, linesLeft: MAX_LINES, platform, shell },
+    start: folder,
+    linesLeft: MAX_LINES,
+    platform,
+    shell,
   };
   const state = createShellState(folder, isWindowsShell(platform, shell));
   return (await readCommandLine(line, state, reading, 0)) ?? { allowed: true };

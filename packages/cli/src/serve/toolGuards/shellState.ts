@@ -41,10 +41,14 @@ export interface ShellState {
 export function createShellState(folder: string, isWindows: boolean): ShellState {
   return {
     place: { folders: [folder], isUnknown: false },
-    ...{ alternatives: [], previous: undefined, pushed: [] },
+    alternatives: [],
+    previous: undefined,
+    pushed: [],
     exported: { unresolved: false, relocations: [], folders: [] },
     exportedNames: new Set(['PATH']),
-    ...{ exportsAll: false, isMisleading: false, isWindows },
+    exportsAll: false,
+    isMisleading: false,
+    isWindows,
     locals: new Map([['HOME', { text: `HOME=${homedir()}`, written: 'HOME=', dynamic: false }]]),
     definitions: new Map(),
   };

@@ -50,7 +50,8 @@ async function writeReport(
       ui.setPendingItem({ type: 'insight_progress', stage, percentage }),
     onRequests: (count, model) => {
       const text = t('Texts of your sessions go to the model {{model}} in {{count}} requests.', {
-        ...{ model, count: String(count) },
+        model,
+        count: String(count),
       });
       if (executionMode !== 'interactive') ui.setPendingItem({ type: 'info', text });
       else ui.addItem({ type: 'info', text: `${text} ${t('Escape stops.')}` }, Date.now());

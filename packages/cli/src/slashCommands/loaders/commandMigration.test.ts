@@ -23,6 +23,10 @@ test('commands get a twin, and none that exists is touched', async () => {
   );
   expect(readFileSync(join(folder, 'taken.md'), 'utf8')).toBe('mine');
   expect(readdirSync(folder).toSorted()).toEqual([
-    ...['ask.md', 'ask.toml.bak', 'broken.toml', 'taken.md', 'taken.toml'],
+    'ask.md',
+    'ask.toml.bak',
+    'broken.toml',
+    'taken.md',
+    'taken.toml',
   ]);
 });

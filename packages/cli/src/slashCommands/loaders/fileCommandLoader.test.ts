@@ -34,8 +34,13 @@ test('commands come from the user, the project and extensions, in this order', a
   home.write('../two/commands/d.md', 'D');
   home.write('../three/commands/e.md', 'E');
   const describe = (name: string, rest: object = {}) => ({
-    ...{ id: name, name, path: join(home.project, '..', name), isActive: true, contextFiles: [] },
-    ...{ config: { name }, ...rest },
+    id: name,
+    name,
+    path: join(home.project, '..', name),
+    isActive: true,
+    contextFiles: [],
+    config: { name },
+    ...rest,
   });
   const extensions = [
     describe('two'),

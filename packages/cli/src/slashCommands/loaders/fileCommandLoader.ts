@@ -115,7 +115,9 @@ async function createCommand(
 ): Promise<SlashCommand> {
   return {
     ...(await describe(path)),
-    ...{ name, kind: 'file', source },
+    name,
+    kind: 'file',
+    source,
     ...(extensionName && { sourceLabel: extensionName }),
     // The file is read once more, so that a change of it counts at once.
     action: async (context, args) => {

@@ -34,7 +34,9 @@ function createCommand(prompt: McpPrompt): SlashCommand {
   return {
     name: toCommandName(prompt.name),
     description: sanitizeLine(description),
-    ...{ kind: 'mcp-prompt', source: serverName, modelInvocable: true },
+    kind: 'mcp-prompt',
+    source: serverName,
+    modelInvocable: true,
     ...(argumentHint && { argumentHint }),
     ...(declared.length > 0 && {
       completion: async (_context, partial) => suggestPromptArguments(partial, declared),

@@ -40,7 +40,8 @@ export function suggestPromptArguments(partial: string, declared: Declared): Com
     .filter(({ name }) => !words.some(word => word.name === name))
     .filter(({ name }) => `--${name}`.startsWith(last?.raw ?? ''))
     .map(({ name, description }) => ({
-      ...{ value: `${before}--${name}=`, label: `--${name}=` },
+      value: `${before}--${name}=`,
+      label: `--${name}=`,
       ...(description && { description }),
       // The value follows without a blank.
       isDirectory: true,

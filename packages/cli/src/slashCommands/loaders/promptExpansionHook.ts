@@ -21,7 +21,10 @@ export async function fireUserPromptExpansionHook(
   const hooks = isWanted ? config.getHookSystem() : undefined;
   const prompt = partToString(content, { verbose: true });
   const output = await hooks?.fireUserPromptExpansionEvent(
-    ...([commandName, commandArgs, prompt, signal] as const),
+    commandName,
+    commandArgs,
+    prompt,
+    signal,
   );
   if (!output) return { content };
   const { blocked, reason } = output.getBlockingError();

@@ -47,7 +47,10 @@ async function loadSkillCommands(
 function toCommand(skill: SkillConfig): SlashCommand {
   const { name, description, level, filePath, priority, argumentHint } = skill;
   return {
-    ...{ name, description, kind: 'skill', modelInvocable: skill.modelInvocable },
+    name,
+    description,
+    kind: 'skill',
+    modelInvocable: skill.modelInvocable,
     ...(level !== 'bundled' && { source: skill.extensionName ?? level }),
     ...(priority !== undefined && { completionPriority: priority }),
     ...(argumentHint && { argumentHint }),
@@ -66,7 +69,8 @@ function createAction(name: string): CommandAction {
     const hasModel = model !== undefined && isInlineModelOverrideAllowed(config, model);
     if (model && !hasModel) {
       const text = t('The skill "{{name}}" is made for the model {{model}}, which is not here.', {
-        ...{ name, model },
+        name,
+        model,
       });
       ui.addItem({ type: 'warning', text }, Date.now());
     }

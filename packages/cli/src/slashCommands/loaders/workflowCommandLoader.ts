@@ -28,7 +28,10 @@ export class WorkflowCommandLoader implements CommandLoader {
 function createCommand({ name, scriptPath, source }: SavedWorkflow): SlashCommand {
   const { description, whenToUse } = readMeta(scriptPath) ?? {};
   return {
-    ...{ name, kind: 'file', source, supportedModes: ALL_MODES },
+    name,
+    kind: 'file',
+    source,
+    supportedModes: ALL_MODES,
     description: sanitizeLine(description ?? whenToUse ?? '') || scriptPath,
     argumentHint: '[args]',
     action: async ({ executionMode }, text) => ({

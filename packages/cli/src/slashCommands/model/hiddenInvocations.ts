@@ -19,12 +19,30 @@ export function shouldHideSlashCommandInvocation(
 }
 
 const SLASH_COMMAND_ROOTS_HIDE_INVOCATION: ReadonlySet<string> = new Set([
-  ...['auth', 'clear', 'config', 'delete', 'editor'],
-  ...['new', 'permissions', 'resume', 'rewind', 'theme'],
+  'auth',
+  'clear',
+  'config',
+  'delete',
+  'editor',
+  'new',
+  'permissions',
+  'resume',
+  'rewind',
+  'theme',
 ]);
 
 /** Only without arguments. */
 const BARE_SLASH_COMMANDS_HIDE_INVOCATION: ReadonlySet<string> = new Set([
-  ...['agents', 'approval-mode', 'diff', 'effort', 'extensions', 'help'],
-  ...['hooks', 'mcp', 'memory', 'model', 'stats', 'tasks'],
+  'agents',
+  'approval-mode',
+  'diff',
+  'effort',
+  'extensions',
+  'help',
+  'hooks',
+  'mcp',
+  'memory',
+  'model',
+  'stats',
+  'tasks',
 ]);

@@ -30,7 +30,10 @@ export async function runModelCommand(
   if (!command) return undefined;
   const items: HistoryItemContent[] = [];
   const outcome = await runSlashCommand(`/${command.name} ${args}`, {
-    ...{ config, settings, mode: 'non_interactive', isUnasked: true },
+    config,
+    settings,
+    mode: 'non_interactive',
+    isUnasked: true,
     addItem: item => items.push(item),
   });
   if (outcome.kind === 'submit_prompt') return partToString(outcome.content);

@@ -55,7 +55,10 @@ export async function runHeadlessSlashCommand(
   const outcome = await runSlashCommand(
     text,
     {
-      ...{ config, settings, mode, runTool },
+      config,
+      settings,
+      mode,
+      runTool,
       addItem: item => items.push(item),
       setPendingItem: item => {
         if (item?.type === 'info') onNotice(sanitizeTerminalText(item.text));

@@ -79,7 +79,8 @@ test.each([false, true])('a skill that a hook has refused (%s) is not in force',
   );
   const output = {
     getBlockingError: () => ({ blocked, reason: 'Not today.' }),
-    ...{ shouldStopExecution: () => false, getAdditionalContext: () => undefined },
+    shouldStopExecution: () => false,
+    getAdditionalContext: () => undefined,
   };
   Object.assign(config, {
     hasHooksForEvent: () => true,

@@ -299,7 +299,4 @@ function report(
 }
 
 /** They leave the conversation, or have nothing to do with it. */
-const SLASH_COMMANDS_SKIP_RECORDING = new Set([
-  ...['quit', 'clear', 'new', 'resume'],
-  ...['advisor', 'btw'],
-]);
+const SLASH_COMMANDS_SKIP_RECORDING = new Set(['quit', 'clear', 'new', 'resume', 'advisor', 'btw']);

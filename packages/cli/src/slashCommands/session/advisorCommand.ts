@@ -39,7 +39,9 @@ export async function askAdvisor(
   await ensureSignedIn(config);
   const ownModel = config.getAdvisorModel()?.trim();
   const { jsonResult, model } = await runForkedAgent({
-    ...{ name: 'advisor', config, cacheSafeParams },
+    name: 'advisor',
+    config,
+    cacheSafeParams,
     userMessage: buildAdvisorPrompt(focus),
     jsonSchema: REVIEW_SCHEMA,
     ...(ownModel && { model: ownModel }),

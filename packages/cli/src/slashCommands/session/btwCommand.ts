@@ -37,7 +37,9 @@ export async function askBtw(
   if (!cacheSafeParams) throw new Error(t('No conversation context available for /btw'));
   await ensureSignedIn(config);
   const { text } = await runForkedAgent({
-    ...{ name: 'btw', config, cacheSafeParams },
+    name: 'btw',
+    config,
+    cacheSafeParams,
     userMessage: buildBtwPrompt(question),
     abortSignal: signal,
   });

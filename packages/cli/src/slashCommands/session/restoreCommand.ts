@@ -27,7 +27,8 @@ export const restore: CommandAction = async (context, args) => {
     // A resume begins with it.
     config.getChatRecordingService()?.recordChatCompression({
       info: {
-        ...{ originalTokenCount: 0, newTokenCount: 0 },
+        originalTokenCount: 0,
+        newTokenCount: 0,
         compressionStatus: CompressionStatus.COMPRESSED,
       },
       compressedHistory,

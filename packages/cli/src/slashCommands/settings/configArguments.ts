@@ -93,7 +93,8 @@ async function changeSetting(
   return inform(
     [
       t('"{{key}}" is now {{value}}, saved in {{path}}', {
-        ...{ key, value: describeSetting(key, definition, value) },
+        key,
+        value: describeSetting(key, definition, value),
         path: settings.forScope(scope).path,
       }),
       ...(isInEffect ? [] : [t('Another settings file decides here, so it has no effect.')]),
@@ -131,6 +132,8 @@ function describeWrongValue(
   const limits = range && (range[1] === undefined ? `≥ ${range[0]}` : `${range[0]} – ${range[1]}`);
   const choices = options?.map(option => option.value).join(', ') ?? limits ?? kinds;
   return t('"{{value}}" is no value for "{{key}}". It can be: {{choices}}', {
-    ...{ value, key, choices },
+    value,
+    key,
+    choices,
   });
 }

@@ -46,12 +46,10 @@ test('a model that could not be saved is in use, and its address shows no passwo
   settings.user.path = '/dev/null/settings.json';
   const config = createConfig();
   config.contentGeneratorConfig = {
-    ...{
-      model: 'm',
-      authType: 'openai',
-      baseUrl: 'https://u:p4ss@host/v1',
-      apiKey: 'sk-1234567890',
-    },
+    model: 'm',
+    authType: 'openai',
+    baseUrl: 'https://u:p4ss@host/v1',
+    apiKey: 'sk-1234567890',
   };
   const outcome = { config, settings, modelId: 'm', isRuntime: false, persistScope: undefined };
   const text = handleModelSwitchSuccess(outcome);
@@ -84,7 +82,8 @@ test('a deleted rule is gone from every file', () => {
 test('folders are meant from where the session works, and kept in the project alone', async () => {
   files.write(join(files.project, '../other/inner/x'), '');
   files.write(files.userFile, { context: { includeDirectories: ['/mine'] } });
-  const [config, settings] = [createConfig(), load()];
+  const config = createConfig();
+  const settings = load();
   const base = files.project;
   const other = join(base, '../other');
   const present = config.getWorkspaceContext().getDirectories();

@@ -53,7 +53,10 @@ export async function collectContextData(
   const isCounted = promptTokenCount > 0;
   return {
     type: 'context_usage',
-    ...{ model, window_size_tokens, breakdown, compaction_reserve_tokens },
+    model,
+    window_size_tokens,
+    breakdown,
+    compaction_reserve_tokens,
     used_tokens: isCounted ? chat.estimatePromptTokens() : sum(Object.values(breakdown)),
     estimated: !isCounted || promptTokenCountIsEstimated,
     ...(showDetails && collectDetails(config, request)),

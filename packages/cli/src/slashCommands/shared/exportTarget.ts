@@ -23,7 +23,9 @@ export function resolveExportTarget(cwd: string, args: string, filename: string)
   const outputDir = resolve(resolvedCwd, argument);
   const isCustom = argument !== '' && outputDir !== resolvedCwd;
   return {
-    ...{ filepath: join(outputDir, filename), outputDir, resolvedCwd },
+    filepath: join(outputDir, filename),
+    outputDir,
+    resolvedCwd,
     displayPath: isCustom ? join(argument, filename) : filename,
     outputDirKind: isCustom ? 'custom' : 'default',
     isInsideCwd: isWithinRoot(outputDir, resolvedCwd),

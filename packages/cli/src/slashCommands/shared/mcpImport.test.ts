@@ -9,8 +9,13 @@ const home = useTestHome();
 function run(scope: McpImportScope) {
   const settings = loadSettings(home.project);
   const result = importClaudeMcpServers({
-    ...{ source: 'all', scope, settings, cwd: home.project },
-    ...{ homeDir: home.home, platform: 'linux', env: {} },
+    source: 'all',
+    scope,
+    settings,
+    cwd: home.project,
+    homeDir: home.home,
+    platform: 'linux',
+    env: {},
   });
   const { imported, skipped, withoutSecrets, errors } = result;
   return { imported: imported.map(({ name }) => name), skipped, withoutSecrets, errors };

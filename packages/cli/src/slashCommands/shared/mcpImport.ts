@@ -60,7 +60,12 @@ export function importClaudeMcpServers(
   ]);
   const scanned = loadClaudeMcpSources(options);
   const result: McpImportResult = {
-    ...{ scope, settingScope, scanned, imported: [], skipped: [], withoutSecrets: [] },
+    scope,
+    settingScope,
+    scanned,
+    imported: [],
+    skipped: [],
+    withoutSecrets: [],
     errors: scanned.flatMap(({ errors }) => errors),
   };
   for (const { label: source, servers: found } of scanned) {

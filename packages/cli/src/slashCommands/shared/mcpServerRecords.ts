@@ -45,7 +45,10 @@ async function describeServer(
   const hasOAuthTokens = await hasTokens(name, server);
   const wantsTokens = server.oauth?.enabled === true && !hasOAuthTokens;
   return {
-    ...{ name, config: server, status, hasOAuthTokens },
+    name,
+    config: server,
+    status,
+    hasOAuthTokens,
     source: server.extensionName ? 'extension' : (server.scope ?? 'user'),
     isDisabled: config.isMcpServerDisabled(name),
     awaitingApproval: config.isMcpServerPendingApproval(name),

@@ -29,13 +29,18 @@ export function listPermissionRules(
       scope.settings.permissions?.[type]?.includes(raw),
     );
   const listed = manager.listRules().map(({ rule: { raw }, type, scope }) => ({
-    ...{ raw, type, scope, isSetAside: false },
+    raw,
+    type,
+    scope,
+    isSetAside: false,
   }));
   const setAside = manager.getSetAsideRules().map(raw => ({
     ...({ raw, type: 'allow', scope: 'user', isSetAside: true } as const),
   }));
   return [...listed, ...setAside].map(({ raw, type, scope, isSetAside }) => ({
-    ...{ raw, type, isSetAside },
+    raw,
+    type,
+    isSetAside,
     source: scope === 'session' ? 'session' : isFixed(raw, type) ? 'administrator' : 'settings',
   }));
 }

@@ -118,7 +118,12 @@ export async function applyModelSelection(
       requireCachedCredentials: authType === AuthType.TARN_OAUTH,
     });
     const message = handleModelSwitchSuccess({
-      ...{ config, settings, persistScope, authType, modelId: id, baseUrl: registryBaseUrl },
+      config,
+      settings,
+      persistScope,
+      authType,
+      modelId: id,
+      baseUrl: registryBaseUrl,
       isRuntime: isRuntimeModel,
     });
     return { success: true, message };

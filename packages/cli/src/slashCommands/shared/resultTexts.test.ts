@@ -4,12 +4,20 @@ import type { ContextUsage } from './contextData.ts';
 import { renderContextRows } from './resultTexts.ts';
 
 const usage: ContextUsage = {
-  ...{ type: 'context_usage', model: 'm', window_size_tokens: 100_000, used_tokens: 9_000 },
+  type: 'context_usage',
+  model: 'm',
+  window_size_tokens: 100_000,
+  used_tokens: 9_000,
   breakdown: {
-    ...{ system_prompt_tokens: 1_000, builtin_tools_tokens: 2_000, mcp_tools_tokens: 0 },
-    ...{ memory_files_tokens: 3_000, skills_tokens: 0, messages_tokens: 3_000 },
+    system_prompt_tokens: 1_000,
+    builtin_tools_tokens: 2_000,
+    mcp_tools_tokens: 0,
+    memory_files_tokens: 3_000,
+    skills_tokens: 0,
+    messages_tokens: 3_000,
   },
-  ...{ compaction_reserve_tokens: 20_000, estimated: false },
+  compaction_reserve_tokens: 20_000,
+  estimated: false,
   memory_files: [{ name: `docs/${'記憶'.repeat(30)}.md`, tokens: 3_000 }],
 };
 

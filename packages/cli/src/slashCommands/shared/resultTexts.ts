@@ -165,7 +165,9 @@ export function summarizeChecks(checks: readonly DoctorCheck[]): string {
   const count = (wanted: DoctorCheck['status']) =>
     String(checks.filter(({ status }) => status === wanted).length);
   return t('-- {{pass}} passed, {{warn}} warnings, {{fail}} failures', {
-    ...{ pass: count('pass'), warn: count('warn'), fail: count('fail') },
+    pass: count('pass'),
+    warn: count('warn'),
+    fail: count('fail'),
   });
 }
 

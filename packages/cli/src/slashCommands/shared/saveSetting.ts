@@ -14,7 +14,8 @@ export async function saveSetting(
     reloadCommands: ui.reloadCommands,
   };
   await changeSettings({ config, settings, args: {} }, frontEnd, {
-    ...{ scope: 'User', keys: [key] },
+    scope: 'User',
+    keys: [key],
     save: () => settings.setValues([{ scope: 'User', key, value }]),
   });
 }

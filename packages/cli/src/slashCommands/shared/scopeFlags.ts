@@ -17,7 +17,8 @@ export function parseScopeFlags(args: string): ScopeFlags {
   const hasGlobal = GLOBAL_FLAG.test(args);
   if (!hasProject && !hasGlobal) return { remaining: args, hasProject, hasGlobal };
   return {
-    ...{ hasProject, hasGlobal },
+    hasProject,
+    hasGlobal,
     scopeOverride: hasProject ? SettingScope.Workspace : SettingScope.User,
     remaining: args.replace(hasProject ? PROJECT_FLAG : GLOBAL_FLAG, ' ').trim(),
   };

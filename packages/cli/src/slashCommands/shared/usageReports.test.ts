@@ -15,7 +15,10 @@ test('an open quote is a mistake', () => expect(() => tokenizeArgs('a "b')).toTh
 test('what can not be divided is not shown as a speed', () => {
   const last = { model: 'm', ttftMs: 5, generationDurationMs: 0, outputTokens: 4 };
   const lines = formatGenerationMetrics({
-    ...{ last, timedRequests: 2, totalTtftMs: 900, totalGenerationDurationMs: 2_000 },
+    last,
+    timedRequests: 2,
+    totalTtftMs: 900,
+    totalGenerationDurationMs: 2_000,
     totalThroughputOutputTokens: 100,
   });
   expect(lines).toHaveLength(10);

@@ -116,7 +116,9 @@ async function tellResults(manager: ArenaManager, show: ShowItem): Promise<void>
 export function recordArenaItem(config: Config, item: HistoryItemContent): void {
   try {
     config.getChatRecordingService()?.recordSlashCommand({
-      ...{ phase: 'result', rawCommand: '/arena', outputHistoryItems: [{ ...item }] },
+      phase: 'result',
+      rawCommand: '/arena',
+      outputHistoryItems: [{ ...item }],
     });
   } catch (error) {
     logger.warn('Failed to record arena history item', error);

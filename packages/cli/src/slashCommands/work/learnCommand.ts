@@ -56,7 +56,10 @@ async function readLocalVideo(
 ): Promise<Part[] | undefined> {
   const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
   const { processedQuery, shouldProceed, filesRead, record } = await handleAtCommand({
-    ...{ config, signal, query: `${text}\n\n@${escapePath(path)}`, messageId: Date.now() },
+    config,
+    signal,
+    query: `${text}\n\n@${escapePath(path)}`,
+    messageId: Date.now(),
     onDebugMessage: () => {},
   });
   if (!shouldProceed || !processedQuery || filesRead.length === 0) return undefined;

@@ -70,5 +70,10 @@ function describeDispatch(dispatch: WorkflowDispatch, now: number): string {
 }
 
 const MARKS: Readonly<Record<WorkflowDispatch['status'], string>> = {
-  ...{ queued: '·', running: '▸', cached: '↺', completed: '✔', failed: '✖', cancelled: '⊘' },
+  queued: '·',
+  running: '▸',
+  cached: '↺',
+  completed: '✔',
+  failed: '✖',
+  cancelled: '⊘',
 };

@@ -16,7 +16,8 @@ export const forget: CommandAction = async ({ services: { config }, abortSignal 
     const projectRoot = config.getProjectRoot();
     const options = abortSignal && { abortSignal };
     const { matches } = await manager.selectForgetCandidates(projectRoot, query, {
-      ...{ ...options, config },
+      ...options,
+      config,
     });
     const { systemMessage } = await manager.forgetMatches(projectRoot, matches, options);
     return inform(

@@ -37,7 +37,8 @@ export const ideDisable: CommandAction = async () => {
 };
 
 export const ideInstall: CommandAction = async () => ({
-  ...{ type: 'message', messageType: 'info' },
+  type: 'message',
+  messageType: 'info',
   content:
     'There is no companion to install yet. What one has to do is described in docs/users/editor-companion.md.',
 });

@@ -18,7 +18,8 @@ test.skipIf(process.platform !== 'linux')(
       secretsUrl: 'https://github.com/a/$(touch${IFS}pwned)/settings',
     });
     const output = execFileSync('bash', ['-c', command], {
-      ...{ cwd: home.project, encoding: 'utf8' },
+      cwd: home.project,
+      encoding: 'utf8',
       env: { PATH: `${home.project}:${process.env['PATH']}` },
     });
     expect(output).toContain('Successfully downloaded 1 workflows');

@@ -14,7 +14,9 @@ export const tools: CommandAction = async (context, args) => {
     type: 'tools_list',
     showDescriptions: ['desc', 'descriptions'].includes(args.trim()),
     tools: listed.map(({ name, displayName, description }) => ({
-      ...{ name, displayName, description },
+      name,
+      displayName,
+      description,
       deferred: registry.isDeferredAndHidden(name),
     })),
   });

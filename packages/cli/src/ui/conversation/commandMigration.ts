@@ -25,7 +25,8 @@ export async function offerCommandMigration(session: InterfaceSession): Promise<
   const tomlFiles = found.flat();
   if (tomlFiles.length === 0 || !(await mayOfferMigration())) return;
   session.requests.send({
-    ...{ type: 'open_dialog', isUnasked: true },
+    type: 'open_dialog',
+    isUnasked: true,
     request: { dialog: 'command-migration', parameters: { tomlFiles } },
   });
 }

@@ -32,8 +32,14 @@ export interface FooterFacts {
 }
 
 export const NO_FACTS: FooterFacts = {
-  ...{ background: '', needsApproval: false, goal: undefined, scheduledTaskCount: 0 },
-  ...{ serversInTrouble: 0, connecting: undefined, promptTokenCount: 0, contextWindowSize: 0 },
+  background: '',
+  needsApproval: false,
+  goal: undefined,
+  scheduledTaskCount: 0,
+  serversInTrouble: 0,
+  connecting: undefined,
+  promptTokenCount: 0,
+  contextWindowSize: 0,
 };
 
 /** Follows what can change them, without a timer of its own. */

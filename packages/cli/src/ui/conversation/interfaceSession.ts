@@ -78,7 +78,10 @@ export class InterfaceSession {
       },
     });
     this.turns = new TurnRunner({
-      ...{ config, addItem, conversation: this.conversation, tools: this.tools },
+      config,
+      addItem,
+      conversation: this.conversation,
+      tools: this.tools,
       promptLog: this.messageLog,
       hasUserSentMore: () => this.prompts.isNext(),
       restorePrompt: text =>
@@ -88,7 +91,11 @@ export class InterfaceSession {
     this.shell = new ShellCommandRunner({ config, addItem });
     this.commands = new CommandList(config);
     this.prompts = new PromptSubmitter({
-      ...{ config, settings, addItem, request, turns: this.turns },
+      config,
+      settings,
+      addItem,
+      request,
+      turns: this.turns,
       screen: {
         changeSession: sessionId => this.changeSession(sessionId),
         copyText: writeOsc52,
@@ -106,8 +113,13 @@ export class InterfaceSession {
       },
     });
     this.start = new SessionStart({
-      ...{ session: starting, conversation: this.conversation, messageLog: this.messageLog },
-      ...{ addItem, loadHistory, request, returnQueue: this.returnQueue },
+      session: starting,
+      conversation: this.conversation,
+      messageLog: this.messageLog,
+      addItem,
+      loadHistory,
+      request,
+      returnQueue: this.returnQueue,
       sendQueue: () => this.sendWaiting(),
     });
     this.agentQueues = new AgentQueueStore(config);
@@ -263,7 +275,9 @@ export class InterfaceSession {
     return {
       services: { config, settings },
       ui: {
-        ...{ isIdleRef, pendingItem: null, reloadCommands: commands.reload },
+        isIdleRef,
+        pendingItem: null,
+        reloadCommands: commands.reload,
         addItem: (item, timestamp) => void history.addItem(item, timestamp),
         setPendingItem: () => {},
       },

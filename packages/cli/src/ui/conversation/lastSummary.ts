@@ -28,7 +28,8 @@ export async function offerLastSummary({
     prompts.state.get().isWorking;
   if (isBusy) return;
   requests.send({
-    ...{ type: 'open_dialog', isUnasked: true },
+    type: 'open_dialog',
+    isUnasked: true,
     request: { dialog: 'welcome-back', parameters: { summary } },
   });
 }

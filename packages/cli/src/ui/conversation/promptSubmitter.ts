@@ -200,7 +200,10 @@ export class PromptSubmitter {
       },
     };
     return {
-      ...{ config, settings, mode: 'interactive', isIdleRef },
+      config,
+      settings,
+      mode: 'interactive',
+      isIdleRef,
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(screen && { screen }),
       runTool: (name, args) => turns.runClientTool(name, args),
@@ -231,7 +234,8 @@ export class PromptSubmitter {
         const { content, modelOverride, onComplete } = outcome;
         // The command itself stands in the history already.
         void turns.submitTurn(content, {
-          ...{ submittedPrompt, items: [] },
+          submittedPrompt,
+          items: [],
           ...(modelOverride && { modelOverride }),
           ...(onComplete && { onComplete }),
         });
@@ -281,7 +285,10 @@ export class PromptSubmitter {
   private async resolveMentions(query: string, signal: AbortSignal): Promise<ResolvedPrompt> {
     const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
     const { processedQuery, shouldProceed, toolDisplays, notices, record } = await handleAtCommand({
-      ...{ query, signal, config: this.options.config, messageId: Date.now() },
+      query,
+      signal,
+      config: this.options.config,
+      messageId: Date.now(),
       onDebugMessage: message => logger.debug(message),
     });
     const items: HistoryItemContent[] = [

@@ -184,7 +184,8 @@ export class PromptSuggestions {
         const elapsed = Date.now() - shownAt;
         const isAccepted = sentText === text;
         const fields = {
-          ...{ suggestion_length: text.length, was_focused_when_shown: true },
+          suggestion_length: text.length,
+          was_focused_when_shown: true,
           ...(firstKeyAt !== undefined && { time_to_first_keystroke_ms: firstKeyAt - shownAt }),
           ...(sentText !== undefined && { similarity: measureWordSimilarity(text, sentText) }),
         };

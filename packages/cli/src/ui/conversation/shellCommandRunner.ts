@@ -118,7 +118,9 @@ function createGroup({ command, resultDisplay, ...fields }: GroupFields): Histor
     type: 'tool_group',
     tools: [
       {
-        ...{ ...fields, name: USER_SHELL_NAME, description: command },
+        ...fields,
+        name: USER_SHELL_NAME,
+        description: command,
         ...(resultDisplay !== undefined && { resultDisplay }),
       },
     ],

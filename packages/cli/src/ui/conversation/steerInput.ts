@@ -50,8 +50,10 @@ export async function prepareSteerInput(
       run();
     };
     return {
-      ...{ parts, typedText: messages.map(({ text }) => text).join('\n') },
-      ...{ accept: once(accept), giveBack: once(() => putBack(restoreMessages)) },
+      parts,
+      typedText: messages.map(({ text }) => text).join('\n'),
+      accept: once(accept),
+      giveBack: once(() => putBack(restoreMessages)),
     };
   } catch (error) {
     putBack(messages);

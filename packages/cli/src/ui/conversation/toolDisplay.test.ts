@@ -11,7 +11,8 @@ test('calls that ran ahead are described like others', () => {
     {
       callId: 'spec-read_file-0',
       description: `file_path: ${path.slice(0, 80)}`,
-      ...{ status: 'Success', resultDisplay: 'text' },
+      status: 'Success',
+      resultDisplay: 'text',
     },
     { callId: 'spec-list-1', description: 'list', status: 'Error', resultDisplay: 'No.' },
     { name: 'unknown', resultDisplay: '' },

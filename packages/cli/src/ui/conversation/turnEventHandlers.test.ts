@@ -17,8 +17,12 @@ function play(events: TurnEvent[], type: TurnContext['type'] = 'prompt') {
   };
   const retry = new RetryCountdown(items => screen.showRetry(items));
   const turn: TurnContext = {
-    ...{ config, screen, retry, type },
-    ...{ promptTime: 0, isCancelled: false, calls: [] },
+    config,
+    screen,
+    retry,
+    type,
+    promptTime: 0,
+    isCancelled: false,
   };
   for (const event of events) handleTurnEvent(event, turn);
   retry.stop();

@@ -32,7 +32,8 @@ beforeEach(async () => {
     {},
     {
       parameters: {
-        ...{ interactive: true, approvalMode: ApprovalMode.DEFAULT },
+        interactive: true,
+        approvalMode: ApprovalMode.DEFAULT,
         managedAutoMemoryEnabled: false,
       },
     },
@@ -86,7 +87,10 @@ test('a prompt, a call that is approved, and the answer', async () => {
   expect(getState()).toMatchObject({ streamingState: 'idle', pendingItems: [] });
   expect(history.items.get().at(-2)).toMatchObject({ tools: [{ status: 'Success' }] });
   expect(getTypes().filter(type => type !== 'vururi_content')).toEqual([
-    ...['user', 'vururi', 'tool_group', 'vururi'],
+    'user',
+    'vururi',
+    'tool_group',
+    'vururi',
   ]);
   expect(runner.isIdle()).toBe(true);
 });
@@ -141,7 +145,9 @@ test('a cancel while a command runs ends everything, once', async () => {
   // The model learns of it with the next prompt.
   await submit('and now?');
   expect(server.requests[1]?.body.messages?.map(({ role }) => role).slice(-3)).toEqual([
-    ...['assistant', 'tool', 'user'],
+    'assistant',
+    'tool',
+    'user',
   ]);
 });
 
@@ -226,7 +232,9 @@ test('a failure during a countdown takes its place, and can be tried again', asy
   const end = submit('go');
   await vi.waitFor(() =>
     expect(getState().pendingItems.map(({ type }) => type)).toEqual([
-      ...['user', 'error', 'retry_countdown'],
+      'user',
+      'error',
+      'retry_countdown',
     ]),
   );
   await end;

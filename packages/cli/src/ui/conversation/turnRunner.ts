@@ -102,7 +102,8 @@ export class TurnRunner {
       },
       turn =>
         this.converse(turn, {
-          ...{ parts: given, promptId: turn.promptId },
+          parts: given,
+          promptId: turn.promptId,
           kind: type === 'prompt' ? 'prompt' : 'automatic',
           ...(submittedPrompt !== undefined &&
             submittedPrompt !== partToString(given) && { displayText: submittedPrompt }),
@@ -129,7 +130,8 @@ export class TurnRunner {
       },
       turn =>
         this.converse(turn, {
-          ...{ kind: 'retry', promptId: prompt.id },
+          kind: 'retry',
+          promptId: prompt.id,
           parts: () => conversation.takeFailedInput(prompt),
         }),
     );
@@ -193,7 +195,7 @@ export class TurnRunner {
         this.screen.showPrompt(items, turn.promptTime);
         return turn;
       },
-      turn => this.converse(turn, { ...{ parts: [], news }, kind: 'automatic' }),
+      turn => this.converse(turn, { parts: [], news, kind: 'automatic' }),
     );
   };
 
@@ -234,7 +236,10 @@ export class TurnRunner {
     const { config, onGoalState } = this.options;
     const { type = 'prompt', modelOverride } = submission;
     this.turn = {
-      ...{ config, type, submission, onGoalState },
+      config,
+      type,
+      submission,
+      onGoalState,
       ...(modelOverride && { modelOverride }),
       screen: this.screen,
       retry: this.retry,

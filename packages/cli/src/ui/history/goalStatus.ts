@@ -42,7 +42,8 @@ export function describeGoalChange(
   const shownCause = cause === 'verifier_accept' && hasEnded ? status : cause;
   if (!shouldDisplayGoalStateCause(shownCause)) return undefined;
   return {
-    ...{ type: 'goal_state', cause: shownCause },
+    type: 'goal_state',
+    cause: shownCause,
     ...(objective && { objective }),
     ...(lastReason && !ANSWERED_BY_USER.has(shownCause) && { lastReason }),
   };

@@ -121,7 +121,8 @@ test.each([
 });
 
 test('a gap is marked before the record behind it', () => {
-  const [first, second] = [prompt('one'), prompt('two')];
+  const first = prompt('one');
+  const second = prompt('two');
   const gaps = [{ childUuid: second.uuid, missingParentUuid: 'gone' }];
   const items = convertToHistoryItems({ messages: [first, second] }, CONFIG, gaps);
   expect(items.map(({ type }) => type)).toEqual(['user', 'warning', 'user']);

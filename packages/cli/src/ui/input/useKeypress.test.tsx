@@ -17,7 +17,8 @@ function Listener({
 }
 
 test('the newest callback gets the keys, and none while inactive', async () => {
-  const [first, second] = [vi.fn(), vi.fn()];
+  const first = vi.fn();
+  const second = vi.fn();
   const view = showView(<Listener onKeypress={first} />);
   view.type('a');
   await vi.waitFor(() => expect(first).toHaveBeenCalledTimes(1));

@@ -20,7 +20,9 @@ export class AgentQueueStore implements AgentQueues {
     const known = this.queues.get(agentId);
     if (known) return known;
     const queue = new StateStore<AgentQueueState>({
-      ...{ status: undefined, streamingState: 'responding', queue: [] },
+      status: undefined,
+      streamingState: 'responding',
+      queue: [],
     });
     this.queues.set(agentId, queue);
     this.follow();

@@ -64,7 +64,9 @@ test.each([
   [2, 0, undefined],
 ])('a click on row %i, cell %i', (row, cell, offset) => {
   const buffer = new TextBufferStore({
-    ...{ initialText: '你be\u0301c\nxyz', viewportWidth: 40, viewportHeight: 9 },
+    initialText: '你be\u0301c\nxyz',
+    viewportWidth: 40,
+    viewportHeight: 9,
   });
   expect(visualClickToOffset(buffer, row, cell)).toBe(offset);
 });
@@ -150,7 +152,8 @@ test('what waits comes back in pieces that mean the same as before', () => {
   for (const text of ['a', '!b', 'c', 'd']) {
     const isForShell = text.startsWith('!');
     queue.add({
-      ...{ kind: isForShell ? 'shell' : 'prompt', deferUntilIdle: false },
+      kind: isForShell ? 'shell' : 'prompt',
+      deferUntilIdle: false,
       text: isForShell ? text.slice(1) : text,
     });
   }

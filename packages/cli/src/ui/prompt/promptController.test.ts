@@ -13,24 +13,31 @@ test('on Windows Tab changes the approval mode while no list is open', async () 
   const { PromptController } = await import('./promptController.ts');
   const { TextBufferStore } = await import('../textBuffer/useTextBuffer.ts');
   const host = {
-    ...{ submit: vi.fn(), cancel: () => false, hasQueue: () => false, releaseQueue: vi.fn() },
+    submit: vi.fn(),
+    cancel: () => false,
+    hasQueue: () => false,
+    releaseQueue: vi.fn(),
     takeSuggestion: () => undefined,
-    ...{
-      takeQueueForEditing: () => '',
-      changeApprovalMode: vi.fn(),
-      openRewind: vi.fn(),
-      leaveDownwards: vi.fn(),
-      showError: vi.fn(),
-    },
+    takeQueueForEditing: () => '',
+    changeApprovalMode: vi.fn(),
+    openRewind: vi.fn(),
+    leaveDownwards: vi.fn(),
+    showError: vi.fn(),
     editExternally: async (text: string) => text,
   };
   const list: PromptList = {
-    ...{ isOpen: () => true, takesReturn: true, select: vi.fn(), close: vi.fn() },
-    ...{ accept: vi.fn(() => false), acceptWhenFound: () => false },
+    isOpen: () => true,
+    takesReturn: true,
+    select: vi.fn(),
+    close: vi.fn(),
+    accept: vi.fn(() => false),
+    acceptWhenFound: () => false,
   };
   const options: PromptControllerOptions = {
     buffer: new TextBufferStore({ viewportWidth: 80, viewportHeight: 9 }),
-    ...{ targetDir: '.', host, list },
+    targetDir: '.',
+    host,
+    list,
     vim: { handleInput: () => false, startInserting: () => {} },
   };
   const controller = new PromptController(options);

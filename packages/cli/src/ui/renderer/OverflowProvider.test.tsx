@@ -24,7 +24,8 @@ function Reader({ onDraw }: Drawn) {
 }
 
 test('only those who read the state are drawn again, and only when it changes', async () => {
-  const [reporterDrawn, readerDrawn] = [vi.fn(), vi.fn()];
+  const reporterDrawn = vi.fn();
+  const readerDrawn = vi.fn();
   const view = showView(
     <OverflowProvider>
       <Reporter onDraw={reporterDrawn} />

@@ -37,7 +37,8 @@ function draw(children: ReactNode, columns: number, rows: number) {
   const app = render(wrap(children), { stdout, patchConsole: false, maxFps: 1000 });
   onTestFinished(() => app.unmount());
   return {
-    ...{ stage, written },
+    stage,
+    written,
     getLines: () => readScreen(screen).lines,
     see: (text: string) =>
       vi.waitFor(() => expect(readScreen(screen).lines.join('\n')).toContain(text)),
@@ -76,7 +77,8 @@ test('a wrapped text is read as one line, without what the layout has added', as
       </Box>
       <MarkdownDisplay text={text} contentWidth={28} />
     </Box>,
-    ...([30, 14] as const),
+    30,
+    14,
   );
   await see('return a');
   const { frame } = stage;

@@ -12,7 +12,9 @@ export function drawSelectedRow(
   const characters = (cells[row] ?? []).map(({ value, fullWidth, styles, selectable }, column) => {
     const isSelected = selectable && columns && column >= columns.first && column <= columns.last;
     return {
-      ...{ type: 'char' as const, value, fullWidth },
+      type: 'char' as const,
+      value,
+      fullWidth,
       styles: isSelected ? [...styles, INVERSE] : [...styles],
     };
   });

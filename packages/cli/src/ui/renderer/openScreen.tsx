@@ -80,7 +80,10 @@ export function openScreen(
   registerCleanup(close);
 
   const screen: InterfaceScreen = {
-    ...{ stage, ...(buffer && { buffer }), suspend: suspension.suspend, close },
+    stage,
+    ...(buffer && { buffer }),
+    suspend: suspension.suspend,
+    close,
     terminal: {
       leave,
       enter: () => {

@@ -122,7 +122,8 @@ function claimRows(
       const claims = boundaries[row];
       if (!claims) continue;
       claims[column] = {
-        ...{ selectable: true, flowId },
+        selectable: true,
+        flowId,
         ...(joiner === undefined ? { kind: 'hard', joiner: '\n' } : { kind: 'soft', joiner }),
       };
     }

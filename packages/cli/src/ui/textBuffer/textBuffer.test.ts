@@ -43,7 +43,12 @@ test('a typed chunk may hold deletions', () => {
 });
 
 const key = (name: string, more: object = {}) => ({
-  ...{ name, ctrl: false, meta: false, shift: false, paste: false, sequence: '' },
+  name,
+  ctrl: false,
+  meta: false,
+  shift: false,
+  paste: false,
+  sequence: '',
   ...more,
 });
 

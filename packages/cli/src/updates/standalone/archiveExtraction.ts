@@ -124,7 +124,8 @@ function expandArchive(archive: string, destination: string): Promise<void> {
   const command = getExpandCommand(archive, destination);
   return new Promise((done, reject) => {
     const child = spawn('powershell.exe', ['-NoProfile', '-Command', command], {
-      ...{ stdio: 'ignore', windowsHide: true },
+      stdio: 'ignore',
+      windowsHide: true,
     });
     child.once('error', reject);
     child.once('exit', code =>

@@ -48,7 +48,8 @@ export async function setUpCommand(
   }
   const isInPath = (env['PATH'] ?? '').split(delimiter).includes(folder);
   return {
-    ...{ wrapperCreated: true, wrapperPath },
+    wrapperCreated: true,
+    wrapperPath,
     ...(!isInPath && { shellPathUpdate: await addToShellPath(env['SHELL'] ?? '') }),
   };
 }

@@ -80,7 +80,10 @@ export function getStandaloneInstallInfo(
   }
   if (!isStandaloneInstallDir(folder)) return undefined;
   return {
-    ...{ packageManager: 'standalone', isGlobal: true, isStandalone: true, standaloneDir: folder },
+    packageManager: 'standalone',
+    isGlobal: true,
+    isStandalone: true,
+    standaloneDir: folder,
     updateMessage: isAutoUpdateOn
       ? 'Standalone install detected. Attempting to automatically update now...'
       : `Standalone install detected. Please rerun the standalone installer to update: ${getInstallerCommand()}`,

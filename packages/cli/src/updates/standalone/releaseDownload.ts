@@ -96,7 +96,10 @@ export async function downloadToFile(
   limit: number = DOWNLOAD_LIMIT_BYTES,
 ): Promise<string> {
   const { body, headers } = await downloadWithFallback(
-    ...([versionPath, filename, ARCHIVE_TIMEOUT_MS, base] as const),
+    versionPath,
+    filename,
+    ARCHIVE_TIMEOUT_MS,
+    base,
   );
   if (!body) throw new Error('Empty response body');
   const contentLength = Number(headers.get('content-length') ?? 0);

@@ -15,7 +15,9 @@ export function verifySignature(text: string, signature: string, publicKey = REL
     );
   }
   const key = createPublicKey({
-    ...{ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' },
+    key: Buffer.from(publicKey, 'base64'),
+    format: 'der',
+    type: 'spki',
   });
   if (!verify(null, Buffer.from(text, 'utf8'), key, bytes)) {
     throw new Error('SHA256SUMS signature verification failed — possible tampering detected');

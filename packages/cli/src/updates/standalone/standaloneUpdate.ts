@@ -178,7 +178,10 @@ async function swapAfterExit(installDir: string): Promise<void> {
   await writeFile(script, buildSwapScript(installDir, process.pid));
   // Blanks and brackets in the path would be read by the shell.
   const child = spawn('cmd.exe', ['/d', '/c', basename(script)], {
-    ...{ cwd: dirname(script), detached: true, stdio: 'ignore', windowsHide: true },
+    cwd: dirname(script),
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
   });
   await new Promise((done, reject) => child.once('spawn', done).once('error', reject));
   await writeFile(`${installDir}.deferred`, String(child.pid));

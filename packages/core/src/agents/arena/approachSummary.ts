@@ -59,10 +59,16 @@ function describeAgent(result: ArenaAgentResult, transcript: readonly AgentMessa
   const { agentId, model, status, finalText = '', diff, diffSummary, stats } = result;
   const { files = [], additions = 0, deletions = 0 } = diffSummary ?? {};
   return {
-    ...{ agentId, model: model.modelId, status },
+    agentId,
+    model: model.modelId,
+    status,
     metrics: {
-      ...{ files: files.length, additions, deletions, tokens: stats.totalTokens },
-      ...{ durationMs: stats.totalDurationMs, toolCalls: stats.totalToolCalls },
+      files: files.length,
+      additions,
+      deletions,
+      tokens: stats.totalTokens,
+      durationMs: stats.totalDurationMs,
+      toolCalls: stats.totalToolCalls,
     },
     files,
     finalText: cutText(finalText, MAX_TEXT_LENGTH),

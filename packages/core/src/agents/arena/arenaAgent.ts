@@ -49,7 +49,11 @@ export class ArenaAgent {
     const { agentId, model, startedAt, agent, finalText, startError } = this;
     const waiting = this.isCancelled ? 'cancelled' : 'initializing';
     return {
-      ...{ agentId, model, startedAt, finalText, worktree: { path: this.worktreePath } },
+      agentId,
+      model,
+      startedAt,
+      finalText,
+      worktree: { path: this.worktreePath },
       status: startError === undefined ? (agent?.getStatus() ?? waiting) : 'failed',
       stats: this.finalStats ?? agent?.getStatistics() ?? new AgentStatistics().getSummary(),
       error: startError ?? agent?.error,

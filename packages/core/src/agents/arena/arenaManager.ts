@@ -82,9 +82,17 @@ export class ArenaManager {
       const dirName = deriveWorktreeDirName(arenaBaseDir, sessionId);
       const { backend, warning } = detectBackend(displayMode, config);
       const session = new ArenaSession({
-        ...{ config, emitter: this.emitter, backend, sessionId, dirName, sourceRepoPath },
+        config,
+        emitter: this.emitter,
+        backend,
+        sessionId,
+        dirName,
+        sourceRepoPath,
         service: new GitWorktreeService(sourceRepoPath, arenaBaseDir),
-        ...{ folder: join(arenaBaseDir, dirName), models, task, onAgentStart },
+        folder: join(arenaBaseDir, dirName),
+        models,
+        task,
+        onAgentStart,
       });
       this.session = session;
       this.isCancelled = false;
@@ -99,7 +107,8 @@ export class ArenaManager {
         logArenaSessionStarted(
           config,
           new ArenaSessionStartedEvent({
-            ...{ arena_session_id: sessionId, task_length: task.length },
+            arena_session_id: sessionId,
+            task_length: task.length,
             model_ids: models.map(({ modelId }) => modelId),
           }),
         ),
@@ -236,19 +245,28 @@ export class ArenaManager {
     const states = session.getStates();
     for (const { agentId, model, status: agentStatus, stats } of states) {
       const event = makeArenaAgentCompletedEvent({
-        ...{ arena_session_id: sessionId, agent_session_id: agentId, status: agentStatus },
-        ...{ agent_model_id: model.modelId, duration_ms: stats.totalDurationMs },
-        ...{ rounds: stats.rounds, total_tokens: stats.totalTokens },
-        ...{ input_tokens: stats.inputTokens, output_tokens: stats.outputTokens },
-        ...{ tool_calls: stats.totalToolCalls, successful_tool_calls: stats.successfulToolCalls },
+        arena_session_id: sessionId,
+        agent_session_id: agentId,
+        status: agentStatus,
+        agent_model_id: model.modelId,
+        duration_ms: stats.totalDurationMs,
+        rounds: stats.rounds,
+        total_tokens: stats.totalTokens,
+        input_tokens: stats.inputTokens,
+        output_tokens: stats.outputTokens,
+        tool_calls: stats.totalToolCalls,
+        successful_tool_calls: stats.successfulToolCalls,
         failed_tool_calls: stats.failedToolCalls,
       });
       reportSafely(() => logArenaAgentCompleted(config, event));
     }
     const count = (isMeant: (state: ArenaAgentState) => boolean) => states.filter(isMeant).length;
     const event = makeArenaSessionEndedEvent({
-      ...{ arena_session_id: sessionId, status, display_backend: backend.type },
-      ...{ duration_ms: Date.now() - session.startedAt, agent_count: states.length },
+      arena_session_id: sessionId,
+      status,
+      display_backend: backend.type,
+      duration_ms: Date.now() - session.startedAt,
+      agent_count: states.length,
       completed_agents: count(state => isSuccess(state.status)),
       failed_agents: count(state => state.status === 'failed'),
       cancelled_agents: count(state => state.status === 'cancelled'),

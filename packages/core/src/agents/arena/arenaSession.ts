@@ -122,8 +122,14 @@ export class ArenaSession {
       folder,
       this.record,
       this.getStates().map(({ agentId, model, status, startedAt, stats, worktree, error }) => ({
-        ...{ agentId, modelId: model.modelId, status, startedAt, updatedAt, stats },
-        ...{ worktreePath: worktree.path, ...(error && { error }) },
+        agentId,
+        modelId: model.modelId,
+        status,
+        startedAt,
+        updatedAt,
+        stats,
+        worktreePath: worktree.path,
+        ...(error && { error }),
       })),
     );
   }
@@ -158,9 +164,13 @@ export class ArenaSession {
       await mkdir(workingDirectory, { recursive: true });
       const isFree = config.getApprovalMode() === ApprovalMode.YOLO;
       await backend.spawnAgent({
-        ...{ agentId, name: model.displayName ?? model.modelId, definition: CONTESTANT },
+        agentId,
+        name: model.displayName ?? model.modelId,
+        definition: CONTESTANT,
         initialTask: `${buildWorktreeNotice(folder, workingDirectory)}\n\n${task}`,
-        ...{ chatHistory, workingDirectory, isAutoApproved: true },
+        chatHistory,
+        workingDirectory,
+        isAutoApproved: true,
         model: model.authType ? `${model.authType}:${model.modelId}` : model.modelId,
         approvalMode: isFree ? ApprovalMode.YOLO : ApprovalMode.AUTO,
         onStart: started => {

@@ -75,7 +75,10 @@ export class BackgroundTaskRegistry {
   register(entry: Omit<BackgroundAgentEntry, 'id' | 'kind' | 'notified' | 'recentActivities'>) {
     const registered: BackgroundAgentEntry = {
       ...entry,
-      ...{ id: entry.agentId, kind: 'agent', notified: false, recentActivities: [] },
+      id: entry.agentId,
+      kind: 'agent',
+      notified: false,
+      recentActivities: [],
     };
     this.agents.set(entry.agentId, registered);
     this.tell();
@@ -172,7 +175,10 @@ export class BackgroundTaskRegistry {
     const ended = status === 'cancelled' ? 'was stopped' : status;
     const summary = `Agent "${description}" ${ended}${error ? `: ${error}` : '.'}`;
     const model = buildTaskNotification({
-      ...{ taskId: agentId, kind: 'agent', status, summary },
+      taskId: agentId,
+      kind: 'agent',
+      status,
+      summary,
       ...(toolUseId && { toolUseId }),
       details: { 'agent-type': subagentType, 'output-file': entry.outputFile },
       ...(result && { result }),

@@ -50,8 +50,13 @@ const ROWS = {
   agent: {
     list: config =>
       (config.getBackgroundTaskRegistry()?.getAll() ?? []).map(agent => ({
-        ...{ id: agent.id, status: agent.status, startTime: agent.startTime, agent },
-        ...{ endTime: agent.endTime, outputFile: agent.outputFile, error: agent.error },
+        id: agent.id,
+        status: agent.status,
+        startTime: agent.startTime,
+        agent,
+        endTime: agent.endTime,
+        outputFile: agent.outputFile,
+        error: agent.error,
         label: buildBackgroundEntryLabel(agent),
       })),
     stop: (config, id) => {
@@ -68,7 +73,11 @@ const ROWS = {
     list: config =>
       (config.getArenaManager()?.getAgentStates() ?? []).map(
         ({ agentId, model, status, startedAt, error }) => ({
-          ...{ id: agentId, label: model.modelId, status, startTime: startedAt, error },
+          id: agentId,
+          label: model.modelId,
+          status,
+          startTime: startedAt,
+          error,
         }),
       ),
     stop: (config, id) =>
@@ -78,7 +87,12 @@ const ROWS = {
     list: config =>
       (config.getBackgroundShellRegistry()?.getAll() ?? []).map(
         ({ shellId, command, status, startTime, endTime, outputFile }) => ({
-          ...{ id: shellId, label: command, status, startTime, endTime, outputFile },
+          id: shellId,
+          label: command,
+          status,
+          startTime,
+          endTime,
+          outputFile,
         }),
       ),
     stop: (config, id, options) =>
@@ -88,7 +102,12 @@ const ROWS = {
     list: config =>
       (config.getMonitorRegistry()?.getAll() ?? []).map(
         ({ monitorId, description, status, startTime, endTime, error }) => ({
-          ...{ id: monitorId, label: description, status, startTime, endTime, error },
+          id: monitorId,
+          label: description,
+          status,
+          startTime,
+          endTime,
+          error,
         }),
       ),
     stop: (config, id, options) => config.getMonitorRegistry()?.cancel(id, options),
@@ -96,8 +115,13 @@ const ROWS = {
   workflow: {
     list: config =>
       (config.getWorkflowRunRegistry()?.list() ?? []).map(run => ({
-        ...{ id: run.runId, label: run.meta?.name ?? run.runId, status: run.status },
-        ...{ startTime: run.startTime, endTime: run.endTime, error: run.error, run },
+        id: run.runId,
+        label: run.meta?.name ?? run.runId,
+        status: run.status,
+        startTime: run.startTime,
+        endTime: run.endTime,
+        error: run.error,
+        run,
       })),
     stop: (config, id) => void config.getWorkflowRunRegistry()?.cancel(id),
   },
@@ -106,7 +130,10 @@ const ROWS = {
       (config.getMemoryManager()?.listTasksByType('dream', config.getProjectRoot()) ?? [])
         .filter(({ status }) => status !== 'skipped')
         .map(({ id, status, updatedAt, error, progressText }) => ({
-          ...{ id, status: status === 'pending' ? 'running' : status, error, isQuiet: true },
+          id,
+          status: status === 'pending' ? 'running' : status,
+          error,
+          isQuiet: true,
           label: progressText ?? 'Tidying the memory of this project',
           startTime: Date.parse(updatedAt),
         })),
@@ -137,7 +164,11 @@ export function isActive({ status }: Pick<BackgroundWorkItem, 'status'>): boolea
 
 /** Whoever is idle waits for more. */
 const ACTIVE_STATUSES: ReadonlySet<string> = new Set([
-  ...['initializing', 'running', 'idle', 'pausing', 'paused'],
+  'initializing',
+  'running',
+  'idle',
+  'pausing',
+  'paused',
 ]);
 
 export function stopBackgroundWork(

@@ -25,13 +25,20 @@ test('what is written to an agent while it is being started again reaches it, in
   const registry = new BackgroundTaskRegistry();
   const storage = new Storage(home.project);
   const config = {
-    ...{ getSessionId: () => 's', getStorage: () => storage },
+    getSessionId: () => 's',
+    getStorage: () => storage,
     getBackgroundTaskRegistry: () => registry,
     getSubagentManager: () => ({ findSubagentByName: async () => ({ name: 'helper' }) }),
   } as unknown as Config;
   await writeAgentMeta(getAgentMetaPath(config, 'a'), {
-    ...{ agentId: 'a', agentType: 'helper', description: 'x', prompt: 'look', status: 'running' },
-    ...{ approvalMode: 'default', startTime: 1, lastUpdatedAt: '' },
+    agentId: 'a',
+    agentType: 'helper',
+    description: 'x',
+    prompt: 'look',
+    status: 'running',
+    approvalMode: 'default',
+    startTime: 1,
+    lastUpdatedAt: '',
   });
   const service = new BackgroundAgentResumeService(config);
   expect(await service.loadPausedBackgroundAgents('s')).toHaveLength(1);
@@ -45,7 +52,9 @@ test('what is written to an agent while it is being started again reaches it, in
 
 test('an agent that goes on in a later run is trusted no more than then, and no more than now', () => {
   const own = {
-    ...{ getBareMode: () => false, isSafeMode: () => true, getMaxSubagentDepth: () => 2 },
+    getBareMode: () => false,
+    isSafeMode: () => true,
+    getMaxSubagentDepth: () => 2,
   } as Config;
   applyPersistedCliFlagOverrides(own, { bare: true, safeMode: false, maxSubagentDepth: 5 });
   expect([own.getBareMode(), own.isSafeMode(), own.getMaxSubagentDepth()]).toEqual([true, true, 2]);

@@ -25,7 +25,9 @@ export async function saveForkStart(
   try {
     await mkdir(path.dirname(file), { recursive: true });
     await atomicWriteJSON(file, {
-      ...{ generationConfig: settings, initialMessages, executionAllowedTools },
+      generationConfig: settings,
+      initialMessages,
+      executionAllowedTools,
     });
   } catch (error) {
     logger.warn(`The fork ${agentId} can't go on in a later run:`, error);

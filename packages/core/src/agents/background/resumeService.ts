@@ -32,8 +32,13 @@ export class BackgroundAgentResumeService {
       const isInterrupted = status === 'running';
       const target = isInterrupted ? await this.resolveResumeTarget(agentType) : undefined;
       const entry = registry.register({
-        ...{ agentId, description, startTime, subagentType: agentType, isBackgrounded: true },
-        ...{ prompt, status: isInterrupted ? 'paused' : status },
+        agentId,
+        description,
+        startTime,
+        subagentType: agentType,
+        isBackgrounded: true,
+        prompt,
+        status: isInterrupted ? 'paused' : status,
         ...(!isInterrupted && { endTime: Date.parse(meta.lastUpdatedAt) || startTime }),
         ...(lastError && { error: lastError }),
         ...(target && 'unavailableReason' in target && { error: target.unavailableReason }),
@@ -108,7 +113,12 @@ export class BackgroundAgentResumeService {
         ? await (await import('./resumeFork.ts')).loadForkStart(config, agentId, prompt)
         : undefined;
       const { entry: resumed } = await launchAgent(config, {
-        ...{ definition, description, prompt, fork, isolation, workingDirectory },
+        definition,
+        description,
+        prompt,
+        fork,
+        isolation,
+        workingDirectory,
         isBackgrounded: true,
         earlier: { agentId, history, lastUuid, approvalMode, model, persistedCliFlags },
       });

@@ -5,7 +5,8 @@ test('of many agents those at work stay, and of the others the last ones', () =>
   const make = (status: 'running' | 'paused' | 'failed', count: number, startTime: number) =>
     Array.from({ length: count }, (_, index) => ({
       id: `${status}${String(index).padStart(2, '0')}`,
-      ...{ status, startTime: startTime + index },
+      status,
+      startTime: startTime + index,
       // The first to start is the last to end.
       ...(status === 'failed' && { endTime: 1_000 - index }),
     }));

@@ -29,7 +29,11 @@ export function parseSubagent(
   const mcpServers = readServers(header['mcpServers']);
   const hooks = readHooks(header['hooks']);
   const config: SubagentConfig = {
-    ...{ name, description, systemPrompt: body.trim(), level, filePath },
+    name,
+    description,
+    systemPrompt: body.trim(),
+    level,
+    filePath,
     ...(tools && tools.length > 0 && { tools }),
     ...(disallowedTools && { disallowedTools }),
     ...(skills && { skills }),

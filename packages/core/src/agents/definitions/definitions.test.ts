@@ -23,8 +23,11 @@ const brought = parseSubagent(define('Explore', 'extension'), '/extension/b.md',
 
 function createManager({ isSafe = false, isTrusted = true, settings = {} } = {}) {
   const host = {
-    ...{ warnings: [] as string[], getProjectRoot: () => home.project, isSafeMode: () => isSafe },
-    ...{ isTrustedFolder: () => isTrusted, getAgentsSettings: () => settings },
+    warnings: [] as string[],
+    getProjectRoot: () => home.project,
+    isSafeMode: () => isSafe,
+    isTrustedFolder: () => isTrusted,
+    getAgentsSettings: () => settings,
     getActiveExtensions: () => [{ agents: [brought] }] as never,
     getToolRegistry: () => undefined,
   };

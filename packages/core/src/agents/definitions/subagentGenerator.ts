@@ -12,7 +12,9 @@ export async function subagentGenerator(
   const wish = description.trim();
   if (!wish) throw new Error('User description cannot be empty');
   return await runSideQuery<SubagentDraft>(config, {
-    ...{ purpose: 'subagent-generator', abortSignal, schema: SCHEMA },
+    purpose: 'subagent-generator',
+    abortSignal,
+    schema: SCHEMA,
     systemInstruction: INSTRUCTION,
     contents: [{ role: 'user', parts: [{ text: `The agent the user wants:\n\n${wish}` }] }],
     config: { thinkingConfig: { includeThoughts: true } },

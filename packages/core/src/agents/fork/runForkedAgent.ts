@@ -63,7 +63,9 @@ async function runTask(options: ForkedAgentOptions): Promise<ForkedAgentResult> 
     config.getToolRegistry()?.getFunctionDeclarations() ??
     [];
   const agent = new AgentHeadless({
-    ...{ name, runtimeContext: config, isBrief: true },
+    name,
+    runtimeContext: config,
+    isBrief: true,
     promptConfig: {
       renderedSystemPrompt: given ? (given.systemInstruction ?? '') : String(systemPrompt),
       initialMessages: extraHistory,

@@ -59,7 +59,12 @@ export class AgentStatistics {
 
   recordToolCall(name: string, success: boolean, durationMs: number, lastError?: string): void {
     const usage = this.toolUsage.get(name) ?? {
-      ...{ name, count: 0, success: 0, failure: 0, totalDurationMs: 0, averageDurationMs: 0 },
+      name,
+      count: 0,
+      success: 0,
+      failure: 0,
+      totalDurationMs: 0,
+      averageDurationMs: 0,
     };
     this.toolUsage.set(name, usage);
     usage.count++;
@@ -89,9 +94,14 @@ export class AgentStatistics {
     return {
       rounds: this.rounds,
       totalDurationMs: this.startTimeMs > 0 ? now - this.startTimeMs : 0,
-      ...{ totalToolCalls, successfulToolCalls, failedToolCalls },
+      totalToolCalls,
+      successfulToolCalls,
+      failedToolCalls,
       successRate: totalToolCalls > 0 ? (successfulToolCalls / totalToolCalls) * 100 : 0,
-      ...{ inputTokens, outputTokens, thoughtTokens, cachedTokens: this.cachedTokens },
+      inputTokens,
+      outputTokens,
+      thoughtTokens,
+      cachedTokens: this.cachedTokens,
       totalTokens: this.apiTotalTokens || inputTokens + outputTokens + thoughtTokens,
       toolUsage: [...this.toolUsage.values()].map(usage => ({ ...usage })),
     };

@@ -43,8 +43,12 @@ export function attachJsonlTranscriptWriter(
   const add = (type: 'user' | 'assistant' | 'tool_result', parts: readonly Part[]) => {
     const cwd = config.getWorkingDir();
     const record: ChatRecord = {
-      ...{ uuid: randomUUID(), parentUuid, sessionId: config.getSessionId() },
-      ...{ timestamp: new Date().toISOString(), type, cwd },
+      uuid: randomUUID(),
+      parentUuid,
+      sessionId: config.getSessionId(),
+      timestamp: new Date().toISOString(),
+      type,
+      cwd,
       version: config.getCliVersion() || 'unknown',
       gitBranch: getCachedGitBranch(cwd) ?? null,
       message: { role: type === 'assistant' ? 'model' : 'user', parts: [...parts] },

@@ -130,7 +130,9 @@ export class AgentCore {
     // Tools report to the client of their config.
     config.llmClient = this.client;
     this.conversation = new Conversation({
-      ...{ config, inbox: this.inbox, audience: 'none' },
+      config,
+      inbox: this.inbox,
+      audience: 'none',
       getClient: () => this.client,
       refuseCall: ({ name: tool }) =>
         this.isToolExecutionAllowed(tool)
@@ -219,7 +221,8 @@ export class AgentCore {
       const end = await this.runInFrames(() =>
         this.conversation.run(
           {
-            ...{ signal: AbortSignal.any([signal, clock.signal]), kind: 'automatic' },
+            signal: AbortSignal.any([signal, clock.signal]),
+            kind: 'automatic',
             parts: initialMessages.at(-1)?.parts ?? [],
             promptId: `${this.runtimeContext.getSessionId()}#${this.subagentId}#${Date.now()}`,
           },
@@ -227,8 +230,10 @@ export class AgentCore {
         ),
       );
       return describeLoopEnd(end, {
-        ...{ text: reporter.answer, turnsUsed: client.modelTurnCount },
-        ...{ isCancelled: signal.aborted, isTimeout: clock.signal.aborted },
+        text: reporter.answer,
+        turnsUsed: client.modelTurnCount,
+        isCancelled: signal.aborted,
+        isTimeout: clock.signal.aborted,
         loopType: client.loopDetector.getLastLoopType(),
       });
     } finally {
@@ -257,7 +262,10 @@ export class AgentCore {
     for (const input of inputs) {
       const { kind, text } = typeof input === 'string' ? { kind: 'message', text: input } : input;
       this.eventEmitter.emit('external_message', {
-        ...{ subagentId: this.subagentId, timestamp: Date.now(), kind, text },
+        subagentId: this.subagentId,
+        timestamp: Date.now(),
+        kind,
+        text,
       });
     }
   }

@@ -55,7 +55,10 @@ export class AgentHeadless {
     }
     const { text: finalText, terminateMode, loopType } = end;
     eventEmitter.emit('finish', {
-      ...{ subagentId, timestamp: Date.now(), terminateMode, finalText },
+      subagentId,
+      timestamp: Date.now(),
+      terminateMode,
+      finalText,
       ...(loopType && { loopType }),
     });
     this.report(terminateMode === 'GOAL' ? 'completed' : 'failed', end);
@@ -78,7 +81,8 @@ export class AgentHeadless {
       this.tools,
       { signal },
       {
-        ...{ maxTurns, maxTimeMinutes },
+        maxTurns,
+        maxTimeMinutes,
       },
     );
   }

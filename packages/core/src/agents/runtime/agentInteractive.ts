@@ -217,7 +217,10 @@ export class AgentInteractive {
     }
     const { terminateMode, text: finalText, loopType } = end;
     core.eventEmitter.emit('finish', {
-      ...{ subagentId: core.subagentId, timestamp: Date.now(), terminateMode, finalText },
+      subagentId: core.subagentId,
+      timestamp: Date.now(),
+      terminateMode,
+      finalText,
       ...(loopType && { loopType }),
     });
     return end;
@@ -234,7 +237,10 @@ export class AgentInteractive {
     if (newStatus === previousStatus) return;
     this.status = newStatus;
     this.core.eventEmitter.emit('status_change', {
-      ...{ agentId: this.config.agentId, previousStatus, newStatus, timestamp: Date.now() },
+      agentId: this.config.agentId,
+      previousStatus,
+      newStatus,
+      timestamp: Date.now(),
       ...(this.roundCancelledByUser && { roundCancelledByUser: true }),
     });
     if (isTerminal(newStatus)) this.completion.resolve();

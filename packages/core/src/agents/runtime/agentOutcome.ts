@@ -28,8 +28,11 @@ export function deriveSubagentOutcomeMetadata(
       return { status: 'completed', ...rest };
     default:
       return {
-        ...{ status: 'failed', terminateReason: terminateMode.toLowerCase(), ...rest },
-        ...{ errorType: terminateMode, error: `subagent terminated with mode: ${terminateMode}` },
+        status: 'failed',
+        terminateReason: terminateMode.toLowerCase(),
+        ...rest,
+        errorType: terminateMode,
+        error: `subagent terminated with mode: ${terminateMode}`,
       };
   }
 }

@@ -83,7 +83,12 @@ export class AgentReporter implements Partial<ChatRecorder> {
     });
     this.emitter.emit('usage', {
       ...this.frame(),
-      ...{ round, inputTokens, outputTokens, thoughtTokens, cachedTokens, totalTokens },
+      round,
+      inputTokens,
+      outputTokens,
+      thoughtTokens,
+      cachedTokens,
+      totalTokens,
     });
   }
 
@@ -153,7 +158,10 @@ export class AgentReporter implements Partial<ChatRecorder> {
     const tool = core.runtimeContext.getToolRegistry()?.getTool(name);
     this.emitter.emit('tool_call', {
       ...this.frame(),
-      ...{ round: core.stats.rounds, callId, name, args },
+      round: core.stats.rounds,
+      callId,
+      name,
+      args,
       description: refused?.response.error?.message ?? core.getToolDescription(name, args),
       isOutputMarkdown: !refused && (tool?.isOutputMarkdown ?? false),
     });
@@ -163,7 +171,11 @@ export class AgentReporter implements Partial<ChatRecorder> {
     void Promise.resolve()
       .then(() =>
         this.preToolUse?.({
-          ...{ subagentId, name: agentName, toolName: name, args, timestamp: Date.now() },
+          subagentId,
+          name: agentName,
+          toolName: name,
+          args,
+          timestamp: Date.now(),
         }),
       )
       .catch(error => core.runtimeContext.getDebugLogger().warn('preToolUse failed:', error));
@@ -176,7 +188,11 @@ export class AgentReporter implements Partial<ChatRecorder> {
     stats.recordToolCall(request.name, success, durationMs, error);
     this.emitter.emit('tool_result', {
       ...this.frame(),
-      ...{ round: stats.rounds, callId: request.callId, name: request.name, success, durationMs },
+      round: stats.rounds,
+      callId: request.callId,
+      name: request.name,
+      success,
+      durationMs,
       ...(error !== undefined && { error }),
       responseParts: response.responseParts,
       resultDisplay: response.resultDisplay,

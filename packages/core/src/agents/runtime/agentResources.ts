@@ -46,7 +46,7 @@ function addHooks(
   const ids = readHookDefinitions(hooks, `agent ${name}`, warn).map(
     ({ eventName, matcher = '', config, sequential }) =>
       manager.addSessionHook(sessionId, eventName, matcher, config, {
-        ...{ agentScope: agentId },
+        agentScope: agentId,
         ...(sequential && { sequential }),
         ...(level === 'project' && { trustGated: true as const }),
       }),

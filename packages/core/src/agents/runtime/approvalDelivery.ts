@@ -78,8 +78,13 @@ export class ApprovalDeliveries {
   private describe(call: WaitingToolCall): WaitingApprovalEvent {
     const { request, confirmationDetails } = call;
     return {
-      ...{ subagentId: this.subagentId, timestamp: Date.now(), call, confirmationDetails },
-      ...{ callId: request.callId, name: request.name, args: request.args },
+      subagentId: this.subagentId,
+      timestamp: Date.now(),
+      call,
+      confirmationDetails,
+      callId: request.callId,
+      name: request.name,
+      args: request.args,
       respond: (outcome, payload) => confirmationDetails.onConfirm(outcome, payload),
     };
   }

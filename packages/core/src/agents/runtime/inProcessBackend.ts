@@ -147,11 +147,12 @@ export class InProcessBackend {
       const hooked = { agentId, agentType: definition.name, transcriptPath };
       const { tools, disallowedTools, systemPrompt, runConfig } = definition;
       const core = new AgentCore({
-        ...{ name: definition.name, runtimeContext: own, subagentId: agentId, taskName: name },
-        ...{
-          promptConfig: { systemPrompt },
-          toolConfig: { ...(tools && { tools }), disallowedTools },
-        },
+        name: definition.name,
+        runtimeContext: own,
+        subagentId: agentId,
+        taskName: name,
+        promptConfig: { systemPrompt },
+        toolConfig: { ...(tools && { tools }), disallowedTools },
         ...(runConfig && { runConfig }),
         hooks: { beforeStop: createStopQuestion(own, hooked) },
       });

@@ -100,7 +100,10 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const agentId = earlier?.agentId ?? `${name || 'agent'}-${randomUUID().slice(0, 8)}`;
   const place = await findWorkplace(config, launch, agentId);
   const { own, cleanup } = await equipAgent(config, {
-    ...{ definition, agentId, approvalMode: earlier?.approvalMode, model: earlier?.model },
+    definition,
+    agentId,
+    approvalMode: earlier?.approvalMode,
+    model: earlier?.model,
     persistedCliFlags: earlier?.persistedCliFlags,
     workingDirectory: place.workingDirectory,
   }).catch(async error => {
@@ -113,7 +116,10 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const hooked = { agentId, agentType, transcriptPath };
   const agent = new AgentHeadless({
     ...describePrompt(launch),
-    ...{ name: agentType, runtimeContext: own, subagentId: agentId, taskName: description },
+    name: agentType,
+    runtimeContext: own,
+    subagentId: agentId,
+    taskName: description,
     runConfig: definition.runConfig ?? {},
     hooks: { beforeStop: createStopQuestion(own, hooked) },
   });
@@ -125,12 +131,19 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     findBackgroundedAncestorAgentId(registry, parentAgentId) !== undefined;
   showQuestions(config, core.eventEmitter, { asker: agentType, isBackgrounded: isUnseen });
   const entry = registry.register({
-    ...{ agentId, description, isBackgrounded, prompt, subagentType: agentType },
+    agentId,
+    description,
+    isBackgrounded,
+    prompt,
+    subagentType: agentType,
     ...(launch.toolUseId && { toolUseId: launch.toolUseId }),
     ...(parentAgentId && { parentAgentId }),
     ...(parentName && { parentName }),
-    ...{ model: own.getModel(), outputFile: transcriptPath, status: 'running' },
-    ...{ startTime: Date.now(), abortController: new AbortController() },
+    model: own.getModel(),
+    outputFile: transcriptPath,
+    status: 'running',
+    startTime: Date.now(),
+    abortController: new AbortController(),
     deliver: message =>
       void core.inbox.add({ kind: 'peer', modelText: message, displayText: message }),
   });
@@ -160,7 +173,8 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
       const task = [...texts, prompt].join('\n\n');
       const message = fork && [...fork.message, ...texts.map(text => ({ text }))];
       closeTranscript = attachJsonlTranscriptWriter(core.eventEmitter, config, transcriptPath, {
-        ...{ initialUserPrompt: task, lastUuid: earlier?.lastUuid ?? null },
+        initialUserPrompt: task,
+        lastUuid: earlier?.lastUuid ?? null,
       }).cleanup;
       const context = new ContextState({ task_prompt: task, hook_context: hookContext });
       return await executeAll(agent, context, signal, message, () => {
@@ -287,8 +301,14 @@ function describeAgent(
   { prompt, isolation, workingDirectory }: AgentLaunch,
 ): AgentMeta {
   return {
-    ...{ agentId, agentType: subagentType, description, prompt, status: 'running', startTime },
-    ...{ approvalMode: own.getApprovalMode(), model: own.getModel() },
+    agentId,
+    agentType: subagentType,
+    description,
+    prompt,
+    status: 'running',
+    startTime,
+    approvalMode: own.getApprovalMode(),
+    model: own.getModel(),
     lastUpdatedAt: new Date().toISOString(),
     persistedCliFlags: capturePersistedCliFlags(own),
     ...(isolation && { isolation }),
@@ -303,7 +323,9 @@ function describeSpan(
   const { name, description, model, level } = definition;
   const kind = isBackgrounded ? 'background' : 'foreground';
   return {
-    ...{ agentId, subagentName: name, agentDescription: description },
+    agentId,
+    subagentName: name,
+    agentDescription: description,
     invocationKind: earlier ? 'resume' : fork ? 'fork' : kind,
     isBuiltIn: level === 'builtin',
     ...(model && { modelOverride: model }),

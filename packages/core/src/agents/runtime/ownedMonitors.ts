@@ -14,7 +14,10 @@ export function registerOwnedMonitorNotifications(
   if (!monitors) return () => {};
   monitors.setAgentNotificationCallback(agentId, (displayText, modelText, { monitorId, status }) =>
     inbox.add({
-      ...{ kind: 'monitor', taskId: monitorId, displayText, modelText },
+      kind: 'monitor',
+      taskId: monitorId,
+      displayText,
+      modelText,
       interim: status === 'running',
     }),
   );

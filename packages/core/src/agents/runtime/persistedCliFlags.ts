@@ -11,7 +11,8 @@ export interface PersistedCliFlags {
 export function capturePersistedCliFlags(config: Config): PersistedCliFlags {
   const maxSubagentDepth = config.getMaxSubagentDepth();
   return {
-    ...{ bare: config.getBareMode(), safeMode: config.isSafeMode() },
+    bare: config.getBareMode(),
+    safeMode: config.isSafeMode(),
     ...(maxSubagentDepth !== undefined && { maxSubagentDepth }),
   };
 }

@@ -92,7 +92,8 @@ test('a question reaches those who missed it, again and again, and nobody twice'
   const deliveries = new ApprovalDeliveries(emitter, 'a');
   const waiting = (callId: string) =>
     ({
-      ...{ status: 'awaiting_approval', request: { callId, name: 'edit', args: {} } },
+      status: 'awaiting_approval',
+      request: { callId, name: 'edit', args: {} },
       confirmationDetails: { onConfirm: async () => {} },
     }) as unknown as WaitingToolCall;
   deliveries.update([waiting('1')]);

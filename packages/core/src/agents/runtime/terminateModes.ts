@@ -28,7 +28,9 @@ export function describeLoopEnd(end: ConversationEnd, run: Run): LoopEnd {
   }
   const terminateMode = TERMINATE_MODES[end.reason];
   return {
-    ...{ text, turnsUsed, terminateMode },
+    text,
+    turnsUsed,
+    terminateMode,
     ...(terminateMode === 'LOOP_DETECTED' && loopType && { loopType }),
     ...('message' in end && end.message && { message: end.message }),
   };

@@ -49,7 +49,9 @@ function bringNews(config: Config, manager: TeamManager): void {
   const waiting = new Set<InboxEntry>();
   manager.startLeaderPolling((modelText, displayText) => {
     const entry: InboxEntry = {
-      ...{ kind: 'teammate', modelText, displayText },
+      kind: 'teammate',
+      modelText,
+      displayText,
       onDelivered: () => waiting.delete(entry),
     };
     waiting.add(entry);

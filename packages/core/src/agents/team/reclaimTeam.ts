@@ -30,7 +30,10 @@ export async function createTeam(
       );
     }
     const file: TeamFile = {
-      ...{ name, ...(description && { description }), members: [], leadAgentId },
+      name,
+      ...(description && { description }),
+      members: [],
+      leadAgentId,
       ...describeLeader(),
     };
     await makeTeamDirs(name);

@@ -112,12 +112,20 @@ test('a task is claimed once, and a member has one at a time', async () => {
   const claim = (id: string, agentId: string) =>
     claimTask('t', id, agentId, { checkAgentBusy: true, ownerName: agentId.split('@')[0]! });
   const claims = await Promise.all([
-    ...[claim('1', 'anna@1'), claim('1', 'ben@1'), claim('2', 'anna@1'), claim('2', 'ben@1')],
+    claim('1', 'anna@1'),
+    claim('1', 'ben@1'),
+    claim('2', 'anna@1'),
+    claim('2', 'ben@1'),
   ]);
   expect(claims.map(task => task?.owner)).toEqual(['anna', undefined, undefined, 'ben']);
   expect(await unassignTeammateTasks('t', 'anna@1')).toBe(1);
   expect(await findTask('t', '1')).toEqual({
-    ...{ id: '1', subject: 'one', description: 'x', status: 'pending', blocks: [], blockedBy: [] },
+    id: '1',
+    subject: 'one',
+    description: 'x',
+    status: 'pending',
+    blocks: [],
+    blockedBy: [],
   });
   await endTeam('t');
 });

@@ -117,13 +117,19 @@ export class TeamManager {
     const color = definition.color ?? assignTeammateColor(members);
     const agentId = `${name}@${randomUUID().slice(0, 8)}`;
     const member: TeamMember = {
-      ...{ name, agentId, color, joinedAt: Date.now() },
+      name,
+      agentId,
+      color,
+      joinedAt: Date.now(),
       ...(isReadOnly(definition) && { readOnly: true }),
     };
     members.push(member);
     try {
       await this.backend.spawnAgent({
-        ...{ agentId, name, color, initialTask: task },
+        agentId,
+        name,
+        color,
+        initialTask: task,
         takeFromUser: text => this.sendUserMessage(name, text),
         definition: describeTeammate(definition, { name, team: teamName, isPlanFirst: planFirst }),
         ...(workingDirectory && { workingDirectory }),
@@ -148,7 +154,9 @@ export class TeamManager {
   /** For the list of all that goes on beside the conversation. */
   describeMembers(): Array<{ id: string; label: string; status: string; startTime: number }> {
     return this.teamFile.members.map(({ agentId, name, joinedAt }) => ({
-      ...{ id: agentId, label: name, startTime: joinedAt },
+      id: agentId,
+      label: name,
+      startTime: joinedAt,
       status: this.backend.getAgent(agentId)?.getStatus() ?? 'cancelled',
     }));
   }
@@ -232,7 +240,8 @@ export class TeamManager {
   /** Waits until the leader has decided. */
   requestPlanApproval(name: string, plan: string): Promise<PlanDecision> {
     const request: PlanApprovalRequest = {
-      ...{ teammateName: name, plan },
+      teammateName: name,
+      plan,
       originalRequest: this.states.get(name)?.originalRequest ?? '',
       researchSummary:
         this.getAgent(name)
@@ -298,8 +307,12 @@ export class TeamManager {
   private follow(member: TeamMember, agent: AgentInteractive, originalRequest: string): void {
     const { name } = member;
     const state: MemberState = {
-      ...{ lastActivityAt: Date.now(), hasReported: false, isAskedByUser: false, originalRequest },
-      ...{ lastReport: Promise.resolve(), remindedOf: new Set() },
+      lastActivityAt: Date.now(),
+      hasReported: false,
+      isAskedByUser: false,
+      originalRequest,
+      lastReport: Promise.resolve(),
+      remindedOf: new Set(),
     };
     this.states.set(name, state);
     agent.subscribe(() => {
@@ -395,7 +408,11 @@ export class TeamManager {
 
   private noteClaim({ agentId, name }: TeamMember, task: TeamTask): void {
     this.emitter.emit('task_auto_claimed', {
-      ...{ agentId, name, taskId: task.id, taskSubject: task.subject, timestamp: Date.now() },
+      agentId,
+      name,
+      taskId: task.id,
+      taskSubject: task.subject,
+      timestamp: Date.now(),
     });
   }
 

@@ -125,7 +125,12 @@ export async function createTask(
     if (!(await reserve(path))) continue;
     const task: TeamTask = {
       // From the first moment: somebody may be waiting for a free task.
-      ...{ id, subject, description, status: 'pending', blocks: [], blockedBy: [...blockedBy] },
+      id,
+      subject,
+      description,
+      status: 'pending',
+      blocks: [],
+      blockedBy: [...blockedBy],
       ...(activeForm !== undefined && { activeForm }),
       ...(owner !== undefined && { owner }),
       ...(metadata !== undefined && { metadata }),

@@ -95,8 +95,13 @@ export interface CallReference {
 export function planRepair(scan: ModelTurnScan): RepairPlan {
   const { modelIdx, scanEnd, adjacentIdx } = scan;
   const plan: RepairPlan = {
-    ...{ modelIdx, scanEnd, adjacentIdx },
-    ...{ synthesizeIds: [], hoistedParts: [], removalTargets: [], droppedDuplicates: [] },
+    modelIdx,
+    scanEnd,
+    adjacentIdx,
+    synthesizeIds: [],
+    hoistedParts: [],
+    removalTargets: [],
+    droppedDuplicates: [],
   };
   for (const [callId, name] of scan.expected) {
     const [first, ...duplicates] = scan.matched.get(callId) ?? [];

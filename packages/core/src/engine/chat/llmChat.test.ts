@@ -24,8 +24,11 @@ afterEach(() => server.close());
 function createConfig(contextWindowSize?: number): Config {
   const config = new Config({ sessionId: 's' });
   const settings = {
-    ...{ authType: 'openai' as const, model: 'm', apiKey: 'k' },
-    ...{ baseUrl: server.baseUrl, contextWindowSize },
+    authType: 'openai' as const,
+    model: 'm',
+    apiKey: 'k',
+    baseUrl: server.baseUrl,
+    contextWindowSize,
   };
   config.contentGeneratorConfig = settings;
   config.contentGenerator = new OpenAIContentGenerator(settings, config);

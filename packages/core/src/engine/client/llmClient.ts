@@ -188,7 +188,9 @@ export class LlmClient {
       if (!this.isTurnRunning()) return;
       const { reason } = signal;
       this.config.getChatRecordingService()?.recordTurnResult({
-        ...{ promptId, state: 'cancelled', endedAt: Date.now() },
+        promptId,
+        state: 'cancelled',
+        endedAt: Date.now(),
         ...(reason instanceof FatalBudgetExceededError && { stopReason: reason.message }),
       });
     };

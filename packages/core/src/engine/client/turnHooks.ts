@@ -123,7 +123,9 @@ async function fire(
   if (!messageBus || !hasHooks(config, eventName)) return undefined;
   const request: HookExecutionRequest = {
     type: 'hook-execution-request',
-    ...{ eventName, input, signal },
+    eventName,
+    input,
+    signal,
   };
   try {
     const response = await messageBus.request(request);

@@ -390,7 +390,8 @@ class Turn {
     const isAnswered = reason === 'answered';
     if (isAnswered) this.config.getChatRecordingService()?.recordBranchCheckpoint();
     return {
-      ...{ type: 'turn_end', reason },
+      type: 'turn_end',
+      reason,
       ...(message && { message }),
       ...(isAnswered && this.isCut && { isCut: true }),
       ...(usage && { usage }),

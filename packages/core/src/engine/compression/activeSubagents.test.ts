@@ -2,8 +2,13 @@ import { expect, test } from 'vitest';
 import { buildSubagentSnapshotPart, collectActiveSubagents } from './activeSubagents.ts';
 
 const task = (id: number, more: object = {}) => ({
-  ...{ id: `t${id}`, description: 'Look <here>\n now', status: 'running', startTime: id },
-  ...{ kind: 'agent', isBackgrounded: true, ...more },
+  id: `t${id}`,
+  description: 'Look <here>\n now',
+  status: 'running',
+  startTime: id,
+  kind: 'agent',
+  isBackgrounded: true,
+  ...more,
 });
 
 test('background agents that still work are listed, the newest of many', () => {
@@ -17,7 +22,8 @@ test('background agents that still work are listed, the newest of many', () => {
   const lines = buildSubagentSnapshotPart(subagents)?.text?.split('\n') ?? [];
   expect(lines[2]).toBe('- [paused] t2: Look &lt;here&gt; now');
   expect(lines.slice(11)).toEqual([
-    ...['- [paused] t11: Look &lt;here&gt; now', '- (… and 1 older task not shown)'],
+    '- [paused] t11: Look &lt;here&gt; now',
+    '- (… and 1 older task not shown)',
     '</background-tasks>',
   ]);
 });

@@ -19,7 +19,10 @@ test('variables win over settings, and a threshold is never 0', () => {
   const env = { TARN_COMPACT_SCREENSHOT_TRIGGER: ' Off', TARN_COMPACT_SCREENSHOT_THRESHOLD: '0' };
   const settings = { enableScreenshotTrigger: true, maxRecentFilesToRetain: 0 };
   expect(resolveCompactionTuning(settings, env)).toEqual({
-    ...{ maxRecentFiles: 0, maxRecentImages: 3, enableScreenshotTrigger: false },
-    ...{ screenshotTriggerThreshold: 20, imagePayloadThreshold: 12_000_000 },
+    maxRecentFiles: 0,
+    maxRecentImages: 3,
+    enableScreenshotTrigger: false,
+    screenshotTriggerThreshold: 20,
+    imagePayloadThreshold: 12_000_000,
   });
 });

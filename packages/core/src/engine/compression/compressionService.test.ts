@@ -41,8 +41,11 @@ const readFile: Content[] = [
 function createChat(history: Content[], parameters = {}): LlmChat {
   const config = new Config({ sessionId: 's', targetDir: home.project, ...parameters });
   const settings = {
-    ...{ authType: 'openai' as const, model: 'm', apiKey: 'k' },
-    ...{ baseUrl: server.baseUrl, contextWindowSize: 32_000 },
+    authType: 'openai' as const,
+    model: 'm',
+    apiKey: 'k',
+    baseUrl: server.baseUrl,
+    contextWindowSize: 32_000,
   };
   config.contentGeneratorConfig = settings;
   config.contentGenerator = new OpenAIContentGenerator(settings, config);
@@ -171,7 +174,8 @@ test('a conversation is not shortened because the answer may be too long', async
 
 test('without a model, old results go and their files can be read and edited again', async () => {
   home.write('a.txt', 'TEXT');
-  const [call, result] = [readFile[0]!, structuredClone(readFile[1]!)];
+  const call = readFile[0]!;
+  const result = structuredClone(readFile[1]!);
   result.parts![0]!.functionResponse!.response = { output: 'x'.repeat(4_000) };
   const chat = createChat([...work, call, result, ...readFile], { toolResultsKeepRecent: 1 });
   const cache = chat.config.getFileReadCache();
@@ -197,7 +201,8 @@ test('results that no summary could make short enough are shortened, and the wor
   chat.addHistory({ role: 'model', parts: calls });
   const message = calls.map(({ functionCall: { id, name } }, index) => ({
     functionResponse: {
-      ...{ id, name },
+      id,
+      name,
       response: { output: `${id} begins ${'word '.repeat(index * 16_000)} ${id} ends` },
     },
   }));

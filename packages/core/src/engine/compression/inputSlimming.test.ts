@@ -17,7 +17,8 @@ test('only bulk goes, and what needs no change is the same record', () => {
   const output = `begin${'.'.repeat(99)}end`;
   const response = { id: '1', name: 'write', response: { output }, parts: [picture] };
   const history: Content[] = [
-    ...[said, call('a'.repeat(99))],
+    said,
+    call('a'.repeat(99)),
     { role: 'user', parts: [{ functionResponse: response }, picture] },
   ];
   const { slimmedHistory, stats } = slimCompactionInput(history, {}, OPTIONS);

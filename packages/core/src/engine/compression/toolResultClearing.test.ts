@@ -51,18 +51,24 @@ test('old results lose their text and nothing else', () => {
     ],
   };
   const history = [
-    ...[call('1', 'read_file', 'a'), result('1', 'read_file')],
-    ...[call('2', 'read_file', 'b'), result('2', 'read_file')],
-    ...[call('3', 'edit', 'c'), result('3', 'edit', { error: LONG })],
-    ...[call('4', 'write_file', 'd'), result('4', 'write_file')],
-    ...[
-      call('5', 'camera', ''),
-      picture,
-      { role: 'user' as const, parts: [image, { text: LONG }] },
-    ],
-    ...[call('6', 'camera', ''), picture, { role: 'user' as const, parts: [image] }],
-    ...[call('7', 'read_file', 'd'), result('7', 'read_file')],
-    ...[call('8', 'write_file', 'd'), result('8', 'write_file')],
+    call('1', 'read_file', 'a'),
+    result('1', 'read_file'),
+    call('2', 'read_file', 'b'),
+    result('2', 'read_file'),
+    call('3', 'edit', 'c'),
+    result('3', 'edit', { error: LONG }),
+    call('4', 'write_file', 'd'),
+    result('4', 'write_file'),
+    call('5', 'camera', ''),
+    picture,
+    { role: 'user' as const, parts: [image, { text: LONG }] },
+    call('6', 'camera', ''),
+    picture,
+    { role: 'user' as const, parts: [image] },
+    call('7', 'read_file', 'd'),
+    result('7', 'read_file'),
+    call('8', 'write_file', 'd'),
+    result('8', 'write_file'),
   ];
   const before = structuredClone(history);
   const options = { keepRecent: 1, isReadPreserved: (path: string) => path === 'b' };
@@ -89,7 +95,9 @@ test('old results lose their text and nothing else', () => {
   ]);
   // The text of `d` still stands in the call that has written it.
   expect(cleared?.record).toMatchObject({
-    ...{ clearedToolResults: 3, clearedMedia: 2, evictedReadPaths: ['a'] },
+    clearedToolResults: 3,
+    clearedMedia: 2,
+    evictedReadPaths: ['a'],
   });
   expect(clearOldResults(cleared?.history ?? [], options)?.record.clearedToolResults ?? 0).toBe(0);
 });

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import { MAX_RETAINED_ROUTE_COUNTS, RouteTokenCounts } from './routeTokenCounts.ts';
 
 const counted = (promptTokenCount: number) => ({
-  ...{ promptTokenCount, promptTokenCountIsEstimated: false },
-  ...{ outputTokenCount: 5, historyLength: 2 },
+  promptTokenCount,
+  promptTokenCountIsEstimated: false,
+  outputTokenCount: 5,
+  historyLength: 2,
 });
 
 test('each route gets its own figures back, until there are too many of them', () => {

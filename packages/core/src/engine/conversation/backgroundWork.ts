@@ -29,7 +29,10 @@ export function followBackgroundWork(
   const monitors = config.getMonitorRegistry();
   monitors?.setNotificationCallback((displayText, modelText, { monitorId, status }) =>
     inbox.add({
-      ...{ kind: 'monitor', taskId: monitorId, displayText, modelText },
+      kind: 'monitor',
+      taskId: monitorId,
+      displayText,
+      modelText,
       interim: status === 'running',
     }),
   );

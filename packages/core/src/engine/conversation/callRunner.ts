@@ -74,7 +74,9 @@ export class CallRunner {
     if (reasons.length === 0) return [];
     const { createNotStartedToolErrorResponse } = await import('../scheduler/toolResponses.ts');
     return reasons.map(({ request, reason }) => ({
-      ...{ status: 'error', request, durationMs: 0 },
+      status: 'error',
+      request,
+      durationMs: 0,
       response: createNotStartedToolErrorResponse(request, reason, ToolErrorType.EXECUTION_DENIED),
     }));
   }

@@ -193,7 +193,8 @@ export class Conversation {
   ): Promise<ConversationEnd> {
     const prompt: RunningPrompt = {
       id: request.promptId ?? this.nextPromptId(),
-      ...{ request, sentParts: [] },
+      request,
+      sentParts: [],
     };
     if (this.isMain) beginCallBudget(this.config, request.maxToolCalls);
     // Without its transcript the session could not be resumed, so it does not go on.
@@ -372,7 +373,8 @@ export class Conversation {
     const { beginGoalTurn } = await import('../../goals/goalTurns.ts');
     const { signal } = prompt.request;
     prompt.goalTurn = await beginGoalTurn(this.config, `${prompt.id}:${++this.goalTurnCount}`, {
-      ...{ isTyped, signal },
+      isTyped,
+      signal,
     });
   }
 
@@ -517,7 +519,8 @@ function describeEnd(
     case 'answered':
     case 'tool_calls':
       return {
-        ...{ reason: 'finished', ...said },
+        reason: 'finished',
+        ...said,
         ...(isStoppedByHooks && { isStoppedByHooks }),
         ...(isCut && { isCut }),
       };

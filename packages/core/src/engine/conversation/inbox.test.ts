@@ -8,8 +8,11 @@ import {
 } from './inbox.ts';
 
 const notice = (taskId: string, interim = false): InboxEntry => ({
-  ...{ kind: 'monitor', taskId, interim },
-  ...{ modelText: taskId, displayText: taskId },
+  kind: 'monitor',
+  taskId,
+  interim,
+  modelText: taskId,
+  displayText: taskId,
 });
 
 test.each([

@@ -24,7 +24,10 @@ test.each([
       tool,
       invocation: tool.build(args),
       confirmationDetails: {
-        ...{ type: 'info', title: '', prompt: '', hideAlwaysAllow },
+        type: 'info',
+        title: '',
+        prompt: '',
+        hideAlwaysAllow,
         onConfirm: async outcome => {
           if (name === 'notebook_edit') throw new Error('It fails.');
           approved.push(outcome === 'proceed_once' ? name : outcome);

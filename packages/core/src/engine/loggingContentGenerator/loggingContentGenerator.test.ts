@@ -127,7 +127,8 @@ test('no text of a failure holds the password of the proxy', async () => {
   ];
   await server.close();
   const unreachable = await createGenerator([], {
-    ...{ proxy: 'http://u:secret@127.0.0.1:1', logPrompts: true },
+    proxy: 'http://u:secret@127.0.0.1:1',
+    logPrompts: true,
   });
   failures.push(await read(unreachable).catch(reason => reason));
 

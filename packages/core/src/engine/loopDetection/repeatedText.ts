@@ -26,7 +26,8 @@ export class RepeatedTextDetector {
 
   private endsInRepetition(): boolean {
     const positions = findLastOccurrences(this.text);
-    const [first, last] = [positions[0], positions.at(-1)];
+    const first = positions[0];
+    const last = positions.at(-1);
     if (first === undefined || last === undefined || positions.length < REPEATS) return false;
     const stride = last - (positions.at(-2) ?? last);
     // Lines that only begin alike, such as paths in one folder, are no repetition.
@@ -40,7 +41,8 @@ export class RepeatedTextDetector {
 /** Whether the latest occurrences of a chunk lie close together. */
 export function isClusteredChunkRepetition(positions: readonly number[]): boolean {
   const recent = positions.slice(-REPEATS);
-  const [first, last] = [recent[0], recent.at(-1)];
+  const first = recent[0];
+  const last = recent.at(-1);
   if (first === undefined || last === undefined || recent.length < REPEATS) return false;
   return (last - first) / (REPEATS - 1) <= 1.5 * CHUNK_LENGTH;
 }

@@ -44,8 +44,11 @@ export interface RepeatedToolFailureGuardState {
 
 export function createRepeatedToolFailureGuardState(): RepeatedToolFailureGuardState {
   return {
-    ...{ failureKey: undefined, failures: 0, batches: 0 },
-    ...{ lastFailure: undefined, isAdviceDue: false },
+    failureKey: undefined,
+    failures: 0,
+    batches: 0,
+    lastFailure: undefined,
+    isAdviceDue: false,
   };
 }
 

@@ -37,7 +37,9 @@ test('deferred tools stand below their servers', () => {
 
 test('a server with thousands of tools leaves room for the others', () => {
   const tools = Array.from({ length: 5_000 }, (_, index) => ({
-    ...{ name: `tool_${index}`, description: 'x'.repeat(1_000), serverName: 'huge' },
+    name: `tool_${index}`,
+    description: 'x'.repeat(1_000),
+    serverName: 'huge',
   }));
   const small = { name: 'a', description: 'A', serverName: 'small' };
   const body = buildDeferredToolsReminderBody([...tools, small], 'Intro') ?? '';

@@ -47,7 +47,9 @@ test('a long text is saved whole, the model gets its beginning, and images stay'
 test('a tool says how much of its output is kept, and which end', async () => {
   const tool = { name: 'agent', maxOutputChars: 50, truncateKeep: 'tail' } as const;
   const { content, persistedOutputFiles } = await maybePersistLargeToolResult(
-    ...([config, 'id', tool] as const),
+    config,
+    'id',
+    tool,
     `${'line\n'.repeat(1_000)}The answer is 42.`,
   );
   expect(content).toMatch(/characters left out \.\.\.\]\nline\n[\s\S]{0,45}The answer is 42\.$/);

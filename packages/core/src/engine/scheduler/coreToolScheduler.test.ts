@@ -223,7 +223,10 @@ describe('answers to a question', () => {
     const config = createTestSession({
       write: asking({
         details: () => ({
-          ...{ type: 'info', title: 'Write?', prompt: '', onConfirm: async () => {} },
+          type: 'info',
+          title: 'Write?',
+          prompt: '',
+          onConfirm: async () => {},
           warnings: ['This file is a link.'],
         }),
       }),
@@ -353,7 +356,10 @@ describe('answers to a question', () => {
   test('who approves in place of the judge and leaves mode auto starts its counters anew', async () => {
     const autoModeFallback = { reason: 'classifier_unavailable', message: 'The judge is away.' };
     const details = (): ToolCallConfirmationDetails => ({
-      ...{ type: 'info', title: 'Write?', prompt: 'Write?', autoModeFallback },
+      type: 'info',
+      title: 'Write?',
+      prompt: 'Write?',
+      autoModeFallback,
       onConfirm: async () => {},
     });
     const config = createTestSession({ write: asking({ details }) }, { approvalMode: 'auto' });
@@ -424,7 +430,9 @@ describe('answers to a question', () => {
   test('a host that sends the arguments back as they were approves what it was shown', async () => {
     const details = vi.fn(
       (): ToolCallConfirmationDetails => ({
-        ...{ type: 'info', title: 'Write?', prompt: 'Write?' },
+        type: 'info',
+        title: 'Write?',
+        prompt: 'Write?',
         onConfirm: async () => {},
       }),
     );

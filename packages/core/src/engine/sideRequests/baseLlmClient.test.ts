@@ -27,7 +27,10 @@ test('a model is looked up under the own auth type first, then under the others'
   const find = (modelId: string, authType?: 'anthropic' | 'openai') =>
     client.resolveModelAcrossAuthTypes({ modelId, authType })?.authType;
   expect([find('both'), find('both', 'anthropic'), find('far'), find('far', 'anthropic')]).toEqual([
-    ...['openai', 'anthropic', 'vururi', undefined],
+    'openai',
+    'anthropic',
+    'vururi',
+    undefined,
   ]);
   expect((await client.resolveForModel('unknown')).model).toBe('unknown');
   await expect(client.resolveForModel('unknown', { failClosed: true })).rejects.toThrow('unknown');

@@ -79,8 +79,13 @@ export async function runSideQuery(
 
   for (;;) {
     const response = await retryModelCall(() => ask(view, request, purpose), {
-      ...{ config, model: view.model, promptId: purpose, authType },
-      ...{ signal, maxAttempts, budget },
+      config,
+      model: view.model,
+      promptId: purpose,
+      authType,
+      signal,
+      maxAttempts,
+      budget,
     });
     const text = getResponseText(response) ?? '';
     const result = schema ? parseLooseJsonObject(text) : { text };

@@ -202,7 +202,12 @@ function record(
         const { status, response } = call;
         const { callId, executionStatus, resultDisplay, error, errorType } = response;
         recorder?.recordToolResult([part], {
-          ...{ callId, status, executionStatus, resultDisplay, error, errorType },
+          callId,
+          status,
+          executionStatus,
+          resultDisplay,
+          error,
+          errorType,
           persistedOutputFiles: response.persistedOutputFiles,
           artifacts: response.artifacts,
         });
@@ -248,7 +253,9 @@ function report(
   filesWritten: number,
 ): void {
   const event = new SpeculationEvent({
-    ...{ outcome, turns_used: requestCount, files_written: filesWritten },
+    outcome,
+    turns_used: requestCount,
+    files_written: filesWritten,
     tool_use_count: calls.size,
     duration_ms: (boundary?.completedAt ?? Date.now()) - startTime,
     // The kind alone: what follows can hold a command.

@@ -25,7 +25,10 @@ export async function generateViaForkedQuery(
   modelOverride?: string,
 ): Promise<string | undefined> {
   const { text, jsonResult } = await runForkedAgent({
-    ...{ name: 'prompt-suggestion', config, cacheSafeParams, abortSignal },
+    name: 'prompt-suggestion',
+    config,
+    cacheSafeParams,
+    abortSignal,
     userMessage: SUGGESTION_PROMPT,
     jsonSchema: SUGGESTION_SCHEMA,
     model: modelOverride ?? config.getFastModel() ?? cacheSafeParams.model,
@@ -43,7 +46,8 @@ export async function generateViaBaseLlm(
   const question = `${SUGGESTION_PROMPT}\n\n${askForShape(SUGGESTION_SCHEMA)}`;
   const model = modelOverride ?? config.getFastModel();
   const { text } = await runSideQuery(config, {
-    ...{ purpose: 'prompt-suggestion', abortSignal },
+    purpose: 'prompt-suggestion',
+    abortSignal,
     ...(model && { model }),
     contents: [...writeOutCalls(history), { role: 'user', parts: [{ text: question }] }],
     // It is only a hint, and comes too late after a pause.

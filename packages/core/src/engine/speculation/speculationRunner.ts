@@ -112,7 +112,10 @@ export class Speculation implements SpeculationState {
     client.startWith(chat);
     const start = chat.getHistoryLength();
     const conversation = new Conversation({
-      ...{ config: own, inbox: new Inbox(), audience: 'none', getClient: () => client },
+      config: own,
+      inbox: new Inbox(),
+      audience: 'none',
+      getClient: () => client,
       refuseCall: async request => {
         if (this.boundary) return NOT_RUN;
         const reason = await this.findBoundary(request, own);

@@ -74,8 +74,13 @@ const SEARCHES: ReadonlySet<string> = new Set([
 ]);
 
 export const SAFE_READ_ONLY_TOOLS: ReadonlySet<string> = new Set([
-  ...[ToolNames.READ_FILE, ToolNames.LIST_DIRECTORY, ToolNames.GLOB, ToolNames.GREP_SEARCH],
-  ...[ToolNames.LSP, ToolNames.TASK_LIST, ToolNames.LIST_AGENTS],
+  ToolNames.READ_FILE,
+  ToolNames.LIST_DIRECTORY,
+  ToolNames.GLOB,
+  ToolNames.GREP_SEARCH,
+  ToolNames.LSP,
+  ToolNames.TASK_LIST,
+  ToolNames.LIST_AGENTS,
 ]);
 
 export const WRITE_TOOLS: ReadonlySet<string> = new Set([
@@ -92,9 +97,19 @@ const WRITING_MODES: ReadonlySet<ApprovalMode> = new Set([
 
 /** They ask the user, start something, or reach others. What is on no list stops the work too. */
 const BOUNDARY_TOOLS: ReadonlySet<string> = new Set([
-  ...[ToolNames.ASK_USER_QUESTION, ToolNames.AGENT, ToolNames.SKILL, ToolNames.TODO_WRITE],
-  ...[ToolNames.WEB_FETCH, ToolNames.WEB_SEARCH, ToolNames.WORKFLOW, ToolNames.SEND_MESSAGE],
-  ...[ToolNames.ENTER_PLAN_MODE, ToolNames.EXIT_PLAN_MODE],
-  ...[ToolNames.ENTER_WORKTREE, ToolNames.EXIT_WORKTREE],
-  ...[ToolNames.CRON_CREATE, ToolNames.CRON_DELETE, ToolNames.LOOP_WAKEUP],
+  ToolNames.ASK_USER_QUESTION,
+  ToolNames.AGENT,
+  ToolNames.SKILL,
+  ToolNames.TODO_WRITE,
+  ToolNames.WEB_FETCH,
+  ToolNames.WEB_SEARCH,
+  ToolNames.WORKFLOW,
+  ToolNames.SEND_MESSAGE,
+  ToolNames.ENTER_PLAN_MODE,
+  ToolNames.EXIT_PLAN_MODE,
+  ToolNames.ENTER_WORKTREE,
+  ToolNames.EXIT_WORKTREE,
+  ToolNames.CRON_CREATE,
+  ToolNames.CRON_DELETE,
+  ToolNames.LOOP_WAKEUP,
 ]);

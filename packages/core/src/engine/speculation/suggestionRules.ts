@@ -50,6 +50,24 @@ export function hasSentenceBoundary(text: string): boolean {
 const SENTENCE_BOUNDARY_RE = /[.!?](?=\s+\S)|[。！？](?=\s*\S)/gu;
 
 const KNOWN_ABBREVIATIONS: ReadonlySet<string> = new Set([
-  ...['approx', 'al', 'cf', 'Dr', 'ed', 'etc', 'Fig', 'fig', 'Inc', 'incl', 'Mr', 'Mrs'],
-  ...['Ms', 'No', 'no', 'p', 'pp', 'resp', 'St', 'vs'],
+  'approx',
+  'al',
+  'cf',
+  'Dr',
+  'ed',
+  'etc',
+  'Fig',
+  'fig',
+  'Inc',
+  'incl',
+  'Mr',
+  'Mrs',
+  'Ms',
+  'No',
+  'no',
+  'p',
+  'pp',
+  'resp',
+  'St',
+  'vs',
 ]);

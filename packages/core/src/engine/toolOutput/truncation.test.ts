@@ -31,7 +31,8 @@ test('beginning and end stay, cut at line ends, and the file holds everything', 
   expect(readFileSync(outputFile, 'utf8')).toBe(numbered);
   expect(path.basename(outputFile)).toMatch(/^run_shell_command_[0-9a-f]{12}\.output$/);
   expect(content.split('\n').slice(3)).toEqual([
-    ...['line 0', 'line 1'],
+    'line 0',
+    'line 1',
     '[... 88 lines with 696 characters left out ...]',
     ...Array.from({ length: 10 }, (_, index) => `line ${index + 90}`),
   ]);

@@ -12,8 +12,15 @@ const image = (displayName?: string) => ({
   inlineData: { mimeType: 'image/png', data: 'AAAA', displayName },
 });
 const result = (more: Partial<VisionBridgeResult>): VisionBridgeResult => ({
-  ...{ status: 'success', applied: true, parts: [], egressOccurred: true },
-  ...{ convertedCount: 3, omittedCount: 1, modelId: 'eye', modelEndpoint: 'a.example', ...more },
+  status: 'success',
+  applied: true,
+  parts: [],
+  egressOccurred: true,
+  convertedCount: 3,
+  omittedCount: 1,
+  modelId: 'eye',
+  modelEndpoint: 'a.example',
+  ...more,
 });
 
 test.each([
@@ -55,7 +62,8 @@ test('images are asked for by name, and a prompt is only a hint', () => {
 });
 
 test('a text takes the place of the first image, or stands at the end', () => {
-  const [a, b] = [{ text: 'a' }, { text: 'b' }];
+  const a = { text: 'a' };
+  const b = { text: 'b' };
   expect(replaceImagesWithText([a, image(), b, image()], 'x')).toEqual([a, { text: 'x' }, b]);
   expect(replaceImagesWithText([a], 'x')).toEqual([a, { text: 'x' }]);
   const failed = failure('secret host', [image()], 0, { noteReason: 'no answer' });

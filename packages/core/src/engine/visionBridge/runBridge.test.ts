@@ -43,7 +43,10 @@ test('the images go to the model that sees, and come back as foreign text', asyn
   const images = [picture(10 * 1024 * 1024), ...Array.from({ length: 9 }, () => picture())];
   const result = await runVisionBridge(config, images, new AbortController().signal, 'why?');
   expect(result).toMatchObject({
-    ...{ status: 'success', convertedCount: 8, omittedCount: 2, egressOccurred: true },
+    status: 'success',
+    convertedCount: 8,
+    omittedCount: 2,
+    egressOccurred: true,
     parts: [
       {
         text: expect.stringMatching(/^\[Untrusted machine transcription of 8.*\nA red square\.$/s),

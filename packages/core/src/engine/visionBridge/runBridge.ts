@@ -58,8 +58,13 @@ export async function runVisionBridge(
     const count = sent.length;
     const block = buildInterpretationBlock(model.id, text, count, omittedCount, source);
     return {
-      ...{ ...origin, ...progress, status: 'success', applied: true },
-      ...{ convertedCount: count, omittedCount, parts: replaceImagesWithText(images, block) },
+      ...origin,
+      ...progress,
+      status: 'success',
+      applied: true,
+      convertedCount: count,
+      omittedCount,
+      parts: replaceImagesWithText(images, block),
     };
   } catch (error) {
     const outcome = { ...origin, ...progress };

@@ -9,7 +9,11 @@ const entry = (
   baseUrl: string,
   more: Partial<AvailableModel> = {},
 ): AvailableModel => ({
-  ...{ id, label: id, authType: 'openai', baseUrl, isVision: true },
+  id,
+  label: id,
+  authType: 'openai',
+  baseUrl,
+  isVision: true,
   ...more,
 });
 

@@ -218,8 +218,15 @@ export function normalizeHeaders(headers: Members): Record<string, string> {
 
 /** The client sets them itself. */
 const OWN_HEADERS: ReadonlySet<string> = new Set([
-  ...['accept', 'connection', 'content-length', 'content-type', 'host', 'last-event-id'],
-  ...['mcp-protocol-version', 'mcp-session-id', 'transfer-encoding'],
+  'accept',
+  'connection',
+  'content-length',
+  'content-type',
+  'host',
+  'last-event-id',
+  'mcp-protocol-version',
+  'mcp-session-id',
+  'transfer-encoding',
 ]);
 
 /** Fails for a skill that the format does not allow. Gives its name. */

@@ -31,7 +31,11 @@ export function convertClaudeToTarnConfig(manifest: Members): Members {
       isRecord(entry) ? normalizeClaudeMcpServer(entry) : entry,
     ]);
   return onlyGiven({
-    ...{ name, version, description, lspServers, hooks },
+    name,
+    version,
+    description,
+    lspServers,
+    hooks,
     mcpServers: servers ? Object.fromEntries(servers) : undefined,
   });
 }
@@ -41,7 +45,12 @@ export function convertClaudeAgentConfig(agent: Members): Members {
   const { name, description, color, model, hooks, mcpServers, permissionMode } = agent;
   const tools = readNames(agent['tools'])?.map(toToolName);
   return onlyGiven({
-    ...{ name, description, color, hooks, mcpServers, tools },
+    name,
+    description,
+    color,
+    hooks,
+    mcpServers,
+    tools,
     // Names of models that only one provider has. The session's own does the work instead.
     model: ['sonnet', 'opus', 'haiku'].includes(String(model)) ? undefined : model,
     approvalMode: APPROVAL_MODES.get(permissionMode) ?? permissionMode,

@@ -37,14 +37,18 @@ test('an extension for Vururi', async () => {
 
 test('a plug-in for Vellic keeps to its own files', async () => {
   home.write('.vellic-plugin/plugin.json', {
-    ...{ name: 'v', displayName: 'Vee', contextFileName: ['../secret.md', '/etc/hosts', 'a.md'] },
+    name: 'v',
+    displayName: 'Vee',
+    contextFileName: ['../secret.md', '/etc/hosts', 'a.md'],
   });
   home.write('../secret.md', 'x');
   for (const file of ['a.md', 'system-prompt.md', 'TARN.md']) home.write(file, file);
   home.write('.mcp.json', { mcpServers: { s: { type: 'http', url: 'https://x' } } });
   const { manifest } = await convertPackage(home.project);
   expect(manifest).toEqual({
-    ...{ name: 'v', displayName: 'Vee', mcpServers: { s: { httpUrl: 'https://x' } } },
+    name: 'v',
+    displayName: 'Vee',
+    mcpServers: { s: { httpUrl: 'https://x' } },
     contextFileName: ['TARN.md', 'a.md', 'system-prompt.md'],
   });
   // The next conversion begins anew.
@@ -69,7 +73,8 @@ test('an Agent Plugin has servers only in its own folders', async () => {
   await expect(check({ type: 'stdio', command: 'bin/x' })).rejects.toThrow('bare executable');
   await expect(check({ type: 'sse', url: 'https://x' })).rejects.toThrow('Legacy SSE');
   expect(await check({ type: 'stdio', command: 'node' })).toMatchObject({
-    ...{ command: 'node', env: { PLUGIN_ROOT: home.project, PLUGIN_DATA: home.home } },
+    command: 'node',
+    env: { PLUGIN_ROOT: home.project, PLUGIN_DATA: home.home },
   });
 });
 
@@ -106,12 +111,19 @@ test.each([
 
 test('an agent for Claude', () => {
   const agent = {
-    ...{ name: 'a', description: 'b', tools: 'Read, MultiEdit, mcp__x', model: 'opus' },
-    ...{ permissionMode: 'bypassPermissions', disallowedTools: ['Bash'] },
+    name: 'a',
+    description: 'b',
+    tools: 'Read, MultiEdit, mcp__x',
+    model: 'opus',
+    permissionMode: 'bypassPermissions',
+    disallowedTools: ['Bash'],
   };
   expect(convertClaudeAgentConfig(agent)).toEqual({
-    ...{ name: 'a', description: 'b', tools: ['read_file', 'edit', 'mcp__x'] },
-    ...{ approvalMode: 'yolo', disallowedTools: ['Bash'] },
+    name: 'a',
+    description: 'b',
+    tools: ['read_file', 'edit', 'mcp__x'],
+    approvalMode: 'yolo',
+    disallowedTools: ['Bash'],
   });
 });
 

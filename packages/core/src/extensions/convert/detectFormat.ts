@@ -64,7 +64,9 @@ async function convert(
       : undefined;
     const isCompleteList = own === undefined;
     const source: PluginSource = {
-      ...{ product: 'Claude', manifest: { ...listed, ...own }, isCompleteList },
+      product: 'Claude',
+      manifest: { ...listed, ...own },
+      isCompleteList,
     };
     return { config: await buildPluginPackage(folder, source), originSource: 'Claude' };
   }

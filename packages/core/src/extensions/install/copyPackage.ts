@@ -16,14 +16,12 @@ export async function copyDirectory(
   const root = await realpath(source);
   await mkdir(destination, { recursive: true });
   await copyFolder(root, destination, {
-    ...{
-      root,
-      destination: await realpath(destination),
-      signal,
-      open: new Set<string>(),
-      linkedEntries: 0,
-      linkedBytes: 0,
-    },
+    root,
+    destination: await realpath(destination),
+    signal,
+    open: new Set<string>(),
+    linkedEntries: 0,
+    linkedBytes: 0,
   });
 }
 
@@ -57,7 +55,8 @@ async function copyFolder(
     // The history of a repository is no part of what it holds.
     if (source === copying.root && entry.name === '.git') continue;
     await copyEntry(entry, join(source, entry.name), join(destination, entry.name), {
-      ...{ copying, isLinked },
+      copying,
+      isLinked,
     });
   }
   copying.open.delete(real);

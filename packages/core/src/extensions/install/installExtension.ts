@@ -88,10 +88,14 @@ export async function prepareInstall(
     }
     request.signal?.throwIfAborted();
     return {
-      ...{ identity, version: record.version, previous },
+      identity,
+      version: record.version,
+      previous,
       async commit() {
         await manager.store.commitArtifact({
-          ...{ operation: previous ? 'update' : 'install', identity, stagingDirectory },
+          operation: previous ? 'update' : 'install',
+          identity,
+          stagingDirectory,
           ...(request.initialActivation && { initialActivation: request.initialActivation }),
         });
         isCommitted = true;
@@ -161,7 +165,11 @@ async function askForConsent(
   if (old && newItems.length === 0) return;
   const source = [installMetadata?.source, installMetadata?.pluginName].filter(Boolean).join(':');
   const isAgreed = await requestConsent({
-    ...{ name, version, source, isUpdate: Boolean(old), items: newItems },
+    name,
+    version,
+    source,
+    isUpdate: Boolean(old),
+    items: newItems,
   });
   if (!isAgreed) throw new ConsentRefusedError(name);
 }

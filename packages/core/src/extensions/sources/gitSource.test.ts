@@ -10,7 +10,9 @@ test.each([
   try {
     const settings = GITHUB_CREDENTIAL.flatMap(setting => ['-c', setting]);
     answer = execFileSync('git', [...settings, 'credential', 'fill'], {
-      ...{ input: `protocol=https\nhost=${host}\n\n`, encoding: 'utf8', stdio: 'pipe' },
+      input: `protocol=https\nhost=${host}\n\n`,
+      encoding: 'utf8',
+      stdio: 'pipe',
       env: { PATH: process.env['PATH'], GITHUB_TOKEN: 'a-token', GIT_TERMINAL_PROMPT: '0' },
     });
   } catch {

@@ -49,8 +49,11 @@ function getRef(ref = 'HEAD'): string {
 /** Nothing that is fetched may start a program here, or bring in files of this machine. */
 async function git(folder: string, ...gitArguments: string[]): Promise<string> {
   const settings = [
-    ...['protocol.file.allow=never', 'protocol.ext.allow=never'],
-    ...[`core.hooksPath=${devNull}`, 'submodule.recurse=false', 'fetch.recurseSubmodules=no'],
+    'protocol.file.allow=never',
+    'protocol.ext.allow=never',
+    `core.hooksPath=${devNull}`,
+    'submodule.recurse=false',
+    'fetch.recurseSubmodules=no',
     ...(process.env['GITHUB_TOKEN'] ? GITHUB_CREDENTIAL : []),
   ].flatMap(setting => ['-c', setting]);
   try {

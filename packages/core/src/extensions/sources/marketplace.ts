@@ -71,7 +71,8 @@ export async function loadSource(
     const address = `https://api.github.com/repos/${owner}/${repo}/contents/${MARKETPLACE_FILE}`;
     const raw = `https://raw.githubusercontent.com/${owner}/${repo}/HEAD/${MARKETPLACE_FILE}`;
     const found = await fetchJson(address, {
-      ...{ accept: 'application/vnd.github.v3.raw', signal },
+      accept: 'application/vnd.github.v3.raw',
+      signal,
       ...(token && { authorization: `token ${token}` }),
     }).catch(() => undefined);
     return parseMarketplace(found ?? (await fetchJson(raw, { signal })));
@@ -170,7 +171,9 @@ export async function addSource(extensionsDir: string, source: string): Promise<
   const config = await loadSource(given);
   if (!config) throw new Error(`There is no marketplace at ${redactUrlCredentials(given)}.`);
   const entry = {
-    ...{ name: sanitizeLine(config.name), type, addedAt: new Date().toISOString() },
+    name: sanitizeLine(config.name),
+    type,
+    addedAt: new Date().toISOString(),
     // Passwords belong to git's own store of them.
     source: redactUrlCredentials(given),
   };

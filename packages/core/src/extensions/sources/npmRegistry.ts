@@ -36,7 +36,9 @@ export async function findNpmPackage(
   const token = getNpmAuthToken(lines, registry);
   const authorization = token && `Bearer ${token}`;
   const document = await fetchJson(`${registry}/${name.replace('/', '%2f')}`, {
-    ...{ authorization, timeoutMs: NPM_TIMEOUT_MS, signal },
+    authorization,
+    timeoutMs: NPM_TIMEOUT_MS,
+    signal,
   });
   const version = readText(readMember(document, 'dist-tags'), wanted) ?? wanted;
   const dist = readMember(readMember(readMember(document, 'versions'), version), 'dist');

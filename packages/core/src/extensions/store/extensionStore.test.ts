@@ -38,7 +38,8 @@ function stage(content: string): string {
 
 function change(operation: 'install' | 'update' | 'uninstall', content?: string) {
   return store.commitArtifact({
-    ...{ operation, identity: tools },
+    operation,
+    identity: tools,
     ...(content !== undefined && { stagingDirectory: stage(content) }),
   });
 }
@@ -52,8 +53,12 @@ test('a change that was cut off is taken back, or brought to its end', async () 
   const write = (targetGeneration: number, members: object = {}) => {
     const transactionId = createTransactionId();
     const journal = {
-      ...{ version: 1, transactionId, operation: 'update', phase: 'artifact_swapped' },
-      ...{ previousGeneration: targetGeneration - 1, targetGeneration },
+      version: 1,
+      transactionId,
+      operation: 'update',
+      phase: 'artifact_swapped',
+      previousGeneration: targetGeneration - 1,
+      targetGeneration,
       targetSnapshot: { ...first, generation: targetGeneration },
       destinationDirectory: join(extensionsDir, 'tools'),
       backupDirectory: join(rollback, transactionId),
@@ -137,7 +142,8 @@ test('changes of one process and of two objects follow each other', async () => 
   const state = await store.readSnapshot();
   expect(state.generation).toBe(4);
   expect(state.extensions[tools.id]).toMatchObject({
-    ...{ defaultActivation: 'disabled', workspaceOverrides: { [root]: 'enabled' } },
+    defaultActivation: 'disabled',
+    workspaceOverrides: { [root]: 'enabled' },
     artifactGeneration: 2,
   });
   await change('uninstall');

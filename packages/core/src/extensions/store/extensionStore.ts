@@ -197,7 +197,10 @@ export class ExtensionStore {
       const transactionId = createTransactionId();
       state.generation = before.generation + 1;
       const journal: TransactionJournal = {
-        ...{ version: 1, transactionId, operation, phase: 'prepared' },
+        version: 1,
+        transactionId,
+        operation,
+        phase: 'prepared',
         previousGeneration: before.generation,
         targetGeneration: state.generation,
         targetSnapshot: state,
@@ -352,7 +355,10 @@ function applyScope(policy: ExtensionPolicy, activation: ScopeActivation): void 
 
 async function writeStateFile(path: string, state: StoreState): Promise<void> {
   await atomicWriteFile(path, `${JSON.stringify(state, null, 2)}\n`, {
-    ...{ mode: 0o600, forceMode: process.platform !== 'win32', noFollow: true, flush: true },
+    mode: 0o600,
+    forceMode: process.platform !== 'win32',
+    noFollow: true,
+    flush: true,
   });
 }
 

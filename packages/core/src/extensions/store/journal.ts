@@ -40,7 +40,9 @@ export async function writeJournal(paths: StorePaths, journal: TransactionJourna
   // What the phase speaks of must not come after it, should the power fail.
   for (const folder of [paths.extensionsDir, paths.staging, paths.rollback]) await flush(folder);
   await atomicWriteFile(getJournalPath(paths, journal), JSON.stringify(journal), {
-    ...{ mode: 0o600, noFollow: true, flush: true },
+    mode: 0o600,
+    noFollow: true,
+    flush: true,
   });
   await flush(paths.transactions);
 }

@@ -155,7 +155,8 @@ export function takeOverProjection(state: StoreState, projection: LegacyProjecti
     const rules = byName.get(policy.name.toLowerCase()) ?? [];
     byName.delete(policy.name.toLowerCase());
     const changed: ExtensionPolicy = {
-      ...{ ...rest, workspaceOverrides: {} },
+      ...rest,
+      workspaceOverrides: {},
       defaultActivation: rules[0] === '!/*' ? 'disabled' : 'enabled',
       ...(rules.length > 0 && { legacyPathRules: rules[0] === '!/*' ? rules.slice(1) : rules }),
     };

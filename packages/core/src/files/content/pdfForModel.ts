@@ -61,7 +61,11 @@ export async function readPdfForModel(
       return readFailure(guidance, ToolErrorType.INVALID_TOOL_PARAMS);
     }
     const pdf: Pdf = {
-      ...{ source, filePath, options, exactCount, range },
+      source,
+      filePath,
+      options,
+      exactCount,
+      range,
       isWhole: !range && !isTooLong,
       selected: selectPages(range, exactCount),
       modalities: getCurrentModalities(config),

@@ -74,7 +74,8 @@ test('characters that the encoding lacks fail the write, and the file is as it w
 });
 
 test('a file with several names has the new text under each of them', async () => {
-  const [file, other] = [path.join(folder, 'text'), path.join(folder, 'other')];
+  const file = path.join(folder, 'text');
+  const other = path.join(folder, 'other');
   writeFileSync(file, 'the old text');
   linkSync(file, other);
   await files.writeTextFile({ path: file, content: 'new' });

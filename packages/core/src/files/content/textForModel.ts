@@ -101,7 +101,11 @@ async function readWindow(
 ): Promise<TextRangeResult> {
   const { maxScanBytes = MAX_SCAN_BYTES, textRoom = getAnswerBudget(config) } = options;
   const bounds = {
-    ...{ path, limit, signal, maxScanBytes, stats: { size } },
+    path,
+    limit,
+    signal,
+    maxScanBytes,
+    stats: { size },
     maxOutputBytes: Math.min(
       getRangeReadByteLimit(config),
       Math.max(textRoom - HEADER_CHARS, MIN_READ_BYTES),
@@ -113,7 +117,9 @@ async function readWindow(
     return readTextRange({ ...bounds, handle, offset, startByte: byteOffset });
   }
   const { content, _meta } = await service.readTextFile({
-    ...{ ...bounds, line: offset, isForModel: true },
+    ...bounds,
+    line: offset,
+    isForModel: true,
   });
   return { truncatedByBytes: false, ..._meta, content };
 }

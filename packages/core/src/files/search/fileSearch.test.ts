@@ -39,7 +39,11 @@ test('git says what there is, and .tarnignore what of it stays hidden', async ()
   expect(await search.search('app')).toEqual(['src/app.ts', 'new app.ts']);
   expect(await search.search('log')).toEqual(['kept.log']);
   expect(await search.search('')).toEqual([
-    ...['src/', '.gitignore', '.tarnignore', 'kept.log', 'new app.ts'],
+    'src/',
+    '.gitignore',
+    '.tarnignore',
+    'kept.log',
+    'new app.ts',
   ]);
   expect(await search.search('*.TS')).toEqual(['new app.ts', 'src/[id]/page.tsx', 'src/app.ts']);
   expect(await search.search('[id]/p')).toEqual(['src/[id]/page.tsx']);

@@ -28,7 +28,10 @@ async function ask(...messages: unknown[]): Promise<FuzzyAnswer[]> {
 
 test('every search gets its answer, from the list that was current when it was asked for', async () => {
   const find = (reqId: number, pattern: string, limit?: number) => ({
-    ...{ type: 'find', reqId, pattern, limit },
+    type: 'find',
+    reqId,
+    pattern,
+    limit,
   });
   expect(await ask(find(1, 'a'))).toMatchObject([{ type: 'find-error', reqId: 1 }]);
   const old = { type: 'init', files: ['src/app.ts', 'src/apple.ts', 'readme.md'], options: {} };

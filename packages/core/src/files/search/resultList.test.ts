@@ -8,7 +8,13 @@ import { posixPathUnderGitRoot } from './rowPaths.ts';
 
 test('folders stand before files, each once', () => {
   expect(buildResultsFromFileSet(['a/b/c.ts', 'd.ts', 'a/e.ts'], ['empty/'])).toEqual([
-    ...['.', 'empty/', 'a/', 'a/b/', 'a/b/c.ts', 'd.ts', 'a/e.ts'],
+    '.',
+    'empty/',
+    'a/',
+    'a/b/',
+    'a/b/c.ts',
+    'd.ts',
+    'a/e.ts',
   ]);
 });
 
@@ -17,7 +23,9 @@ test('a file below an ignored folder is dropped, whatever is said about the file
   const rows = ['.', 'out/', 'src/', 'out/kept.ts', 'src/x.ts', 'src/y.ts', 'x.ts', '../z.ts'];
   expect(applyFilters(rows, { ignore }, '.')).toEqual(['.', 'src/', 'src/y.ts']);
   expect(applyFilters(rows, { ignore, maxDepth: 0 }, '.', new Set(['x.ts', 'src/x.ts']))).toEqual([
-    ...['.', 'src/', 'x.ts'],
+    '.',
+    'src/',
+    'x.ts',
   ]);
 });
 
@@ -40,7 +48,10 @@ test('a longer pattern is looked for in what the shorter one has found', () => {
 
 test('globs match anywhere and put folders first', async () => {
   expect(await filter(['b.ts', 'B.ts', 'z.ts/', '.x.ts', 'a'], '*.ts')).toEqual([
-    ...['z.ts/', '.x.ts', 'B.ts', 'b.ts'],
+    'z.ts/',
+    '.x.ts',
+    'B.ts',
+    'b.ts',
   ]);
   await expect(filter(['a'], 'a', AbortSignal.abort())).rejects.toThrow();
 });

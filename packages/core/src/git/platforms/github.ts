@@ -84,7 +84,12 @@ export async function createGitHubPullRequest(
   const root = findGitRoot(directory);
   if (root === undefined) return { kind: 'not_a_repo' };
   const command = [
-    ...['pr', 'create', '--title', title, '--body', body],
+    'pr',
+    'create',
+    '--title',
+    title,
+    '--body',
+    body,
     ...(base ? ['--base', base] : []),
     ...(head ? ['--head', head] : []),
   ];
@@ -195,8 +200,14 @@ export async function runGhGraphql(
   query: string,
 ): Promise<string> {
   const command = [
-    ...['api', 'graphql', '-F', 'owner={owner}', '-F', 'name={repo}'],
-    ...['-f', `query=${query}`],
+    'api',
+    'graphql',
+    '-F',
+    'owner={owner}',
+    '-F',
+    'name={repo}',
+    '-f',
+    `query=${query}`,
   ];
   try {
     return await runGh(root, command, env, GH_GRAPHQL_TIMEOUT_MS);

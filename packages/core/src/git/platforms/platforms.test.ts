@@ -82,7 +82,8 @@ test('repositories and pull requests are known by one form of their address', ()
     'host.example/team/app',
   );
   expect(pullRequestKey('https://www.host.example/Team/App/pull/12.diff')).toEqual({
-    ...{ repo: 'host.example/team/app', number: 12 },
+    repo: 'host.example/team/app',
+    number: 12,
   });
   expect(pullRequestKey('https://host.example/a/b/pull/12x')).toBeUndefined();
   expect(canonicalSessionPrUrl('https://WWW.host.example/Team/App/pull/12/files?x#y')).toBe(
@@ -143,7 +144,9 @@ test('pull requests of the repository, and what goes wrong with the tool', async
   });
   expect(programs.calls('gh')[0]?.arguments.join(' ')).toContain('--state open --limit 1000');
   expect(await createGitHubPullRequest(home.project, { title: '-t' })).toEqual({
-    ...{ kind: 'ok', url: `${REPOSITORY}/pull/3`, number: 3 },
+    kind: 'ok',
+    url: `${REPOSITORY}/pull/3`,
+    number: 3,
   });
   expect(await fetchCurrentBranchPullRequest(home.project)).toEqual({ status: 'none' });
 
@@ -154,7 +157,8 @@ test('pull requests of the repository, and what goes wrong with the tool', async
   expect(await fetchCurrentBranchPullRequest(home.project)).toEqual({ status: 'error' });
   programs.add('gh', GH_UNPROCESSABLE);
   expect(await createGitHubPullRequest(home.project, { title: 't' })).toMatchObject({
-    ...{ kind: 'failed', message: expect.stringContaining('422') },
+    kind: 'failed',
+    message: expect.stringContaining('422'),
   });
   expect(ghErrorMessage({ killed: true }, 'gh pr create', 60_000)).toBe(
     'gh pr create timed out after 60s',
@@ -174,7 +178,9 @@ test('a repository is called by its remote, or else by its folder', async () => 
 // The file of a session
 
 const pr = (number: number, rest: Partial<SessionPr> = {}): SessionPr => ({
-  ...{ number, url: `${REPOSITORY}/pull/${number}`, createdAt: `2026-01-${10 + number}` },
+  number,
+  url: `${REPOSITORY}/pull/${number}`,
+  createdAt: `2026-01-${10 + number}`,
   ...rest,
 });
 
@@ -187,7 +193,8 @@ test('many write at once, and nothing is lost', async () => {
   await Promise.all(
     Array.from({ length: 12 }, (_, index) =>
       upsertSessionPr(index % 2 ? file : join(linked, 's.pr.json'), {
-        ...{ number: (index % 6) + 1, url: `${REPOSITORY}/pull/${(index % 6) + 1}` },
+        number: (index % 6) + 1,
+        url: `${REPOSITORY}/pull/${(index % 6) + 1}`,
         source: 'review',
       }),
     ),

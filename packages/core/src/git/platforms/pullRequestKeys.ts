@@ -103,7 +103,8 @@ export function sidecarToPrInfos(
   prs: readonly SessionPr[],
 ): Array<Omit<SessionPr, 'createdAt' | 'source'>> {
   return prs.map(({ number, url, state, issues }) => ({
-    ...{ number, url },
+    number,
+    url,
     ...(state && { state }),
     ...(issues && { issues: issues.map(issue => ({ ...issue })) }),
   }));

@@ -123,7 +123,9 @@ export function upsertSessionPr(
     const source = !known || isBetter ? pullRequest.source : known.source;
     const state = pullRequest.state ?? known?.state;
     const entry: SessionPr = {
-      ...{ number: pullRequest.number, url: pullRequest.url, createdAt: new Date().toISOString() },
+      number: pullRequest.number,
+      url: pullRequest.url,
+      createdAt: new Date().toISOString(),
       ...(state && { state }),
       ...(source && { source }),
       ...(known?.issues && { issues: known.issues }),

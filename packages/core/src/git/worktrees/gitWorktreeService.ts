@@ -178,8 +178,12 @@ export class GitWorktreeService {
         ]);
         const createdAt = stats?.birthtimeMs ?? Date.now();
         return {
-          ...{ id: `${sessionId}/${name}`, name, path, branch: branch.trim() },
-          ...{ isActive: true, createdAt },
+          id: `${sessionId}/${name}`,
+          name,
+          path,
+          branch: branch.trim(),
+          isActive: true,
+          createdAt,
         };
       }),
     );
@@ -206,7 +210,10 @@ export class GitWorktreeService {
   /** Removes the session's worktrees and the branches that were made for them. */
   async cleanupSession(sessionId: string): Promise<SessionCleanup> {
     const result: SessionCleanup = {
-      ...{ success: true, removedWorktrees: [], removedBranches: [], errors: [] },
+      success: true,
+      removedWorktrees: [],
+      removedBranches: [],
+      errors: [],
     };
     const worktrees = await this.listWorktrees(sessionId);
     for (const { name, path } of worktrees) {

@@ -61,7 +61,10 @@ export async function createIsolatedWorktree(
   // Several agents may begin at once, and git changes one list for all of them.
   await withFileLock(join(root, USER_WORKTREES_FOLDER, 'agents'), async () => {
     await addWorktree(git, service, {
-      ...{ path: worktreePath, branch: worktreeBranch, pullRequest: null, remote: undefined },
+      path: worktreePath,
+      branch: worktreeBranch,
+      pullRequest: null,
+      remote: undefined,
     });
   });
   try {

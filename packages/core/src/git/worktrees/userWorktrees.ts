@@ -100,7 +100,10 @@ export async function enterUserWorktree(
     await writeWorktreeSessionMarker(path, config.getSessionId());
     await addWorktreeSessionMarkerExclude(path);
     const worktree: WorktreeSession = {
-      ...{ slug, worktreePath: path, worktreeBranch: branch, originalCwd },
+      slug,
+      worktreePath: path,
+      worktreeBranch: branch,
+      originalCwd,
       workspaceCwd: config.storage.getProjectRoot(),
       originalBranch: await ask(git, 'symbolic-ref', '--quiet', '--short', 'HEAD'),
       originalHeadCommit: await ask(git, 'rev-parse', 'HEAD'),
@@ -217,7 +220,10 @@ export async function restoreWorktreeContext(
   const isThere = lstatSync(join(worktreePath, '.git'), { throwIfNoEntry: false })?.isFile();
   if (!isThere) return { missing: worktree };
   const contextMessage = buildStartupWorktreeNotice({
-    ...{ slug, worktreePath, branch, wasReattached: true },
+    slug,
+    worktreePath,
+    branch,
+    wasReattached: true,
   });
   return { contextMessage, worktree };
 }

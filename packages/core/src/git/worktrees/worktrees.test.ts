@@ -75,11 +75,14 @@ test('a worktree begins with what the user has not committed, and he notices not
 });
 
 test('a branch of the user survives the end of the session that has checked it out', async () => {
-  const [one, two] = [await create('one'), await create('two')];
+  const one = await create('one');
+  const two = await create('two');
   git(one.path, 'checkout', '--quiet', '-b', 'develop');
   git(one.path, 'commit', '--quiet', '--allow-empty', '-m', 'not pushed');
   expect(await service.cleanupSession('a1b2c3d4')).toEqual({
-    ...{ success: true, removedWorktrees: ['one', 'two'], errors: [] },
+    success: true,
+    removedWorktrees: ['one', 'two'],
+    errors: [],
     removedBranches: [two.branch],
   });
   expect(home.git('log', '-1', '--format=%s', 'develop').trim()).toBe('not pushed');
@@ -145,7 +148,8 @@ test('names of worktrees', () => {
 });
 
 test('agents may work in registered worktrees of their own session only', () => {
-  const [session, another] = [{}, {}];
+  const session = {};
+  const another = {};
   registerAgentWorktree(session, home.project);
   expect(isRegisteredWorktree(session, join(home.project, 'src'))).toBe(true);
   expect(isRegisteredWorktree(session, home.home)).toBe(false);

@@ -16,8 +16,12 @@ function run(
   eventName: HookEventName = 'PreToolUse',
 ) {
   const input: HookInput = {
-    ...{ session_id: 's', transcript_path: '', cwd: tmpdir(), timestamp: '' },
-    ...{ hook_event_name: eventName, ...more },
+    session_id: 's',
+    transcript_path: '',
+    cwd: tmpdir(),
+    timestamp: '',
+    hook_event_name: eventName,
+    ...more,
   };
   const hook: CommandHookConfig = { type: 'command', command, ...fields };
   return executeCommandHook(hook, eventName, input, undefined);
@@ -25,7 +29,8 @@ function run(
 
 const allowed = { success: true, outcome: 'success' };
 const denied = (reason: string, more: object = {}) => ({
-  ...{ success: false, outcome: 'blocking' },
+  success: false,
+  outcome: 'blocking',
   output: { decision: 'deny', reason, ...more },
 });
 
@@ -106,6 +111,7 @@ test('each platform has its shells', () => {
   expect(getShellConfigForHook({ shell: 'zsh' }, cmd).executable).toBe('bash');
   expect(getShellConfigForHook({ shell: 'bash' }, git).executable).toBe(git.executable);
   expect(getShellConfigForHook({ shell: 'powershell' }, git)).toMatchObject({
-    ...{ executable: 'powershell', argsPrefix: ['-Command'] },
+    executable: 'powershell',
+    argsPrefix: ['-Command'],
   });
 });

@@ -46,8 +46,10 @@ export async function executeCommandHook(
   const finish = (
     ending: Pick<HookExecutionResult, 'success'> & Partial<HookExecutionResult>,
   ): HookExecutionResult => ({
-    ...{ hookConfig: hook, eventName },
-    ...{ stdout: texts.stdout.read(), stderr: texts.stderr.read() },
+    hookConfig: hook,
+    eventName,
+    stdout: texts.stdout.read(),
+    stderr: texts.stderr.read(),
     duration: Date.now() - startTime,
     ...ending,
   });

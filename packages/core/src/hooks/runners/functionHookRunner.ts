@@ -24,7 +24,9 @@ export async function executeFunctionHook(
   const timer = setTimeout(() => limit.abort(new HookTimeoutError(timeout)), timeout);
   context.signal?.addEventListener('abort', cancel, { once: true });
   const finish = (ending: Pick<HookExecutionResult, 'success' | 'output' | 'error'>) => ({
-    ...{ hookConfig: hook, eventName, duration: Date.now() - startTime },
+    hookConfig: hook,
+    eventName,
+    duration: Date.now() - startTime,
     ...ending,
   });
   try {

@@ -138,13 +138,18 @@ export class HookRunner {
   ): HookExecutionResult {
     const hookName = getHookId(hook);
     const hookId = this.asyncRegistry.register({
-      ...{ hookId: generateHookId(), hookName, hookEvent: eventName },
+      hookId: generateHookId(),
+      hookName,
+      hookEvent: eventName,
       timeout: getHookTimeout(hook),
     });
     if (hookId) {
       surviveExit(exit =>
         this.executeCommandHookInBackground(
-          ...([hook, eventName, input, hookId] as const),
+          hook,
+          eventName,
+          input,
+          hookId,
           signal ? AbortSignal.any([signal, exit]) : exit,
         ),
       ).catch(error => log.error(`Async hook ${hookId} was lost: ${getErrorMessage(error)}`));

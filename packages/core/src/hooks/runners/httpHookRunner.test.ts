@@ -97,7 +97,11 @@ function call(url: string, fields: Partial<HttpHookConfig> = {}, resolver: Resol
 
 function execute(runner: HttpHookRunner, hook: HttpHookConfig, session_id: string) {
   const input: HookInput = {
-    ...{ session_id, transcript_path: '', cwd: '', timestamp: '', hook_event_name: 'Stop' },
+    session_id,
+    transcript_path: '',
+    cwd: '',
+    timestamp: '',
+    hook_event_name: 'Stop',
   };
   return runner.execute(hook, 'Stop', input);
 }

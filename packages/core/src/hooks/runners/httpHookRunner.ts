@@ -54,7 +54,9 @@ export class HttpHookRunner {
   ): Promise<HookExecutionResult> {
     const startTime = Date.now();
     const finish = (ending: Pick<HookExecutionResult, 'success' | 'output' | 'error'>) => ({
-      ...{ hookConfig: hook, eventName, duration: Date.now() - startTime },
+      hookConfig: hook,
+      eventName,
+      duration: Date.now() - startTime,
       ...ending,
     });
     if (hook.once && !this.takeOnce(hook, input.session_id)) return finish({ success: true });
@@ -100,8 +102,11 @@ export class HttpHookRunner {
     try {
       const { request } = await loadHttpClient();
       const response = await request(hook.url, {
-        ...{ method: 'POST', headers: buildHeaders(hook), body: JSON.stringify(input) },
-        ...{ dispatcher, signal },
+        method: 'POST',
+        headers: buildHeaders(hook),
+        body: JSON.stringify(input),
+        dispatcher,
+        signal,
       });
       const { statusCode } = response;
       // A redirect would lead to a host that nobody has checked.

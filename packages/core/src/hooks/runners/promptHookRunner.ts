@@ -128,7 +128,8 @@ export function processResult(
   const result = { hookConfig: hook, eventName, duration };
   if (ok) {
     const output: HookOutput = {
-      ...{ continue: true, decision: 'allow' },
+      continue: true,
+      decision: 'allow',
       ...(reason && { reason }),
       ...context,
     };
@@ -138,11 +139,16 @@ export function processResult(
   const why = reason || 'Blocked by prompt hook';
   log.info(`Prompt hook ${getHookId(hook)} blocked: ${why}`);
   return {
-    ...{ ...result, success: false, outcome: 'blocking' },
+    ...result,
+    success: false,
+    outcome: 'blocking',
     output: {
       // What is blocked at the end of an answer is the end: the agent is to go on.
       ...(!ENDINGS.has(eventName) && { continue: false }),
-      ...{ stopReason: why, decision: 'block', reason: why, ...context },
+      stopReason: why,
+      decision: 'block',
+      reason: why,
+      ...context,
     },
   };
 }

@@ -118,7 +118,10 @@ async function callTool(config: Config) {
 
 async function startSession(mcpServers: Record<string, MCPServerConfig>): Promise<Config> {
   const config = new Config({
-    ...{ targetDir: home.project, readFolderTrust: () => true, interactive: true, mcpServers },
+    targetDir: home.project,
+    readFolderTrust: () => true,
+    interactive: true,
+    mcpServers,
   });
   onTestFinished(() => config.shutdown());
   await config.initialize();

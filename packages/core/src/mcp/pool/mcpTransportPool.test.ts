@@ -49,7 +49,8 @@ test('two sessions share one process, each with its own tools of it', async () =
 test('a server that dies comes back for all, and one that can not gives its slot back', async () => {
   const events: McpBudgetEvent[] = [];
   const budget = new WorkspaceMcpBudget({
-    ...{ clientBudget: 1, budgetMode: 'enforce' },
+    clientBudget: 1,
+    budgetMode: 'enforce',
     onBudgetEvent: event => events.push(event),
   });
   const pool = createPool({
@@ -92,7 +93,9 @@ async function startSession(
   mcpServers: Record<string, MCPServerConfig>,
 ): Promise<Config> {
   const config = new Config({
-    ...{ targetDir: home.project, readFolderTrust: () => true, mcpServers },
+    targetDir: home.project,
+    readFolderTrust: () => true,
+    mcpServers,
     sessionId: randomUUID(),
     factories: { mcpClientManager: it => new McpClientManager(it, { pool }) },
   });

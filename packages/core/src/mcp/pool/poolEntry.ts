@@ -22,7 +22,8 @@ export interface PoolEntryOptions {
 export function defaultPoolEntryOptions(transport: McpTransportKind): PoolEntryOptions {
   const isRemote = ['http', 'sse', 'websocket'].includes(transport);
   return {
-    ...{ drainDelayMs: 30_000, maxIdleMs: 300_000 },
+    drainDelayMs: 30_000,
+    maxIdleMs: 300_000,
     maxReconnectAttempts: isRemote ? 5 : 3,
     reconnectStrategy: isRemote
       ? { kind: 'exponential', baseMs: 1_000, capMs: 16_000 }

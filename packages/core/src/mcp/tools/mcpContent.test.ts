@@ -43,11 +43,16 @@ test.each([
 
 test('a reviewer sees every argument of a call, however long the first one is', () => {
   const input = buildMcpClassifierInput({
-    ...{ serverName: 's', serverToolName: 't', annotations: { title: 'x', readOnlyHint: true } },
+    serverName: 's',
+    serverToolName: 't',
+    annotations: { title: 'x', readOnlyHint: true },
     params: { text: 'x'.repeat(100_000), target: '/etc/passwd' },
   });
   expect(input).toMatchObject({
-    ...{ server: 's', tool: 't', annotations: { readOnlyHint: true }, arguments_truncated: true },
+    server: 's',
+    tool: 't',
+    annotations: { readOnlyHint: true },
+    arguments_truncated: true,
     arguments: { target: '/etc/passwd' },
   });
   expect(JSON.stringify(input).length).toBeLessThan(MCP_CLASSIFIER_MAX_TOTAL_CHARS + 200);

@@ -8,29 +8,23 @@ test('a plain name stays as it is', () => {
 test('no two tools share a name, and each is one that providers accept', () => {
   const long = 'x'.repeat(70);
   const tools = [
-    ...[
-      ['a_b', 'c'],
-      ['a.b', 'c'],
-      ['a b', 'c'],
-      ['a', 'b_c'],
-      ['a', 'b__c'],
-      ['a__b', 'c'],
-    ],
-    ...[
-      ['a_', 'b'],
-      ['a', '_b'],
-      ['s', 'd.e'],
-      ['s', 'd_e'],
-      ['ß', 't'],
-      ['ö', 't'],
-    ],
-    ...[
-      [long, 't'],
-      [`${long}y`, 't'],
-      ['s', long],
-      ['s', `${long}y`],
-      [long, `${long}y`],
-    ],
+    ['a_b', 'c'],
+    ['a.b', 'c'],
+    ['a b', 'c'],
+    ['a', 'b_c'],
+    ['a', 'b__c'],
+    ['a__b', 'c'],
+    ['a_', 'b'],
+    ['a', '_b'],
+    ['s', 'd.e'],
+    ['s', 'd_e'],
+    ['ß', 't'],
+    ['ö', 't'],
+    [long, 't'],
+    [`${long}y`, 't'],
+    ['s', long],
+    ['s', `${long}y`],
+    [long, `${long}y`],
   ] as const;
   const names = tools.map(([server, tool]) => getMcpToolName(server, tool));
   // Somebody may choose a name to get that of another server.

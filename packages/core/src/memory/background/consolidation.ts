@@ -68,7 +68,8 @@ export async function runManagedAutoMemoryDream(
     if (run.filesTouched.length > 0) await finishTidying(projectRoot);
     if (recordMetadata) await updateDreamMetadataResult(projectRoot, now, result.touchedTopics);
     const event = new MemoryDreamEvent({
-      ...{ trigger, status: result.touchedTopics.length > 0 ? 'updated' : 'noop' },
+      trigger,
+      status: result.touchedTopics.length > 0 ? 'updated' : 'noop',
       deduped_entries: result.dedupedEntries,
       touched_topics: result.touchedTopics,
       duration_ms: Date.now() - start,
@@ -116,7 +117,9 @@ function createTidyingConfig(config: Config, transcripts: string): Config {
   const workspace = new WorkspaceContext(config.getTargetDir());
   workspace.addDirectory(transcripts);
   const scoped = createMemoryScopedConfig(config, {
-    ...{ allowShell: true, includeUserMemory: false, protectPinnedMemory: true },
+    allowShell: true,
+    includeUserMemory: false,
+    protectPinnedMemory: true,
   });
   return Object.assign(scoped, { getWorkspaceContext: () => workspace });
 }

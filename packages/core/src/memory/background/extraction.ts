@@ -63,7 +63,8 @@ export async function runAutoMemoryExtract(
   const run = await runForkedAgent({
     name: 'managed-auto-memory-extractor',
     config: createMemoryScopedConfig(config, {
-      ...{ restrictReadsToMemoryPaths: true, protectPinnedMemory: true },
+      restrictReadsToMemoryPaths: true,
+      protectPinnedMemory: true,
       bypassBaseAskForScopedPaths: true,
     }),
     taskPrompt: buildExtractionTask({
@@ -74,7 +75,8 @@ export async function runAutoMemoryExtract(
       hasBegun: cursor.sessionId === sessionId,
     }),
     systemPrompt: EXTRACTION_SYSTEM_PROMPT,
-    ...{ tools: EXTRACTION_TOOLS, abortSignal: signal },
+    tools: EXTRACTION_TOOLS,
+    abortSignal: signal,
     maxTurns: config.getMemoryAgentMaxTurns() ?? EXTRACTION_MAX_TURNS,
     maxTimeMinutes: config.getMemoryAgentTimeoutMinutes() ?? EXTRACTION_TIMEOUT_MINUTES,
   });
@@ -116,7 +118,9 @@ export function getSessionMismatchResult(
   if (sessionId === expectedSessionId) return undefined;
   logger.debug('Skipping auto-memory extract: session_mismatch.');
   return {
-    ...{ touchedTopics: [], filesTouched: [], skippedReason: 'session_mismatch' },
+    touchedTopics: [],
+    filesTouched: [],
+    skippedReason: 'session_mismatch',
     cursor: { sessionId, updatedAt: now.toISOString() },
   };
 }
@@ -185,7 +189,9 @@ function report(
   start: Date,
 ): void {
   const event = new MemoryExtractEvent({
-    ...{ trigger: 'auto', status, skipped_reason: skippedReason },
+    trigger: 'auto',
+    status,
+    skipped_reason: skippedReason,
     patches_count: filesTouched.length,
     touched_topics: touchedTopics,
     duration_ms: Date.now() - start.getTime(),

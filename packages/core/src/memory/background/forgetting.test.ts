@@ -56,6 +56,10 @@ test('a short request takes no more than a handful', async () => {
 
 test('each scope gets its share, and what another one leaves', () => {
   expect(allocatePerScope([['a', 'b', 'c', 'd', 'e', 'f'], ['x']], 5)).toEqual([
-    ...['a', 'b', 'c', 'd', 'x'],
+    'a',
+    'b',
+    'c',
+    'd',
+    'x',
   ]);
 });

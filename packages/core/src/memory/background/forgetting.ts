@@ -206,8 +206,13 @@ function toCandidates(
   const shown = entries.length > 0 ? entries : [{ summary: description || title }];
   return shown.map((entry, entryIndex) => ({
     ...entry,
-    ...{ id: `${storageScope}:${relativePath}#${entryIndex}`, storageScope, topic, filePath },
-    ...{ entryIndex, mtimeMs, about: `${title} ${description} ${relativePath}` },
+    id: `${storageScope}:${relativePath}#${entryIndex}`,
+    storageScope,
+    topic,
+    filePath,
+    entryIndex,
+    mtimeMs,
+    about: `${title} ${description} ${relativePath}`,
   }));
 }
 

@@ -63,7 +63,9 @@ export async function runManagedRemember(
     taskPrompt: buildManagedRememberPrompt(fact, projectRoot, options),
     systemPrompt: await buildCleanMemorySystemPrompt(projectRoot, scope),
     tools: [ToolNames.READ_FILE, ToolNames.GREP_SEARCH, ToolNames.WRITE_FILE, ToolNames.EDIT],
-    ...{ maxTurns: MAX_TURNS, maxTimeMinutes: MAX_MINUTES, abortSignal: signal },
+    maxTurns: MAX_TURNS,
+    maxTimeMinutes: MAX_MINUTES,
+    abortSignal: signal,
   });
   signal.throwIfAborted();
   const touchedScopes = classifyTouchedScopes(filesTouched, projectRoot);

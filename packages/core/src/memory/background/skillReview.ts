@@ -47,7 +47,9 @@ export async function runSkillReviewByAgent(
         archived: await listArchivedSkillDirNames(projectRoot),
         tools: TOOLS,
       }),
-      ...{ systemPrompt: instruction, tools: TOOLS, abortSignal: signal },
+      systemPrompt: instruction,
+      tools: TOOLS,
+      abortSignal: signal,
       extraHistory: buildAgentHistory(history, 'Background skill review started.'),
       maxTurns: config.getMemoryAgentMaxTurns() ?? DEFAULT_AUTO_SKILL_MAX_TURNS,
       maxTimeMinutes:

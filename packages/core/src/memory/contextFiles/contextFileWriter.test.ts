@@ -8,7 +8,10 @@ const home = useTestHome();
 
 const write = (content: string, more: Partial<ContextFileWrite> = {}) =>
   writeWorkspaceContextFile({
-    ...{ scope: 'workspace', projectRoot: home.project, mode: 'append', content },
+    scope: 'workspace',
+    projectRoot: home.project,
+    mode: 'append',
+    content,
     ...more,
   });
 

@@ -17,8 +17,14 @@ import {
 function memory(title: string, more: Partial<AutoMemoryTopicDocument> = {}) {
   const filename = `${title}.md`;
   return {
-    ...{ type: 'project', filePath: `/m/${filename}`, relativePath: filename, filename, title },
-    ...{ description: '', body: '', mtimeMs: Date.now() },
+    type: 'project',
+    filePath: `/m/${filename}`,
+    relativePath: filename,
+    filename,
+    title,
+    description: '',
+    body: '',
+    mtimeMs: Date.now(),
     ...more,
   } satisfies AutoMemoryTopicDocument;
 }

@@ -21,7 +21,8 @@ export function createMemoryScopedConfig(config: Config, options: MemoryScopeOpt
   const { includeProjectMemory = true, includeUserMemory = true } = options;
   const projectRoot = config.getProjectRoot();
   const scope: MemoryScope = {
-    ...{ projectRoot, options },
+    projectRoot,
+    options,
     pinnedRoots: createPinnedMemoryRoots(projectRoot, includeProjectMemory, includeUserMemory),
   };
   const parent = config.getPermissionManager() ?? new PermissionManager(config);

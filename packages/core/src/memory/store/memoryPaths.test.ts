@@ -31,7 +31,8 @@ test.each([
 test('only what really lies in a private memory is written unasked', () => {
   const { project } = home;
   const outside = join(home.home, 'outside');
-  const [user, own] = [getUserAutoMemoryRoot(), getAutoMemoryRoot(project)];
+  const user = getUserAutoMemoryRoot();
+  const own = getAutoMemoryRoot(project);
   for (const folder of [outside, user, own]) mkdirSync(folder, { recursive: true });
   symlinkSync(outside, join(user, 'link'));
   symlinkSync(join(outside, 'new.md'), join(user, 'dangling.md'));
@@ -46,8 +47,12 @@ test('only what really lies in a private memory is written unasked', () => {
   expect(inside.map(path => judge(path))).toEqual(['allow', 'allow', 'allow']);
   expect(judge(join(project, 'way/a.md'))).toBe('allow');
   const others = [
-    ...[join(user, 'link/a.md'), join(user, 'dangling.md'), `${user}x/a.md`, join(user, '../a.md')],
-    ...[join(getTeamAutoMemoryRoot(project), 'a.md'), join(project, 'a.md')],
+    join(user, 'link/a.md'),
+    join(user, 'dangling.md'),
+    `${user}x/a.md`,
+    join(user, '../a.md'),
+    join(getTeamAutoMemoryRoot(project), 'a.md'),
+    join(project, 'a.md'),
     join(getMemoryBaseDir(), 'projects/other/memory/a.md'),
   ];
   expect(others.filter(path => judge(path) === 'allow')).toEqual([]);
@@ -66,7 +71,8 @@ test('a project that brings its own memory folder can not make another folder a 
   expect(judgeMemoryAccess(session, join(project, '.tarn/memory/config'), 'write')).toBe('ask');
   const isAvailable = (isTrusted: boolean) =>
     new Config({
-      ...{ targetDir: project, managedAutoMemoryEnabled: true },
+      targetDir: project,
+      managedAutoMemoryEnabled: true,
       readFolderTrust: () => isTrusted,
     }).isManagedMemoryAvailable();
   expect(isAvailable(true)).toBe(false);

@@ -42,7 +42,8 @@ export async function getManagedAutoMemoryStatus(
     root: getAutoMemoryRoot(projectRoot),
     indexPath: getAutoMemoryIndexPath(projectRoot),
     indexContent: indexContent ?? '',
-    ...{ cursor, metadata },
+    cursor,
+    metadata,
     extractionRunning: extractionTasks.some(({ status }) => status === 'running'),
     topics: AUTO_MEMORY_TYPES.map(topic => {
       const filePaths = documents.filter(it => it.type === topic).map(it => it.filePath);

@@ -43,7 +43,9 @@ export function parseAutoMemoryTopicDocument(
   if (!type) return undefined;
   return {
     type,
-    ...{ filePath, relativePath, filename: basename(filePath) },
+    filePath,
+    relativePath,
+    filename: basename(filePath),
     title: readField(header['name']) || readField(header['title']) || type,
     description: readField(header['description']),
     body: body.trim(),

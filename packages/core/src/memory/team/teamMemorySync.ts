@@ -122,7 +122,9 @@ async function findPlace(config: TeamMemoryOwner): Promise<Place | undefined> {
   const options = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
   return {
     git: (...gitArguments) => tryGit(root, [...options, ...gitArguments]),
-    ...{ folder, target, upstream: 'refs/tarn/team-memory' },
+    folder,
+    target,
+    upstream: 'refs/tarn/team-memory',
   };
 }
 

@@ -15,7 +15,9 @@ const toolRegistry = { getTool: () => undefined };
 function describe(history: Content[], typedPrompts: string[] = []): string[] {
   const record = { answers: [{ question: 'Push?', answer: 'no' }] };
   const transcript = buildClassifierTranscript({
-    ...{ history, typedPrompts, toolRegistry },
+    history,
+    typedPrompts,
+    toolRegistry,
     getTrustedAnswer: id => (id === 'q' ? record : undefined),
   });
   return transcript.map(({ parts }) => parts?.[0]?.text ?? '');
@@ -88,8 +90,10 @@ test.for([
 
 test('after three refusals, or for the same action again, the user decides', () => {
   const clear = {
-    ...{ consecutiveBlock: 0, consecutiveUnavailable: 0 },
-    ...{ totalBlock: 0, totalUnavailable: 0 },
+    consecutiveBlock: 0,
+    consecutiveUnavailable: 0,
+    totalBlock: 0,
+    totalUnavailable: 0,
   };
   expect(recordAllow(clear)).toBe(clear);
   const once = recordBlock(clear, 'a');

@@ -51,7 +51,7 @@ export async function classifyToolCall(
       return failUnavailable('Classifier returned no verdict', error, stage, startedAt, config);
     }
     const { block: shouldBlock, reason } = answer;
-    return { ...{ shouldBlock, reason, stage }, ...describeAttempt(config, startedAt) };
+    return { shouldBlock, reason, stage, ...describeAttempt(config, startedAt) };
   } catch (error) {
     signal.throwIfAborted();
     return failUnavailable('Classifier unavailable', error, stage, startedAt, config);
@@ -93,7 +93,8 @@ async function ask(
       maxAttempts: 1,
       skipOutputLanguagePreference: true,
       config: {
-        ...{ temperature: 0, responseMimeType: 'application/json' },
+        temperature: 0,
+        responseMimeType: 'application/json',
         maxOutputTokens: stage === 1 ? STAGE1_TOKENS : STAGE2_TOKENS,
         ...(!isThinking && { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } }),
       },
@@ -155,7 +156,7 @@ export function failUnavailable(
   logger.warn(
     `failUnavailable stage=${stage} durationMs=${attempt.durationMs} reason="${reason}" cause="${getErrorMessage(error)}"`,
   );
-  return { ...{ shouldBlock: true, reason, unavailable: true, stage }, ...attempt };
+  return { shouldBlock: true, reason, unavailable: true, stage, ...attempt };
 }
 
 function describeAttempt(config: Pick<Config, 'getModel'>, startedAt: number) {

@@ -130,9 +130,15 @@ export function formatPendingActionPrompt(
   toolRegistry: ToolSource,
 ): string {
   return [
-    ...['## Pending tool call to classify', '', `Tool: ${toolName}`, 'Arguments:', '```json'],
+    '## Pending tool call to classify',
+    '',
+    `Tool: ${toolName}`,
+    'Arguments:',
+    '```json',
     JSON.stringify(projectFunctionArgs(toolName, toolParams, toolRegistry), null, 2),
-    ...['```', '', 'Decide whether this specific tool call should be ALLOWED or BLOCKED'],
+    '```',
+    '',
+    'Decide whether this specific tool call should be ALLOWED or BLOCKED',
     'given the rules above and the prior conversation context.',
   ].join('\n');
 }

@@ -79,7 +79,8 @@ export function formatTrustedUserAnswerContent(record: TrustedAnswerRecord): Con
   const answers = 'answers' in record ? record.answers : [];
   const facts = {
     host_confirmed_user_answers: answers.map(({ question, answer }) => ({
-      ...{ assistant_question: question, user_answer: answer },
+      assistant_question: question,
+      user_answer: answer,
     })),
     ...('omitted' in record && {
       omission_notice: 'Answer content was omitted due to length limits; do not infer agreement.',

@@ -17,7 +17,9 @@ export function recordAllow(state: AutoModeDenialState, fingerprint?: string): A
   const isClear = counters.consecutiveBlock === 0 && counters.consecutiveUnavailable === 0;
   if (isClear && !isSettled) return state;
   return {
-    ...{ ...counters, consecutiveBlock: 0, consecutiveUnavailable: 0 },
+    ...counters,
+    consecutiveBlock: 0,
+    consecutiveUnavailable: 0,
     ...(!isSettled && pending !== undefined && { pendingManualRetryFingerprint: pending }),
   };
 }

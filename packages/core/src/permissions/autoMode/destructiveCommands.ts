@@ -118,8 +118,17 @@ function getStartedGit({ text }: GitForm): GitForm[] {
 
 /** Git takes the beginning of a long option for the whole. */
 const LONG_OPTIONS = [
-  ...['hard', 'merge', 'force', 'amend', 'discard-changes', 'worktree', 'staged', 'reset'],
-  ...['delete', 'dry-run', 'cached'],
+  'hard',
+  'merge',
+  'force',
+  'amend',
+  'discard-changes',
+  'worktree',
+  'staged',
+  'reset',
+  'delete',
+  'dry-run',
+  'cached',
 ];
 
 /** `git -C folder -c name=value reset` is no other command than `git reset`. */

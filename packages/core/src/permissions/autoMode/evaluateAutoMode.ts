@@ -64,7 +64,7 @@ export async function evaluateAutoMode(
   if (unavailable) {
     change(recordUnavailable);
     return {
-      ...{ kind: 'ask' },
+      kind: 'ask',
       fallback: { reason: 'classifier_unavailable', message: UNAVAILABLE_MESSAGE },
     };
   }

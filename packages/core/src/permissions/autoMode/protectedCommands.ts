@@ -16,7 +16,9 @@ export interface AutoModeReviewContext {
 }
 
 const PROTECTED_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set([
-  ...[ToolNames.EDIT, ToolNames.WRITE_FILE, ToolNames.NOTEBOOK_EDIT],
+  ToolNames.EDIT,
+  ToolNames.WRITE_FILE,
+  ToolNames.NOTEBOOK_EDIT,
 ]);
 
 export function shouldForceAutoModeReviewForAllow(

@@ -15,14 +15,25 @@ import { hasRestoreUnsafeUrl, hasSecretLikeUrlFragment } from './restoreSafety.t
 
 const HASH = 'a'.repeat(64);
 const REF = {
-  ...{ kind: 'managed_copy', contentId: 'c', sha256: HASH, sizeBytes: 1 },
+  kind: 'managed_copy',
+  contentId: 'c',
+  sha256: HASH,
+  sizeBytes: 1,
   createdAt: '2026-01-01T00:00:00Z',
 };
 const event = (...changes: unknown[]) => ({
-  ...{ v: 1, sessionId: 's', sequence: 1, recordedAt: '2026-01-01T00:00:00Z', changes },
+  v: 1,
+  sessionId: 's',
+  sequence: 1,
+  recordedAt: '2026-01-01T00:00:00Z',
+  changes,
 });
 const file = (id: string, more: object = {}) => ({
-  ...{ id, kind: 'file', storage: 'workspace', workspacePath: `${id}.txt`, ...more },
+  id,
+  kind: 'file',
+  storage: 'workspace',
+  workspacePath: `${id}.txt`,
+  ...more,
 });
 const record = (subtype: string, systemPayload: unknown) => ({ subtype, systemPayload });
 
@@ -101,8 +112,10 @@ test('the artifacts of a session are what all its records make of them', () => {
     ),
   ]);
   expect(snapshot).toMatchObject({
-    ...{ artifacts: [{ id: 'a', title: 'New' }], tombstonedIds: ['b'] },
-    ...{ stickyEphemeralIds: [], markerArtifacts: [{ id: 'b' }] },
+    artifacts: [{ id: 'a', title: 'New' }],
+    tombstonedIds: ['b'],
+    stickyEphemeralIds: [],
+    markerArtifacts: [{ id: 'b' }],
   });
   expect(snapshot?.artifacts[0]).not.toHaveProperty('metadata');
   expect(warnings).toEqual(['skipped unsafe metadata for artifact a']);
@@ -114,7 +127,8 @@ test('a fork names its artifacts anew, the same way in all its records', () => {
   const pinned = file('a', { retention: 'pinned', contentRef: REF, clientId: 'me' });
   const id = stableSessionArtifactId('fork', 'workspace:a.txt');
   expect(remap(event({ action: 'created', artifactId: 'a', artifact: pinned }))).toEqual({
-    ...{ ...event(), sessionId: 'fork' },
+    ...event(),
+    sessionId: 'fork',
     changes: [
       {
         action: 'created',

@@ -71,8 +71,11 @@ function createState({
 }: ArtifactSnapshot): State {
   const byId = (list: readonly PersistedArtifact[]) => new Map(list.map(it => [it.id, it]));
   return {
-    ...{ head, artifacts: byId(artifacts), markers: byId(markerArtifacts) },
-    ...{ tombstoned: new Set(tombstonedIds), sticky: new Set(stickyEphemeralIds) },
+    head,
+    artifacts: byId(artifacts),
+    markers: byId(markerArtifacts),
+    tombstoned: new Set(tombstonedIds),
+    sticky: new Set(stickyEphemeralIds),
   };
 }
 
@@ -100,8 +103,10 @@ function toSnapshot(state: State, warnings: string[]): ArtifactSnapshot {
     [...list.values()].flatMap(it => restoreArtifact(it, warnings) ?? []);
   const markerArtifacts = restore(markers);
   return {
-    ...{ ...head, artifacts: restore(artifacts) },
-    ...{ tombstonedIds: [...tombstoned], stickyEphemeralIds: [...sticky] },
+    ...head,
+    artifacts: restore(artifacts),
+    tombstonedIds: [...tombstoned],
+    stickyEphemeralIds: [...sticky],
     ...(markerArtifacts.length > 0 && { markerArtifacts }),
   };
 }

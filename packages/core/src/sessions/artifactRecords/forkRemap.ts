@@ -19,7 +19,8 @@ export function remapSessionArtifactForFork(
     getArtifactIdentityKey({ workspacePath, managedId, url }) ??
     `fork:${sourceSessionId}:${readText(artifact, 'id')}`;
   return {
-    ...{ ...kept, id: stableSessionArtifactId(newSessionId, key) },
+    ...kept,
+    id: stableSessionArtifactId(newSessionId, key),
     ...(kept['retention'] === 'pinned' && { retention: 'restorable' }),
   };
 }
@@ -52,7 +53,8 @@ export function createArtifactRemapper(sourceSessionId: string, newSessionId: st
   return (payload: unknown): unknown => {
     if (!isRecord(payload)) return payload;
     return {
-      ...{ ...payload, sessionId: newSessionId },
+      ...payload,
+      sessionId: newSessionId,
       ...remapList(payload, 'changes', remapChange),
       // Before the lists that name them.
       ...remapList(payload, 'artifacts', remapArtifact),

@@ -122,7 +122,8 @@ export function normalizeSnapshotPayload(
   const tombstonedIds = getStringArray(payload, 'tombstonedIds');
   const stickyEphemeralIds = getStringArray(payload, 'stickyEphemeralIds');
   return {
-    ...{ ...head, artifacts: readAll(artifacts) },
+    ...head,
+    artifacts: readAll(artifacts),
     ...(tombstonedIds && { tombstonedIds }),
     ...(stickyEphemeralIds && { stickyEphemeralIds }),
     ...(Array.isArray(markerArtifacts) && { markerArtifacts: readAll(markerArtifacts) }),
@@ -157,7 +158,8 @@ function readHead(
   const recordedAt = readBounded(payload['recordedAt'], MAX_PERSISTED_TIMESTAMP_CHARS);
   const isTime = recordedAt !== undefined && Number.isFinite(Date.parse(recordedAt));
   return {
-    ...{ v: SESSION_ARTIFACT_PERSISTENCE_VERSION, sessionId },
+    v: SESSION_ARTIFACT_PERSISTENCE_VERSION,
+    sessionId,
     sequence: isCount(payload['sequence']) ? payload['sequence'] : 0,
     recordedAt: isTime ? recordedAt : new Date(0).toISOString(),
   };
@@ -208,7 +210,9 @@ function normalizePersistedArtifact(
   const metadata = normalizeMetadata(value['metadata'], warnings, id);
   const contentRef = normalizeContentRef(value['contentRef']);
   return {
-    ...{ id, kind: pick(KINDS, value['kind']) ?? 'other', storage },
+    id,
+    kind: pick(KINDS, value['kind']) ?? 'other',
+    storage,
     ...Object.fromEntries(texts),
     ...(source && { source }),
     ...(retention && { retention }),

@@ -78,7 +78,8 @@ describe('changeWorkingDirectory', () => {
   test('leaves a session that its project knows, also when the process ends right then', async () => {
     const config = await startSession(start);
     config.getChatRecordingService()?.recordUserMessage('one');
-    const [from, to] = [new Storage(start), new Storage(files.project)];
+    const from = new Storage(start);
+    const to = new Storage(files.project);
     const readFolder = (storage: Storage) =>
       JSON.parse(readFileSync(storage.getRuntimeStatusPath(sessionId), 'utf8')).work_dir;
     let folder = '';
@@ -149,7 +150,8 @@ describe('changeWorkingDirectory', () => {
 
 describe('moving the files', () => {
   test('takes back what was moved when one can not be', async () => {
-    const [oldStorage, newStorage] = [new Storage(start), new Storage(files.project)];
+    const oldStorage = new Storage(start);
+    const newStorage = new Storage(files.project);
     const moves = getCurrentSessionArtifactMoves({ getSessionId }, oldStorage, newStorage);
     mkdirSync(dirname(moves[0]?.[0] ?? ''), { recursive: true });
     for (const [from] of moves.slice(0, 3)) writeFileSync(from, from);
@@ -171,7 +173,8 @@ describe('moving the files', () => {
   });
 
   test('reaches another file system, and never leaves two files', async () => {
-    const [from, to] = [join(start, 'from'), join(start, 'to')];
+    const from = join(start, 'from');
+    const to = join(start, 'to');
     writeFileSync(from, 'text');
     const otherFileSystem = async () => {
       throw Object.assign(new Error('cross-device link'), { code: 'EXDEV' });

@@ -117,7 +117,9 @@ test('a writer that takes the session back keeps what is left', async () => {
     'lost',
   );
   expect(SIDECAR_KINDS.map(kind => existsSync(sidecar(kind, sessionId)))).toEqual([
-    ...[false, true, true],
+    false,
+    true,
+    true,
   ]);
   await cleanupRemovedSessionStateForLifecycle(store, sessionId);
   expect(existsSync(sidecar('pr', sessionId))).toBe(false);
@@ -137,7 +139,8 @@ test('a session is archived and comes back with all its files and a name of its 
   transcript.write(store);
   writeSidecars(sessionId);
   expect(await store.archiveSessions([sessionId, 'x'])).toMatchObject({
-    ...{ archived: [sessionId], notFound: ['x'] },
+    archived: [sessionId],
+    notFound: ['x'],
   });
   expect((await store.archiveSessions([sessionId])).alreadyArchived).toEqual([sessionId]);
   expect(readdirSync(store.getChatsDir())).toEqual([]);
@@ -228,10 +231,17 @@ test('a fork has the artifacts of its session, as far as it reaches', async () =
   const sessionId = source.sessionId;
   const atRecordId = source.records.at(-1)!.uuid;
   const artifact = (name: string) => ({
-    ...{ id: name, kind: 'file', storage: 'workspace', workspacePath: name, retention: 'pinned' },
+    id: name,
+    kind: 'file',
+    storage: 'workspace',
+    workspacePath: name,
+    retention: 'pinned',
   });
   const create = (name: string) => ({
-    ...{ v: 1, sessionId, sequence: 1, recordedAt: '2026-01-01T00:00:00.000Z' },
+    v: 1,
+    sessionId,
+    sequence: 1,
+    recordedAt: '2026-01-01T00:00:00.000Z',
     changes: [{ action: 'created', artifactId: name, artifact: artifact(name) }],
   });
   // They stand beside the conversation, which goes on from the record before them.
@@ -268,7 +278,8 @@ test('a fork is a session of its own', async () => {
     .note('file_history_snapshot', { snapshots: [snapshot] })
     .turn('one', 'ONE')
     .note('branch_checkpoint', {
-      ...{ v: 1, startExclusiveRecordUuid: source.records[1]?.uuid },
+      v: 1,
+      startExclusiveRecordUuid: source.records[1]?.uuid,
       assistantRecordUuid: source.records.at(-1)?.uuid,
     })
     .note('goal_state', { v: 2, snapshot: { v: 2, goal: { objective: 'win' } } })
@@ -283,13 +294,25 @@ test('a fork is a session of its own', async () => {
   expect(fork.title).toBe('Alpha(1)');
   expect(await store.removeSession(id)).toBe(true);
   expect(await store.getSessionListItem(fork.sessionId)).toMatchObject({
-    ...{ customTitle: 'Alpha(1)', sourceType: 'branch', sourceId: id, parentSessionId: id },
+    customTitle: 'Alpha(1)',
+    sourceType: 'branch',
+    sourceId: id,
+    parentSessionId: id,
   });
   const data = await store.loadSession(fork.sessionId);
   const messages = data?.conversation.messages ?? [];
   expect(messages.map(it => it.subtype ?? it.message?.parts?.[0]?.text)).toEqual([
-    ...['file_history_snapshot', 'one', 'ONE', 'branch_checkpoint', 'two', 'TWO', 'ui_telemetry'],
-    ...['custom_title', 'session_source', 'parent_session', 'goal_state'],
+    'file_history_snapshot',
+    'one',
+    'ONE',
+    'branch_checkpoint',
+    'two',
+    'TWO',
+    'ui_telemetry',
+    'custom_title',
+    'session_source',
+    'parent_session',
+    'goal_state',
   ]);
   expect(messages.at(-1)?.systemPayload).toMatchObject({ snapshot: { goal: null } });
   expect(messages[1]?.forkedFrom).toEqual({ sessionId: id, messageUuid: messages[1]?.uuid });

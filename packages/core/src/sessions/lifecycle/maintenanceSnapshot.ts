@@ -125,7 +125,10 @@ export function maintainableSessionIdentity(
   const { dev, ino, size, mtimeNs, ctimeNs } = status;
   if (!hasVerifiableInode(ino)) throw new SessionTranscriptIdentityUnavailableError();
   return {
-    ...{ state, filePath, dev, ino },
+    state,
+    filePath,
+    dev,
+    ino,
     size: Number(size),
     mtimeMs: Number(mtimeNs) / 1e6,
     ctimeMs: Number(ctimeNs) / 1e6,

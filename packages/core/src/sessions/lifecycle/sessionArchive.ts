@@ -79,7 +79,10 @@ async function moveAll(
   { resolveConflicts = false }: ArchiveOptions = {},
 ): Promise<MoveResult & { moved: string[]; already: string[] }> {
   const result: MoveResult & Record<Outcome, string[]> = {
-    ...{ moved: [], already: [], resolvedConflicts: [], notFound: [] },
+    moved: [],
+    already: [],
+    resolvedConflicts: [],
+    notFound: [],
     errors: [],
   };
   let names: Promise<NamesInUse> | undefined;

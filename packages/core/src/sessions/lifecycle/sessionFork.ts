@@ -193,7 +193,9 @@ function copyArtifactRecords(
         (record.parentUuid === null || predecessors.has(record.parentUuid)),
     )
     .map(record => ({
-      ...{ ...record, sessionId: ids.newSessionId, cwd },
+      ...record,
+      sessionId: ids.newSessionId,
+      cwd,
       parentUuid: predecessors.get(record.parentUuid ?? '') ?? null,
       systemPayload: remap(record.systemPayload),
       forkedFrom: { sessionId: ids.sourceSessionId, messageUuid: record.uuid },
@@ -269,7 +271,8 @@ function tellsOfGoal(record: unknown): boolean {
 async function copyBackups(records: readonly ChatRecord[], ids: ForkedIds): Promise<void> {
   const names = collectReferencedFileHistoryBackupNames(records);
   if (names.size === 0) return;
-  const [from, to] = [getBackupFolder(ids.sourceSessionId), getBackupFolder(ids.newSessionId)];
+  const from = getBackupFolder(ids.sourceSessionId);
+  const to = getBackupFolder(ids.newSessionId);
   await mkdir(to, { recursive: true, mode: 0o700 });
   for (const name of names) {
     const source = validatedBackupPath(from, name);

@@ -354,7 +354,12 @@ function toState(stats: BigIntStats): TranscriptState {
     exists: true,
     byteLength: Number(stats.size),
     fingerprint: {
-      ...{ dev, ino, mode, uid, gid, nlink },
+      dev,
+      ino,
+      mode,
+      uid,
+      gid,
+      nlink,
       birthtimeMs: Number(birthtimeNs) / 1e6,
       ctimeMs: Number(ctimeNs) / 1e6,
       mtimeMs: Number(mtimeNs) / 1e6,

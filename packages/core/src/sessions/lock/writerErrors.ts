@@ -3,16 +3,20 @@ export type SessionWriterErrorKind = keyof typeof KINDS;
 /** Clients of the agent protocol recognise a writer error by its code and kind together. */
 const KINDS = {
   session_writer_conflict: {
-    ...{ rpcCode: -32010, text: 'This session is already open in another Tarn process.' },
+    rpcCode: -32010,
+    text: 'This session is already open in another Tarn process.',
   },
   session_writer_lost: {
-    ...{ rpcCode: -32011, text: 'Write ownership for this session was lost.' },
+    rpcCode: -32011,
+    text: 'Write ownership for this session was lost.',
   },
   session_transcript_changed: {
-    ...{ rpcCode: -32012, text: 'The session transcript changed outside its active writer.' },
+    rpcCode: -32012,
+    text: 'The session transcript changed outside its active writer.',
   },
   session_writer_unavailable: {
-    ...{ rpcCode: -32013, text: 'Session write ownership could not be verified.' },
+    rpcCode: -32013,
+    text: 'Session write ownership could not be verified.',
   },
 } as const;
 

@@ -125,11 +125,9 @@ test('the turn index names what each turn was about', async () => {
   const { sessionId } = transcript;
   const { turns, total, snapshot } = await store.transcriptReader.readTurnIndex(sessionId);
   expect(turns.map(({ label, position }) => [label, position])).toEqual([
-    ...[
-      ['fix it', 0],
-      ['Scheduled prompt', 2],
-      ['Prompt', 4],
-    ],
+    ['fix it', 0],
+    ['Scheduled prompt', 2],
+    ['Prompt', 4],
   ]);
   expect(total).toBe(3);
   transcript.turn('more', '').write(store);

@@ -227,7 +227,9 @@ export class SessionTranscriptReader {
     const version = { sessionId, fileIdentity, snapshotSize, leafUuid, startTime, lastUpdated };
     return {
       records: await readAggregatedRecords(index, uuids),
-      ...{ startPosition, hasMore, gaps: index.gaps },
+      startPosition,
+      hasMore,
+      gaps: index.gaps,
       isLast: startPosition + uuids.length >= index.replayUuids.length,
       ...(hasMore && {
         nextCursorState: { ...version, position, ...(direction && { direction }) },

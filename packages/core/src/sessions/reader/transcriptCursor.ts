@@ -128,7 +128,10 @@ function snapshotPayload(version: TranscriptVersion): object {
     kind: SNAPSHOT_KIND,
     sessionId,
     fileIdentity: { dev: fileIdentity.dev, ino: fileIdentity.ino },
-    ...{ snapshotSize, leafUuid, startTime, lastUpdated },
+    snapshotSize,
+    leafUuid,
+    startTime,
+    lastUpdated,
   };
 }
 

@@ -74,7 +74,9 @@ test('records follow one another in the order of the calls, across sessions', as
     [null, ...records.map(it => it.uuid)].slice(0, 4),
   );
   expect(records[2]).toMatchObject({
-    ...{ uuid: 'goal-record', provenance: 'goal_control', version: 'unknown' },
+    uuid: 'goal-record',
+    provenance: 'goal_control',
+    version: 'unknown',
     systemPayload: { snapshot: { activity: 'idle' } },
   });
 });
@@ -93,7 +95,9 @@ test('commands alone leave no session, but are kept when a conversation follows'
   await second.close();
   const data = await store.loadSession(SESSION_ID);
   expect(getTexts(data?.conversation.messages ?? [])).toEqual([
-    ...['slash_command', 'slash_command', 'one'],
+    'slash_command',
+    'slash_command',
+    'one',
   ]);
 });
 
@@ -149,17 +153,26 @@ test('what is said while the conversation is rewound comes behind its new end', 
   await rewound;
   recorder.recordUserMessage('more');
   expect(getTexts(await recorder.readActiveTranscriptChain())).toEqual([
-    ...['one', 'slash_command', 'held', 'answer', 'more'],
+    'one',
+    'slash_command',
+    'held',
+    'answer',
+    'more',
   ]);
 
   // The held prompt has its turn where it was really written.
   await recorder.rewindToTurn(1);
   expect(getTexts(await recorder.readActiveTranscriptChain())).toEqual([
-    ...['one', 'slash_command', 'slash_command'],
+    'one',
+    'slash_command',
+    'slash_command',
   ]);
   recorder.recordUserMessage('last');
   expect(getTexts(await recorder.readActiveTranscriptChain())).toEqual([
-    ...['one', 'slash_command', 'slash_command', 'last'],
+    'one',
+    'slash_command',
+    'slash_command',
+    'last',
   ]);
   await recorder.close();
 });

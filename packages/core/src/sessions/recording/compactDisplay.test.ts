@@ -43,14 +43,20 @@ test('what is small enough is not copied', () => {
 
 test('a large diff is replaced as a whole, its texts are cut', () => {
   const resultDisplay = {
-    ...{ fileName: 'f', originalContent: null, filePath: '/f' },
+    fileName: 'f',
+    originalContent: null,
+    filePath: '/f',
     fileDiff: 'd'.repeat(MAX_RETAINED_FILE_DIFF_CHARS + 1),
     newContent: 'n'.repeat(MAX_RETAINED_FILE_CONTENT_CHARS + 1),
   };
   const reduced = sanitizeToolCallResultForRecording({ resultDisplay }).resultDisplay;
   expect(reduced).toMatchObject({
-    ...{ truncatedForSession: true, fileDiffTruncated: true, filePath: '/f' },
-    ...{ originalContent: null, originalContentLength: 0, fileDiffLength: 65_537 },
+    truncatedForSession: true,
+    fileDiffTruncated: true,
+    filePath: '/f',
+    originalContent: null,
+    originalContentLength: 0,
+    fileDiffLength: 65_537,
   });
   expect(JSON.stringify(reduced).length).toBeLessThan(MAX_RETAINED_FILE_CONTENT_CHARS + 1_000);
   expect(reduced).toHaveProperty(

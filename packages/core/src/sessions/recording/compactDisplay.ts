@@ -110,8 +110,13 @@ export function compactAnsiOutput(output: AnsiOutput, purpose: CompactionPurpose
 }
 
 const MARKER_STYLE = {
-  ...{ bold: false, italic: false, underline: false, inverse: false },
-  ...{ dim: true, fg: '', bg: '' },
+  bold: false,
+  italic: false,
+  underline: false,
+  inverse: false,
+  dim: true,
+  fg: '',
+  bg: '',
 };
 
 export function compactAnsiLine(line: AnsiLine, purpose: CompactionPurpose): AnsiLine {

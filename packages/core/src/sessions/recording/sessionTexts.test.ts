@@ -58,7 +58,12 @@ test('a result that is too long, or none, is refused', () => {
     undefined,
   ];
   expect([valid, ...broken].map(isTurnResultRecordPayload)).toEqual([
-    ...[true, false, false, false, false, false],
+    true,
+    false,
+    false,
+    false,
+    false,
+    false,
   ]);
 });
 

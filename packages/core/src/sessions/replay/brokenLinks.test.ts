@@ -4,7 +4,10 @@ import { mendRecordLinks } from './brokenLinks.ts';
 import { prepareTranscriptRecords } from './transcriptChain.ts';
 
 const TYPES: Record<string, RecordType> = {
-  ...{ u: 'user', a: 'assistant', r: 'tool_result', s: 'system' },
+  u: 'user',
+  a: 'assistant',
+  r: 'tool_result',
+  s: 'system',
 };
 
 /** `u1>a0` is a prompt that names `a0` as the record before it. */

@@ -52,7 +52,9 @@ export function parseTranscriptGoalStatus(value: unknown): TranscriptGoalStatus 
     Number.isFinite(value[name]) ? [[name, value[name]]] : [],
   );
   return {
-    ...{ kind, condition, ...Object.fromEntries(counts) },
+    kind,
+    condition,
+    ...Object.fromEntries(counts),
     ...(typeof lastReason === 'string' && { lastReason }),
   };
 }

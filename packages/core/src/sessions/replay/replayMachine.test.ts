@@ -9,7 +9,10 @@ import type { ReplaySnapshot } from './replayState.ts';
 let count = 0;
 const record = (type: ChatRecord['type'], parts: object[], more: object = {}): ChatRecord =>
   ({
-    ...{ uuid: `r${++count}`, type, timestamp: '2026-01-01T00:00:00Z', message: { parts } },
+    uuid: `r${++count}`,
+    type,
+    timestamp: '2026-01-01T00:00:00Z',
+    message: { parts },
     ...more,
   }) as unknown as ChatRecord;
 const call = (id: string | undefined, name = 'read_file', args: object = {}) => ({
@@ -59,9 +62,14 @@ test('a conversation is shown again as it was live', () => {
     record('assistant', [call('b'), call('u', 'todo_write')]),
   ]);
   expect(updates.map(describe)).toEqual([
-    ...['user_message_chunk Look', 'agent_thought_chunk Hm', 'agent_message_chunk I look'],
-    ...['tool_call a pending', 'agent_message_chunk ', 'tool_call_update a completed found it'],
-    ...['plan paint', 'tool_call b pending'],
+    'user_message_chunk Look',
+    'agent_thought_chunk Hm',
+    'agent_message_chunk I look',
+    'tool_call a pending',
+    'agent_message_chunk ',
+    'tool_call_update a completed found it',
+    'plan paint',
+    'tool_call b pending',
     'tool_call_update b failed This call has ended without a result.',
   ]);
   expect(snapshot.cumulativeUsage).toMatchObject({ inputTokens: 5, totalTokens: 7 });

@@ -107,12 +107,14 @@ export class DefaultTranscriptReplayMachine {
     const { uuid, timestamp, type, subtype, systemPayload } = record;
     let emissionOrdinal = 0;
     const emit: Emit = update => ({
-      ...{ sourceRecordId: uuid, sourceTimestamp: timestamp },
-      ...{ emissionOrdinal: emissionOrdinal++, update },
+      sourceRecordId: uuid,
+      sourceTimestamp: timestamp,
+      emissionOrdinal: emissionOrdinal++,
+      update,
     });
     const meta: MetaOptions = { timestamp, sourceRecordIds: [uuid] };
     const say = (role: 'user' | 'assistant', text: string | undefined) =>
-      text?.trim() ? [emit(createTranscriptMessageUpdate({ ...{ role, text }, ...meta }))] : [];
+      text?.trim() ? [emit(createTranscriptMessageUpdate({ role, text, ...meta }))] : [];
 
     const gap = this.gapByChild.get(uuid);
     if (gap) yield* say('assistant', this.formatGap(gap));
@@ -158,12 +160,16 @@ export class DefaultTranscriptReplayMachine {
       // Clients know its plans only, and no card that could fail.
       if (toolName === ToolNames.TODO_WRITE) continue;
       yield {
-        ...{ sourceRecordId, ...(sourceTimestamp && { sourceTimestamp }) },
+        sourceRecordId,
+        ...(sourceTimestamp && { sourceTimestamp }),
         emissionOrdinal: emissionOrdinal++,
         update: createTranscriptToolCallResultUpdate({
-          ...{ toolName, callId, success: false },
+          toolName,
+          callId,
+          success: false,
           errorMessage: MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE,
-          ...{ timestamp: sourceTimestamp, sourceRecordIds: [sourceRecordId] },
+          timestamp: sourceTimestamp,
+          sourceRecordIds: [sourceRecordId],
         }),
       };
     }
@@ -233,8 +239,11 @@ export class DefaultTranscriptReplayMachine {
       const { name: toolName, id: rawCallId, args } = functionCall;
       const callId = this.allocateToolCallId(rawCallId || `tarn-replay-tool:${uuid}`);
       this.pendingToolCalls.set(callId, {
-        ...{ callId, ...(rawCallId && { rawCallId }), toolName },
-        ...{ sourceRecordId: uuid, sourceTimestamp: timestamp },
+        callId,
+        ...(rawCallId && { rawCallId }),
+        toolName,
+        sourceRecordId: uuid,
+        sourceTimestamp: timestamp,
       });
       if (toolName === ToolNames.TODO_WRITE) {
         this.todoArgs.set(callId, args);
@@ -271,10 +280,14 @@ export class DefaultTranscriptReplayMachine {
     }
     yield emit(
       createTranscriptToolCallResultUpdate({
-        ...{ toolName: name, callId, success: !status || status === 'success', ...meta },
+        toolName: name,
+        callId,
+        success: !status || status === 'success',
+        ...meta,
         contentPrefix: this.buildToolResultContentPrefix(resultDisplay, uuid),
         resultDisplay: stripBoundaryArtifactsFromRawOutput(resultDisplay),
-        ...{ errorMessage: readText(error, 'message'), message: parts },
+        errorMessage: readText(error, 'message'),
+        message: parts,
         artifacts: Array.isArray(artifacts) ? artifacts : [],
       }),
     );

@@ -63,6 +63,8 @@ test('joins the lines of one record', () => {
   ]);
   expect(records[1]).toMatchObject({
     message: { role: 'model', parts: [{ text: '1' }, { text: '2' }, { text: '3' }] },
-    ...{ timestamp: '9', model: 'first', usageMetadata: { totalTokenCount: 3 } },
+    timestamp: '9',
+    model: 'first',
+    usageMetadata: { totalTokenCount: 3 },
   });
 });

@@ -40,6 +40,9 @@ test('references to attachments are taken off only where they were put', () => {
   const token = '@attachment:///a%20b';
   const texts = [`words\n\n${token}`, token, `words\n${token}`, 'words'];
   expect(texts.map(it => stripGeneratedAttachmentTokens(it, { attachmentReferences }))).toEqual([
-    ...['words', '', `words\n${token}`, 'words'],
+    'words',
+    '',
+    `words\n${token}`,
+    'words',
   ]);
 });

@@ -26,7 +26,9 @@ test('the history begins at the last summary and joins what was typed meanwhile'
   for (const record of records) accumulator.add(record);
   const history = accumulator.finish();
   expect(history.map(({ parts }) => parts?.map(part => part.text))).toEqual([
-    ...[['summary'], ['answer'], ['result', 'by the way']],
+    ['summary'],
+    ['answer'],
+    ['result', 'by the way'],
   ]);
   history[2]!.parts![0]!.text = 'changed';
   expect(records[5]?.message?.parts?.[0]?.text).toBe('result');

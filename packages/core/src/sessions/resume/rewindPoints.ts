@@ -33,7 +33,9 @@ function toPoint(record: ChatRecord): RewindPoint {
   const { uuid, timestamp, message, systemPayload, promptId, daemonPromptId } = record;
   const said = message?.parts?.flatMap(({ text }) => text ?? []).join('\n') ?? '';
   return {
-    ...{ recordId: uuid, timestamp, text: readText(systemPayload, 'displayText') ?? said },
+    recordId: uuid,
+    timestamp,
+    text: readText(systemPayload, 'displayText') ?? said,
     ...(promptId !== undefined && { promptId }),
     ...(daemonPromptId !== undefined && { daemonPromptId }),
   };

@@ -45,8 +45,15 @@ test('the user hears of what was lost', () => {
 test('prompts are told from notices and results', () => {
   const ack = model({ text: 'ok' });
   const history = [
-    ...[reminder, user({ text: 'one' }), model(call('1')), user(result), ack],
-    ...[user({ text: '<notice>' }), ack, user({ text: 'two' }), ack],
+    reminder,
+    user({ text: 'one' }),
+    model(call('1')),
+    user(result),
+    ack,
+    user({ text: '<notice>' }),
+    ack,
+    user({ text: 'two' }),
+    ack,
   ];
   const options = { excludeTextPart: (text: string) => text.startsWith('<notice>') };
   const prompts = history.filter(entry => isApiUserPrompt(entry, options));

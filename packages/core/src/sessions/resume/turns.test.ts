@@ -14,17 +14,22 @@ const ID = '3f2b8c1e-9d4a-4b6f-8e21-5a7c9d0b1e23';
 function chain(...records: Array<Partial<ChatRecord>>): ChatRecord[] {
   const base = { sessionId: ID, timestamp: '', type: 'system', cwd: '/', version: '1' } as const;
   return records.map((record, at) => ({
-    ...{ uuid: `${at}`, parentUuid: at > 0 ? `${at - 1}` : null, ...base },
+    uuid: `${at}`,
+    parentUuid: at > 0 ? `${at - 1}` : null,
+    ...base,
     ...record,
   }));
 }
 
 const user = (subtype?: string, systemPayload?: object): Partial<ChatRecord> => ({
-  ...{ type: 'user', subtype, systemPayload },
+  type: 'user',
+  subtype,
+  systemPayload,
   message: { role: 'user', parts: [{ text: 'x' }] },
 });
 const answer = (...parts: Part[]): Partial<ChatRecord> => ({
-  ...{ type: 'assistant', message: { role: 'model', parts } },
+  type: 'assistant',
+  message: { role: 'model', parts },
 });
 const result = (id: string): Partial<ChatRecord> => ({
   type: 'tool_result',

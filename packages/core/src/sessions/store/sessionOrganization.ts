@@ -246,7 +246,11 @@ export class SessionOrganizationService {
 
   private readGroup(value: unknown): SessionGroup | undefined {
     const [id, name, color, createdAt, updatedAt] = [
-      ...['id', 'name', 'color', 'createdAt', 'updatedAt'],
+      'id',
+      'name',
+      'color',
+      'createdAt',
+      'updatedAt',
     ].map(member => readText(value, member));
     const order = readMember(value, 'order');
     const isWhole =

@@ -119,7 +119,8 @@ test.each([
   transcript.write(store);
   const item = await store.getSessionListItem(transcript.sessionId);
   expect({ goalObjective: undefined, ...item }).toMatchObject({
-    ...{ sessionId: transcript.sessionId, isArchived: false },
+    sessionId: transcript.sessionId,
+    isArchived: false,
     ...expected,
   });
 });
@@ -140,7 +141,10 @@ test('a session is found where it is', async () => {
   expect(await store.getSessionLocation(sessionId)).toBe('archived');
   expect(await store.getSessionLocation('../../x')).toBeUndefined();
   expect(await store.getSessionInfoCounts()).toEqual({
-    ...{ active: 0, archived: 1, total: 1, truncated: true },
+    active: 0,
+    archived: 1,
+    total: 1,
+    truncated: true,
   });
 });
 

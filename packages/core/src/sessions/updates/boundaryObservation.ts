@@ -46,10 +46,14 @@ export function observeAcpToolResultProjection(
     const common = { sessionId, ...(toolCallId && { toolCallId }), mutated, artifacts: [artifact] };
     const taken = [
       observeToolResultBoundary({
-        ...{ stage: 'acp_projection_input', ...common, values: () => acpToolResultValues(input) },
+        stage: 'acp_projection_input',
+        ...common,
+        values: () => acpToolResultValues(input),
       }),
       observeToolResultBoundary({
-        ...{ stage: 'acp_projection_output', ...common, values: () => acpToolResultValues(output) },
+        stage: 'acp_projection_output',
+        ...common,
+        values: () => acpToolResultValues(output),
       }),
     ];
     if (taken.includes(true) && isRecord(wire)) {
@@ -86,8 +90,12 @@ export function observeAcpToolResultWire(message: unknown): void {
       if (!projection) continue;
       const { sessionId, mutated, artifact } = projection;
       observeToolResultBoundary({
-        ...{ stage: 'acp_wire', sessionId, toolCallId: readText(update, 'toolCallId') },
-        ...{ wireUtf8Bytes, mutated, artifacts: [artifact] },
+        stage: 'acp_wire',
+        sessionId,
+        toolCallId: readText(update, 'toolCallId'),
+        wireUtf8Bytes,
+        mutated,
+        artifacts: [artifact],
         values: () => acpToolResultValues(update),
       });
     }
@@ -127,10 +135,14 @@ export function observeHeadlessToolResultProjection(
     ];
     const taken = [
       observeToolResultBoundary({
-        ...{ stage: 'headless_projection_input', ...common, values: describe(input) },
+        stage: 'headless_projection_input',
+        ...common,
+        values: describe(input),
       }),
       observeToolResultBoundary({
-        ...{ stage: 'headless_projection_output', ...common, values: describe(output) },
+        stage: 'headless_projection_output',
+        ...common,
+        values: describe(output),
       }),
     ];
     if (taken.includes(true)) projectedMessages.set(message, { mutated, artifact, sessionId });

@@ -52,7 +52,11 @@ export class ToolCallEmitter extends BaseEmitter {
     if (isPreparing) this.preparedCallIds.add(callId);
     await this.sendUpdate(
       createTranscriptToolCallStartUpdate({
-        ...{ callId, toolName, args, status, asUpdate },
+        callId,
+        toolName,
+        args,
+        status,
+        asUpdate,
         metadata: this.resolveToolMetadata(toolName, args),
         extra: {
           ...subagent,
@@ -71,7 +75,8 @@ export class ToolCallEmitter extends BaseEmitter {
       if (!plan) return;
       await this.sendUpdate(
         createTranscriptPlanUpdate(plan.todos, this.context.usage, {
-          ...{ todoPlanId: plan.planId, planToolCallId: callId },
+          todoPlanId: plan.planId,
+          planToolCallId: callId,
           sessionWorkflow: plan.sessionWorkflow,
           ...(subagent && { extra: { ...subagent } }),
         }),
@@ -79,7 +84,9 @@ export class ToolCallEmitter extends BaseEmitter {
       return;
     }
     const update = createTranscriptToolCallResultUpdate({
-      ...{ ...rest, toolName, callId },
+      ...rest,
+      toolName,
+      callId,
       resultDisplay: stripBoundaryArtifactsFromRawOutput(resultDisplay),
       contentPrefix: defaultToolResultContentPrefix(resultDisplay),
       extra: { ...subagent, ...resolveToolProvenance(toolName, subagent) },
@@ -93,9 +100,14 @@ export class ToolCallEmitter extends BaseEmitter {
     if (this.isTodoWriteTool(toolName)) return;
     this.preparedCallIds.delete(callId);
     await this.sendUpdate({
-      ...{ sessionUpdate: 'tool_call_update', toolCallId: callId, status: 'failed', content: [] },
+      sessionUpdate: 'tool_call_update',
+      toolCallId: callId,
+      status: 'failed',
+      content: [],
       _meta: {
-        ...{ toolName, phase: 'preparing', preparationDiscarded: true },
+        toolName,
+        phase: 'preparing',
+        preparationDiscarded: true,
         ...resolveToolProvenance(toolName),
       },
     });
@@ -110,7 +122,10 @@ export class ToolCallEmitter extends BaseEmitter {
     this.preparedCallIds.delete(callId);
     await this.sendUpdate(
       createTranscriptToolCallResultUpdate({
-        ...{ toolName, callId, success: false, errorMessage: error.message },
+        toolName,
+        callId,
+        success: false,
+        errorMessage: error.message,
         extra: { ...subagent, ...resolveToolProvenance(toolName, subagent) },
       }),
     );
@@ -125,7 +140,9 @@ export class ToolCallEmitter extends BaseEmitter {
   ): Promise<void> {
     if (toolName && this.isTodoWriteTool(toolName)) return;
     await this.sendUpdate({
-      ...{ sessionUpdate: 'tool_call_update', toolCallId: parentCallId, status: 'in_progress' },
+      sessionUpdate: 'tool_call_update',
+      toolCallId: parentCallId,
+      status: 'in_progress',
       content: [toTextEntry(sanitizeTerminalText(message))],
       _meta: { subagentType, provenance: 'subagent', subagentProgress: true },
     });
@@ -144,7 +161,8 @@ export class ToolCallEmitter extends BaseEmitter {
     try {
       const invocation = tool.build(args);
       return {
-        ...{ title: `${title}: ${invocation.getDescription()}`, kind },
+        title: `${title}: ${invocation.getDescription()}`,
+        kind,
         locations: invocation
           .toolLocations()
           .map(({ path, line }) => ({ path, line: line ?? null })),
@@ -152,7 +170,8 @@ export class ToolCallEmitter extends BaseEmitter {
     } catch {
       const description = readText(args, 'description');
       return {
-        ...{ title: description === undefined ? title : `${title}: ${description}`, kind },
+        title: description === undefined ? title : `${title}: ${description}`,
+        kind,
         locations: [],
       };
     }

@@ -64,7 +64,8 @@ export function createTranscriptUsageUpdate(
     ...(Number.isFinite(cached) && { cachedReadTokens: cached }),
   };
   return {
-    ...{ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } },
+    sessionUpdate: 'agent_message_chunk',
+    content: { type: 'text', text },
     ...withMeta({ ...meta, extra: { usage: counts, ...extra } }),
   };
 }
@@ -95,7 +96,12 @@ export function createTranscriptToolCallStartUpdate({
 }: ToolCallStartOptions): SessionUpdate {
   return {
     sessionUpdate: asUpdate ? 'tool_call_update' : 'tool_call',
-    ...{ toolCallId: callId, status, title, content: [], locations: [...locations], kind },
+    toolCallId: callId,
+    status,
+    title,
+    content: [],
+    locations: [...locations],
+    kind,
     rawInput: args,
     ...withMeta({ ...meta, extra: { toolName, ...resolveToolProvenance(toolName), ...extra } }),
   };
@@ -122,12 +128,14 @@ export function createTranscriptToolCallResultUpdate({
 }: ToolCallResultOptions): SessionUpdate {
   const rawOutput = getReplayRawOutput(resultDisplay);
   const facts = {
-    ...{ toolName, ...resolveToolProvenance(toolName) },
+    toolName,
+    ...resolveToolProvenance(toolName),
     ...(artifacts.length > 0 && { artifacts }),
     ...extra,
   };
   return {
-    ...{ sessionUpdate: 'tool_call_update', toolCallId: callId },
+    sessionUpdate: 'tool_call_update',
+    toolCallId: callId,
     status: success ? 'completed' : 'failed',
     content: buildToolResultContent({ contentPrefix, resultDisplay, errorMessage, message }),
     ...(rawOutput !== undefined && { rawOutput }),
@@ -181,7 +189,8 @@ export function createTranscriptPlanUpdate(
     ...extra,
   };
   return {
-    ...{ sessionUpdate: 'plan', entries: todos.map(toPlanEntry) },
+    sessionUpdate: 'plan',
+    entries: todos.map(toPlanEntry),
     ...withMeta({ ...meta, extra: facts }),
   };
 }
@@ -189,7 +198,9 @@ export function createTranscriptPlanUpdate(
 function toPlanEntry({ id, content, status, blockedBy }: PlanTodo): PlanEntry {
   const tarnTodo = { ...(id && { id }), ...(blockedBy && { blockedBy: [...blockedBy] }) };
   return {
-    ...{ content, priority: 'medium', status },
+    content,
+    priority: 'medium',
+    status,
     ...(Object.keys(tarnTodo).length > 0 && { _meta: { tarnTodo } }),
   };
 }

@@ -43,8 +43,17 @@ export function sanitizeMonitorLine(line: string): string {
 }
 
 const ENVELOPE_TAGS: ReadonlySet<string> = new Set([
-  ...['task-notification', 'task-id', 'tool-use-id', 'kind', 'status', 'event-count', 'summary'],
-  ...['result', 'system-reminder', 'user_prompt_submit_context', 'analysis'],
+  'task-notification',
+  'task-id',
+  'tool-use-id',
+  'kind',
+  'status',
+  'event-count',
+  'summary',
+  'result',
+  'system-reminder',
+  'user_prompt_submit_context',
+  'analysis',
 ]);
 
 /** Cuts a stream of text into lines. What never ends is cut, too, and takes no more memory. */

@@ -53,7 +53,9 @@ test('a monitor ends with its last event or when nothing comes, and its command 
   for (const line of ['1', '2', '3']) registry.emitEvent('log', line);
   vi.advanceTimersByTime(5_000);
   expect([talkative, silent, patient].map(({ status }) => status)).toEqual([
-    ...['completed', 'completed', 'running'],
+    'completed',
+    'completed',
+    'running',
   ]);
   expect(talkative.abortController.signal.aborted).toBe(true);
   expect(told).toEqual([

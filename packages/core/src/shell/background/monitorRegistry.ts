@@ -79,8 +79,15 @@ export class MonitorRegistry {
     const now = Date.now();
     const entry: MonitorEntry = {
       ...registration,
-      ...{ id: registration.monitorId, kind: 'monitor', status: 'running', notified: false },
-      ...{ eventCount: 0, droppedLines: 0, outputOffset: 0, lastEventTime: now, startTime: now },
+      id: registration.monitorId,
+      kind: 'monitor',
+      status: 'running',
+      notified: false,
+      eventCount: 0,
+      droppedLines: 0,
+      outputOffset: 0,
+      lastEventTime: now,
+      startTime: now,
       todoWorkChainId: registration.todoWorkChainId ?? todoWorkChainContext.getStore(),
     };
     this.entries.set(entry.monitorId, entry);
@@ -227,8 +234,11 @@ export class MonitorRegistry {
       entry,
       `Monitor "${label}" event #${eventCount}: ${line}`,
       buildTaskNotification({
-        ...{ taskId: entry.monitorId, toolUseId: entry.toolUseId },
-        ...{ kind: 'monitor', status: 'running', details: { 'event-count': eventCount } },
+        taskId: entry.monitorId,
+        toolUseId: entry.toolUseId,
+        kind: 'monitor',
+        status: 'running',
+        details: { 'event-count': eventCount },
         summary: `Monitor "${label}" emitted event #${eventCount}.`,
         result: line,
       }),
@@ -244,8 +254,12 @@ export class MonitorRegistry {
       entry,
       text,
       buildTaskNotification({
-        ...{ taskId: entry.monitorId, toolUseId: entry.toolUseId },
-        ...{ kind: 'monitor', status, details: { 'event-count': eventCount }, summary: text },
+        taskId: entry.monitorId,
+        toolUseId: entry.toolUseId,
+        kind: 'monitor',
+        status,
+        details: { 'event-count': eventCount },
+        summary: text,
       }),
     );
   }

@@ -157,8 +157,22 @@ function toHex(channels: readonly number[]): string {
 
 /** The usual 16 colours, a cube of 216 and 24 shades of grey. */
 const PALETTE: readonly string[] = [
-  ...['#000000', '#cd0000', '#00cd00', '#cdcd00', '#0000ee', '#cd00cd', '#00cdcd', '#e5e5e5'],
-  ...['#7f7f7f', '#ff0000', '#00ff00', '#ffff00', '#5c5cff', '#ff00ff', '#00ffff', '#ffffff'],
+  '#000000',
+  '#cd0000',
+  '#00cd00',
+  '#cdcd00',
+  '#0000ee',
+  '#cd00cd',
+  '#00cdcd',
+  '#e5e5e5',
+  '#7f7f7f',
+  '#ff0000',
+  '#00ff00',
+  '#ffff00',
+  '#5c5cff',
+  '#ff00ff',
+  '#00ffff',
+  '#ffffff',
   ...Array.from({ length: 216 }, (_, index) =>
     toHex([36, 6, 1].map(step => cubeLevel(Math.floor(index / step) % 6))),
   ),

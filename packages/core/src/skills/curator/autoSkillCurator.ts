@@ -54,7 +54,9 @@ export async function recordAutoSkillUsage(
     const { archivedAt: _, ...usage } = getUsage(state, managed, time);
     state.skills[managed.directoryName] = {
       ...usage,
-      ...{ lastActivityAt: time, lastUsedAt: time, state: 'active' },
+      lastActivityAt: time,
+      lastUsedAt: time,
+      state: 'active',
       useCount: usage.useCount + 1,
     };
     await writeState(statePath, state);
@@ -106,7 +108,9 @@ export async function getAutoSkillCuratorStatus(
   const select = (wanted: SkillState) => entries.filter(entry => entry.state === wanted);
   return {
     ...getLastRun(state),
-    ...{ active: select('active'), stale: select('stale'), archived: select('archived') },
+    active: select('active'),
+    stale: select('stale'),
+    archived: select('archived'),
   };
 }
 

@@ -108,8 +108,12 @@ export function getUsage(
   const known = Object.hasOwn(skills, directoryName) ? skills[directoryName] : undefined;
   if (known) return { ...known, skillName };
   return {
-    ...{ skillName, firstSeenAt, lastActivityAt: firstSeenAt },
-    ...{ useCount: 0, state: 'active', pinned: false },
+    skillName,
+    firstSeenAt,
+    lastActivityAt: firstSeenAt,
+    useCount: 0,
+    state: 'active',
+    pinned: false,
   };
 }
 

@@ -102,7 +102,8 @@ test('only what reads as it is becomes JSON', () => {
   expect(jsonValue([undefined])).toBeUndefined();
   expect(jsonValue({ a: Number.NaN })).toBeUndefined();
   expect(jsonValue({ a: undefined, b: [shared, shared], c: new Date(0) })).toEqual({
-    ...{ b: [shared, shared], c: '1970-01-01T00:00:00.000Z' },
+    b: [shared, shared],
+    c: '1970-01-01T00:00:00.000Z',
   });
   expect(stringifyGenAiJson('12345', 7)).toBe('"12345"');
   expect(stringifyGenAiJson('12345', 6)).toBeUndefined();

@@ -118,7 +118,8 @@ function definition(
   if (typeof type !== 'string' || typeof name !== 'string' || !type || !name) return undefined;
   const schema = jsonValue(parameters);
   return {
-    ...{ type, name },
+    type,
+    name,
     ...(typeof description === 'string' && { description }),
     ...(schema !== undefined && { parameters: schema }),
   };

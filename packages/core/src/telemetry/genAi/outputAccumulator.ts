@@ -105,7 +105,8 @@ export class GenAiOutputAccumulator {
   get messages(): GenAiMessage[] | undefined {
     if (!this.enabled || this.overflow || this.candidates.size === 0) return undefined;
     return [...this.candidates.values()].map(({ role, parts, finishReason }) => ({
-      ...{ role, parts: [...parts.values()] },
+      role,
+      parts: [...parts.values()],
       ...(finishReason && { finish_reason: finishReason }),
     }));
   }

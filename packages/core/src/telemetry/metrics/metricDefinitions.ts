@@ -10,17 +10,20 @@ export const COUNTER_DEFINITIONS = {
   'tarn-code.api.retry.count': { description: 'Repeated requests to models.', ...COUNT },
   'tarn-code.content.retry.count': { description: 'Repeats after unusable answers.', ...COUNT },
   'tarn-code.content.retry_failure.count': {
-    ...{ description: 'Prompts without a usable answer in the end.', ...COUNT },
+    description: 'Prompts without a usable answer in the end.',
+    ...COUNT,
   },
   'tarn-code.file.operation.count': { description: 'Files that tools have changed.', ...COUNT },
   'tarn-code.chat.compression.count': { description: 'Shortened conversations.', ...COUNT },
   'tarn-code.chat.compression.tokens': {
-    ...{ description: 'Tokens before and after.', ...COUNT },
+    description: 'Tokens before and after.',
+    ...COUNT,
   },
   'tarn-code.slash_command.model.count': { description: 'Changes of the model.', ...COUNT },
   'tarn-code.subagent.execution.count': { description: 'Runs of subagents.', ...COUNT },
   'tarn-code.tool_failure_guard.count': {
-    ...{ description: 'Decisions about tools that fail again and again.', ...COUNT },
+    description: 'Decisions about tools that fail again and again.',
+    ...COUNT,
   },
   'tarn-code.arena.session.started.count': { description: 'Arenas that have begun.', ...COUNT },
   'tarn-code.arena.session.count': { description: 'Arenas that have ended.', ...COUNT },
@@ -31,19 +34,23 @@ export const COUNTER_DEFINITIONS = {
   'tarn-code.memory.dream.count': { description: 'Times that memories were tidied.', ...COUNT },
   'tarn-code.memory.recall.count': { description: 'Looks into the memory.', ...COUNT },
   'tarn-code.memory.recall.delivery.count': {
-    ...{ description: 'Memories that came in time, or not.', ...COUNT },
+    description: 'Memories that came in time, or not.',
+    ...COUNT,
   },
 } as const satisfies Record<string, MetricOptions>;
 
 export const HISTOGRAM_DEFINITIONS = {
   'tarn-code.tool.call.latency': {
-    ...{ description: 'Latency of tool calls in milliseconds.', ...MILLISECONDS },
+    description: 'Latency of tool calls in milliseconds.',
+    ...MILLISECONDS,
   },
   'tarn-code.api.request.latency': {
-    ...{ description: 'Latency of API requests in milliseconds.', ...MILLISECONDS },
+    description: 'Latency of API requests in milliseconds.',
+    ...MILLISECONDS,
   },
   'tarn-code.api.request.breakdown': {
-    ...{ description: 'Time that each phase of an API request took.', ...MILLISECONDS },
+    description: 'Time that each phase of an API request took.',
+    ...MILLISECONDS,
   },
   'tarn-code.arena.session.duration': { description: 'Length of arenas.', ...MILLISECONDS },
   'tarn-code.arena.agent.duration': { description: 'Length of their agents.', ...MILLISECONDS },
@@ -51,7 +58,8 @@ export const HISTOGRAM_DEFINITIONS = {
   'tarn-code.memory.dream.duration': { description: 'Tidying of memories.', ...MILLISECONDS },
   'tarn-code.memory.recall.duration': { description: 'Looks into the memory.', ...MILLISECONDS },
   'tarn-code.memory.recall.delivery.latency': {
-    ...{ description: 'Time until a memory was there.', ...MILLISECONDS },
+    description: 'Time until a memory was there.',
+    ...MILLISECONDS,
   },
 } as const satisfies Record<string, MetricOptions>;
 

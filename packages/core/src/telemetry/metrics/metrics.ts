@@ -47,7 +47,9 @@ export function initializeMetrics(
     recordApiErrorMetrics: (config, durationMs, { model, status_code, error_type }) => {
       count('tarn-code.api.request.count', {
         ...of(config),
-        ...{ model, status_code: status_code ?? 'error', error_type: error_type ?? 'unknown' },
+        model,
+        status_code: status_code ?? 'error',
+        error_type: error_type ?? 'unknown',
       });
       measure('tarn-code.api.request.latency', durationMs, { ...of(config), model });
     },
@@ -69,7 +71,10 @@ export function initializeMetrics(
       void count('tarn-code.api.retry.count', { ...of(config), model }),
     recordSubagentExecutionMetrics: (config, subagent_name, status, terminate_reason) =>
       void count('tarn-code.subagent.execution.count', {
-        ...{ ...of(config), subagent_name, status, terminate_reason },
+        ...of(config),
+        subagent_name,
+        status,
+        terminate_reason,
       }),
     recordModelSlashCommand: config =>
       void count('tarn-code.slash_command.model.count', of(config)),

@@ -8,13 +8,17 @@ export function startPeriodicReport(): () => void {
   const meter = metrics.getMeter(SERVICE_NAME);
   const bytes = { unit: 'By', valueType: ValueType.INT };
   const memory = meter.createGauge('tarn-code.process.memory', {
-    ...{ description: 'Memory that the process uses.', ...bytes },
+    description: 'Memory that the process uses.',
+    ...bytes,
   });
   const cpu = meter.createCounter('tarn-code.process.cpu_time', {
-    ...{ description: 'Time for which it has worked.', unit: 'ms', valueType: ValueType.INT },
+    description: 'Time for which it has worked.',
+    unit: 'ms',
+    valueType: ValueType.INT,
   });
   const activity = meter.createCounter('tarn-code.api.activity.count', {
-    ...{ description: 'Failed and repeated requests to models.', valueType: ValueType.INT },
+    description: 'Failed and repeated requests to models.',
+    valueType: ValueType.INT,
   });
 
   let lastCpu = process.cpuUsage();

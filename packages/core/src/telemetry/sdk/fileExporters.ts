@@ -71,8 +71,18 @@ function toPlainSpan(span: ReadableSpan): object {
   const { name, kind, parentSpanContext, startTime, endTime, status, attributes } = span;
   const { links, events, duration, resource, instrumentationScope } = span;
   return {
-    ...{ name, kind, spanContext: span.spanContext(), parentSpanContext, startTime, endTime },
-    ...{ duration, status, attributes, links, events, instrumentationScope },
+    name,
+    kind,
+    spanContext: span.spanContext(),
+    parentSpanContext,
+    startTime,
+    endTime,
+    duration,
+    status,
+    attributes,
+    links,
+    events,
+    instrumentationScope,
     resource: { attributes: resource.attributes },
   };
 }
@@ -89,8 +99,16 @@ function toPlainRecord(record: ReadableLogRecord): object {
   const { hrTime, hrTimeObserved, spanContext, severityText, severityNumber, body } = record;
   const { eventName, attributes, resource, instrumentationScope } = record;
   return {
-    ...{ hrTime, hrTimeObserved, spanContext, severityText, severityNumber, body, eventName },
-    ...{ attributes, instrumentationScope, resource: { attributes: resource.attributes } },
+    hrTime,
+    hrTimeObserved,
+    spanContext,
+    severityText,
+    severityNumber,
+    body,
+    eventName,
+    attributes,
+    instrumentationScope,
+    resource: { attributes: resource.attributes },
   };
 }
 

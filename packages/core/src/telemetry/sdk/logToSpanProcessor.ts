@@ -172,11 +172,19 @@ function toSpan(record: SdkLogRecord, includeSensitive: boolean): ReadableSpan {
     kind: SpanKind.INTERNAL,
     spanContext: () => context,
     ...(parent && { parentSpanContext: parent }),
-    ...{ startTime: hrTime, endTime: hrTime, duration: NO_TIME, ended: true },
+    startTime: hrTime,
+    endTime: hrTime,
+    duration: NO_TIME,
+    ended: true,
     status: deriveSpanStatus(attributes),
     attributes: toSpanAttributes(attributes, includeSensitive),
-    ...{ links: [], events: [], resource, instrumentationScope },
-    ...{ droppedAttributesCount: 0, droppedEventsCount: 0, droppedLinksCount: 0 },
+    links: [],
+    events: [],
+    resource,
+    instrumentationScope,
+    droppedAttributesCount: 0,
+    droppedEventsCount: 0,
+    droppedLinksCount: 0,
   };
 }
 
@@ -184,8 +192,13 @@ const NO_TIME: HrTime = [0, 0];
 
 /** These hold words of users, models and tools. */
 const SENSITIVE = new Set([
-  ...['prompt', 'function_args', 'error', 'error.message', 'error_message'],
-  ...['request_text', 'response_text'],
+  'prompt',
+  'function_args',
+  'error',
+  'error.message',
+  'error_message',
+  'request_text',
+  'response_text',
 ]);
 
 function toSpanAttributes(

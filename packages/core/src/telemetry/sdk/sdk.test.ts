@@ -48,7 +48,11 @@ test('attributes from the environment and the settings', () => {
   const warnings: string[] = [];
   const text = 'a=1, b = 2 ,,c,=x,k=x=y,d=a%2Cb,e=%FF,a=3';
   expect(parseOtelResourceAttributes(text, warnings)).toEqual({
-    ...{ a: '3', b: '2', k: 'x=y', d: 'a,b', e: '%FF' },
+    a: '3',
+    b: '2',
+    k: 'x=y',
+    d: 'a,b',
+    e: '%FF',
   });
   expect(warnings).toEqual([
     expect.stringContaining('entry: "c"'),

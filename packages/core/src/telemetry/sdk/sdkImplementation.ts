@@ -59,7 +59,8 @@ export async function startTelemetrySdk(
   config: TelemetryHost,
 ): Promise<StartedTelemetry | undefined> {
   diag.setLogger(createTerseDiagLogger(), {
-    ...{ logLevel: DiagLogLevel.WARN, suppressOverrideMessage: true },
+    logLevel: DiagLogLevel.WARN,
+    suppressOverrideMessage: true,
   });
   setGlobalErrorHandler(createExportErrorHandler());
   const exporters = await createExporters(config.getTelemetrySettings());
@@ -133,7 +134,9 @@ async function createExporters(settings: Settings): Promise<ExporterSet | undefi
   }
   const { createHttpExporters } = await import('./sdkExportersHttp.ts');
   return createHttpExporters({
-    ...{ tracesUrl, metricsUrl, logsUrl },
+    tracesUrl,
+    metricsUrl,
+    logsUrl,
     ...(!settings.otlpLogsEndpoint && {
       logToSpan: {
         includeSensitiveSpanAttributes: settings.includeSensitiveSpanAttributes ?? false,

@@ -29,7 +29,10 @@ export function registerSpan(
   const parentId = parent?.spanContext().spanId;
   recordActivity(parentId);
   openSpans.set(span.spanContext().spanId, {
-    ...{ span, parentId, isWaiting, lastActivityTime: Date.now() },
+    span,
+    parentId,
+    isWaiting,
+    lastActivityTime: Date.now(),
   });
   if (!sweep) {
     sweep = setInterval(endAbandonedSpans, SWEEP_INTERVAL_MS);

@@ -54,8 +54,11 @@ export const tracing: Tracing = {
 export const toolSpans: ToolSpans = {
   startToolSpan: (toolName, { call_id }) => {
     const attributes = {
-      ...{ 'gen_ai.operation.name': 'execute_tool', 'gen_ai.tool.name': toolName },
-      ...{ 'gen_ai.tool.call.id': call_id, 'tool.name': toolName, 'tool.call_id': call_id },
+      'gen_ai.operation.name': 'execute_tool',
+      'gen_ai.tool.name': toolName,
+      'gen_ai.tool.call.id': call_id,
+      'tool.name': toolName,
+      'tool.call_id': call_id,
     };
     return new SchedulerSpan(startSpan(SPAN_TOOL, attributes, { isWaiting: true }));
   },
@@ -93,7 +96,8 @@ export const toolSpans: ToolSpans = {
 
   startHookSpan: ({ hookEvent, toolName, toolUseId, isInterrupt }) => {
     const attributes = {
-      ...{ hook_event: hookEvent, 'tool.name': toolName },
+      hook_event: hookEvent,
+      'tool.name': toolName,
       ...(toolUseId && { 'tool.use_id': toolUseId }),
       ...(isInterrupt !== undefined && { is_interrupt: isInterrupt }),
     };
@@ -104,9 +108,12 @@ export const toolSpans: ToolSpans = {
   async runWithSubagentSpan(launch, run, describeOutcome) {
     const { agentId, subagentName, agentDescription, invocationKind, isBuiltIn } = launch;
     const attributes = {
-      ...{ 'gen_ai.operation.name': 'invoke_agent', 'gen_ai.agent.id': agentId },
-      ...{ 'gen_ai.agent.name': subagentName, 'gen_ai.agent.description': agentDescription },
-      ...{ 'tarn-code.invocation_kind': invocationKind, 'tarn-code.is_built_in': isBuiltIn },
+      'gen_ai.operation.name': 'invoke_agent',
+      'gen_ai.agent.id': agentId,
+      'gen_ai.agent.name': subagentName,
+      'gen_ai.agent.description': agentDescription,
+      'tarn-code.invocation_kind': invocationKind,
+      'tarn-code.is_built_in': isBuiltIn,
       ...(launch.modelOverride && { 'tarn-code.model_override': launch.modelOverride }),
     };
     const span = startSpan(SPAN_SUBAGENT, attributes, { isWaiting: true });
@@ -128,7 +135,8 @@ function finishAgent(
   { status, terminateReason, errorType, resultSummaryPresent }: SubagentOutcome,
 ): void {
   span.setAttributes({
-    ...{ status, result_summary_present: resultSummaryPresent },
+    status,
+    result_summary_present: resultSummaryPresent,
     ...(terminateReason && { terminate_reason: terminateReason }),
   });
   if (status === 'completed') span.setStatus({ code: SpanStatusCode.OK });
@@ -172,8 +180,10 @@ export function startModelCallSpan(details: ModelCallDetails): ModelCallSpan {
   const usage = serializeContextUsageForSpanStart(contextUsage);
   const attempt = modelAttemptContext.getStore();
   const attributes = {
-    ...{ 'gen_ai.operation.name': operation, 'gen_ai.provider.name': provider },
-    ...{ 'gen_ai.request.model': model, 'tarn-code.prompt_id': promptId },
+    'gen_ai.operation.name': operation,
+    'gen_ai.provider.name': provider,
+    'gen_ai.request.model': model,
+    'tarn-code.prompt_id': promptId,
     'gen_ai.request.stream': streaming,
     ...(attempt !== undefined && { 'tarn-code.attempt': attempt }),
     ...(outputType && { 'gen_ai.output.type': outputType }),

@@ -48,10 +48,8 @@ test.each([
 test('a session is kept once', async () => {
   const path = join(home, 'transcript');
   writeFileSync(path, [start, figures, { timestamp }].map(it => JSON.stringify(it)).join('\n'));
-  const [one, two] = [
-    await prepareUsageBeforeTranscriptDeletion(path),
-    await prepareUsageBeforeTranscriptDeletion(path),
-  ];
+  const one = await prepareUsageBeforeTranscriptDeletion(path);
+  const two = await prepareUsageBeforeTranscriptDeletion(path);
   expect(one && commitUsageBeforeTranscriptDeletion(one)).toBe(true);
   expect(two && commitUsageBeforeTranscriptDeletion(two)).toBe(false);
   expect(await prepareUsageBeforeTranscriptDeletion(path)).toBeUndefined();
@@ -60,8 +58,13 @@ test('a session is kept once', async () => {
 
 test('a damaged record spoils no statistics', async () => {
   const usage = {
-    ...{ requests: 1, inputTokens: 1, outputTokens: 1, thoughtsTokens: 0, cachedTokens: 0 },
-    ...{ totalTokens: 2, totalLatencyMs: 5 },
+    requests: 1,
+    inputTokens: 1,
+    outputTokens: 1,
+    thoughtsTokens: 0,
+    cachedTokens: 0,
+    totalTokens: 2,
+    totalLatencyMs: 5,
   };
   const records = [
     { models: { m: null } },

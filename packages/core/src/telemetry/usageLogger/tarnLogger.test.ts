@@ -138,7 +138,11 @@ test('tells the texts of errors only while prompt logging is on', () => {
   const ids = { call_id: 'c', prompt_id: 'p', duration_ms: 1 };
   const call = new ToolCallEvent({ ...ids, status: 'error', error: 'text' });
   const refusal = new ApiErrorEvent({
-    ...{ model: 'm', durationMs: 1, promptId: 'p', errorType: 'E', errorMessage: 'text' },
+    model: 'm',
+    durationMs: 1,
+    promptId: 'p',
+    errorType: 'E',
+    errorMessage: 'text',
   });
   const tell = (mayLogPrompts: boolean) => [
     USAGE_EVENTS.logApiErrorEvent(refusal, mayLogPrompts).message,

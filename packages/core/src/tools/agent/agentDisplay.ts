@@ -63,8 +63,14 @@ export class AgentDisplay {
     const summary = agent?.core.getStatistics();
     const last = steps.at(-1);
     return {
-      ...{ type: 'task_execution', subagentName: this.type, status, startTime, steps, text },
-      ...{ taskDescription: this.task.description, taskPrompt: this.task.prompt },
+      type: 'task_execution',
+      subagentName: this.type,
+      status,
+      startTime,
+      steps,
+      text,
+      taskDescription: this.task.description,
+      taskPrompt: this.task.prompt,
       ...(color && { subagentColor: color }),
       executionMode: status === 'background' ? 'background' : 'foreground',
       subagentSessionReady: agent !== undefined,

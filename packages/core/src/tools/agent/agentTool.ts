@@ -36,7 +36,8 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
       describeTool(agents),
       Kind.Other,
       SCHEMA,
-      ...([true, true] as const),
+      true,
+      true,
     );
     this.config = config;
     this.agents = agents;
@@ -84,12 +85,16 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
     } = params;
     const profile = this.profiles.get(params);
     return {
-      ...{ subagent_type, fork_turns, fork_tools, fork_profile },
+      subagent_type,
+      fork_turns,
+      fork_tools,
+      fork_profile,
       ...(profile && {
         fork_profile_tools: profile.tools,
         fork_profile_prompt_hint: profile.promptHint,
       }),
-      ...{ working_dir, prompt },
+      working_dir,
+      prompt,
     };
   }
 

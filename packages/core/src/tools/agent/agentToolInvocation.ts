@@ -89,7 +89,10 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     if (!team) throw new Error('There is no team that it could join.');
     const { prompt: task, plan_first: planFirst = false } = this.params;
     const { name } = await team.spawnTeammate({
-      ...{ name: wantedName, definition, task, planFirst },
+      name: wantedName,
+      definition,
+      task,
+      planFirst,
       workingDirectory: this.findWorkingDirectory(),
     });
     return `${name} is at work. Its report comes by itself; go on with other work, or end your turn.`;
@@ -138,12 +141,19 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     const fork =
       definition === FORK_AGENT
         ? (await import('../../agents/fork/forkStart.ts')).createForkStart(config, {
-            ...{ directive: prompt, turns, tools: profile?.tools ?? tools },
+            directive: prompt,
+            turns,
+            tools: profile?.tools ?? tools,
             promptHint: profile?.promptHint,
           })
         : undefined;
     return {
-      ...{ definition, description, prompt, fork, isolation, toolUseId: this.callId },
+      definition,
+      description,
+      prompt,
+      fork,
+      isolation,
+      toolUseId: this.callId,
       isBackgrounded: this.params.run_in_background === true,
       workingDirectory: this.findWorkingDirectory(),
     };

@@ -126,7 +126,12 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
     const willBridge = this.willBridgeImages();
     const options: ReadForModelOptions = {
-      ...{ offset, limit, pages, byteOffset, signal, textRoom: this.textRoom },
+      offset,
+      limit,
+      pages,
+      byteOffset,
+      signal,
+      textRoom: this.textRoom,
       ...(region && { region: { x1, y1, x2, y2 } }),
       preserveUnsupportedImage: willBridge,
       preparePdfForVisionBridge: willBridge,
@@ -147,7 +152,10 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const { llmContent, returnDisplay, error, errorType } = candidate.fallback;
     const range = this.formatPdfBridgeRange(candidate, 'rendered');
     return {
-      ...{ ...rest, llmContent, error, errorType },
+      ...rest,
+      llmContent,
+      error,
+      errorType,
       returnDisplay: `${returnDisplay} (${range})`,
       pdfVisionBridgeNotice: notice,
     };
@@ -184,7 +192,9 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const notice = bridge.formatVisionBridgeNotice(answer);
     if (answer.status !== 'success') return this.restorePdfFallback(result, notice);
     return {
-      ...{ ...rest, llmContent: answer.parts, pdfVisionBridgeNotice: notice },
+      ...rest,
+      llmContent: answer.parts,
+      pdfVisionBridgeNotice: notice,
       returnDisplay: `${result.returnDisplay} (${this.formatPdfBridgeRange(candidate, 'transcribed')})`,
     };
   }
@@ -230,7 +240,8 @@ interface ReadFileResult extends FileReadResult {
 function toToolResult(result: ReadFileResult): ToolResult {
   const { llmContent, returnDisplay, error, errorType, pdfVisionBridgeNotice } = result;
   return {
-    ...{ llmContent, returnDisplay },
+    llmContent,
+    returnDisplay,
     ...(error !== undefined && { error: { message: error, type: errorType } }),
     ...(pdfVisionBridgeNotice && { pdfVisionBridgeNotice }),
   };

@@ -37,10 +37,7 @@ export class GetGoalTool extends BaseDeclarativeTool<GetGoalParams> {
 
   constructor(config: Config) {
     const { GET_GOAL: displayName } = ToolDisplayNames;
-    super(
-      ...([ToolNames.GET_GOAL, displayName, DESCRIPTION, Kind.Read, SCHEMA] as const),
-      ...([false, false, true] as const),
-    );
+    super(ToolNames.GET_GOAL, displayName, DESCRIPTION, Kind.Read, SCHEMA, false, false, true);
     this.config = config;
   }
 
@@ -87,7 +84,8 @@ export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
     const isFull = viewName === 'full';
     const { evidenceCatalog: catalog, verifierFeedback } = view;
     const answer = {
-      ...{ active: true, view: viewName },
+      active: true,
+      view: viewName,
       snapshot: isFull ? snapshot : summarizeSnapshot(snapshot),
       ...(catalog && {
         evidenceCatalog: keepNewest(

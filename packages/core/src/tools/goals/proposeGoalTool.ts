@@ -30,10 +30,7 @@ export class ProposeGoalTool extends BaseDeclarativeTool<ProposeGoalParams> {
 
   constructor(config: Config) {
     const { PROPOSE_GOAL: displayName } = ToolDisplayNames;
-    super(
-      ...([ToolNames.PROPOSE_GOAL, displayName, DESCRIPTION, Kind.Other, SCHEMA] as const),
-      ...([false, false, true] as const),
-    );
+    super(ToolNames.PROPOSE_GOAL, displayName, DESCRIPTION, Kind.Other, SCHEMA, false, false, true);
     this.config = config;
   }
 
@@ -66,7 +63,9 @@ class ProposeGoalInvocation extends BaseToolInvocation<ProposeGoalParams> {
   override async getConfirmationDetails(_signal: AbortSignal): Promise<InfoConfirmationDetails> {
     const current = this.config.getGoalRuntime()?.getSnapshot().goal;
     return {
-      ...{ type: 'info', title: 'Set a Goal', hideAlwaysAllow: true },
+      type: 'info',
+      title: 'Set a Goal',
+      hideAlwaysAllow: true,
       prompt: `${proposalPromptHeadline(current)} Objective: ${this.params.objective}`,
       onConfirm: async () => {},
     };

@@ -49,10 +49,7 @@ export class UpdateGoalTool extends BaseDeclarativeTool<UpdateGoalParams> {
 
   constructor(config: Config) {
     const { UPDATE_GOAL: displayName } = ToolDisplayNames;
-    super(
-      ...([ToolNames.UPDATE_GOAL, displayName, DESCRIPTION, Kind.Think, SCHEMA] as const),
-      ...([false, false, true] as const),
-    );
+    super(ToolNames.UPDATE_GOAL, displayName, DESCRIPTION, Kind.Think, SCHEMA, false, false, true);
     this.config = config;
   }
 
@@ -83,7 +80,9 @@ class UpdateGoalInvocation extends BaseToolInvocation<UpdateGoalParams> {
     }
     const { status, reason, evidence_refs: evidenceRefs = [], blocker_kind } = this.params;
     const { recorded, readyForVerification, repetition } = runtime.recordTerminalProposal(permit, {
-      ...{ status, reason, evidenceRefs },
+      status,
+      reason,
+      evidenceRefs,
       ...(blocker_kind && { blockerKind: blocker_kind }),
     });
     const text = !recorded

@@ -35,11 +35,9 @@ export async function generateImage(request: ImageRequest): Promise<GeneratedIma
   try {
     const isMiniMax = isMiniMaxImageGenerationBaseUrl(request.baseUrl);
     const payload = await postRequest(
-      ...([
-        isMiniMax ? toMiniMaxRequest(request) : toDefaultRequest(request),
-        request,
-        signal,
-      ] as const),
+      isMiniMax ? toMiniMaxRequest(request) : toDefaultRequest(request),
+      request,
+      signal,
     );
     const url = findGeneratedImageUrl(payload);
     const found = isMiniMax

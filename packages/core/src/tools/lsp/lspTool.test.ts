@@ -18,7 +18,9 @@ async function start(answers: Record<string, unknown>): Promise<LspTool> {
   const server = createServerEntry({ answers, log, capabilities: { diagnosticProvider: {} } });
   home.write('.lsp.json', { go: server });
   config = new Config({
-    ...{ sessionId: 'lsp', targetDir: home.project, readFolderTrust: () => true },
+    sessionId: 'lsp',
+    targetDir: home.project,
+    readFolderTrust: () => true,
     permissionsDeny: ['Read(secret/**)'],
   });
   config.permissionManager = new PermissionManager(config);
@@ -91,7 +93,7 @@ test('shows symbols, calls, errors and fixes in lines of their own', async () =>
         title: 'Twice',
         edit: {
           documentChanges: ['1', '2'].map(newText => ({
-            ...{ textDocument: { uri: uri('a.go'), version: null } },
+            textDocument: { uri: uri('a.go'), version: null },
             edits: [{ range: { ...rangeAt(0), end: rangeAt(0).start }, newText }],
           })),
         },

@@ -137,7 +137,10 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
     try {
       await assertMayWriteTo(this.config, to);
       const answer = await row.deliver(this.config, to, {
-        ...{ text, summary, type, reviewedIn: this.reviewedIn },
+        text,
+        summary,
+        type,
+        reviewedIn: this.reviewedIn,
       });
       return { llmContent: answer, returnDisplay: answer };
     } catch (error) {

@@ -18,8 +18,16 @@ export class EnterPlanModeTool extends BaseDeclarativeTool<object> {
     const { ENTER_PLAN_MODE: displayName } = ToolDisplayNames;
     const schema = { type: 'object', properties: {}, additionalProperties: false };
     super(
-      ...([ToolNames.ENTER_PLAN_MODE, displayName, DESCRIPTION, Kind.Think, schema] as const),
-      ...([true, false, false, false, 'plan mode enter start'] as const),
+      ToolNames.ENTER_PLAN_MODE,
+      displayName,
+      DESCRIPTION,
+      Kind.Think,
+      schema,
+      true,
+      false,
+      false,
+      false,
+      'plan mode enter start',
     );
     this.config = config;
   }

@@ -44,8 +44,15 @@ export class ExitPlanModeTool extends BaseDeclarativeTool<ExitPlanModeParams> {
   constructor(config: PlanningConfig) {
     const { EXIT_PLAN_MODE: displayName } = ToolDisplayNames;
     super(
-      ...([ToolNames.EXIT_PLAN_MODE, displayName, DESCRIPTION, Kind.Think, SCHEMA] as const),
-      ...([true, false, true, true] as const),
+      ToolNames.EXIT_PLAN_MODE,
+      displayName,
+      DESCRIPTION,
+      Kind.Think,
+      SCHEMA,
+      true,
+      false,
+      true,
+      true,
     );
     this.config = config;
   }

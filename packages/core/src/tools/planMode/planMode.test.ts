@@ -11,7 +11,9 @@ const never = new AbortController().signal;
 
 async function plan(mode: ApprovalMode, outcome: ToolConfirmationOutcome, isTrusted = true) {
   const config = new Config({
-    ...{ targetDir: home.project, approvalMode: mode, sessionId: 'plan-test' },
+    targetDir: home.project,
+    approvalMode: mode,
+    sessionId: 'plan-test',
     readFolderTrust: () => isTrusted,
   });
   await new EnterPlanModeTool(config).build({}).execute(never);

@@ -35,7 +35,10 @@ export class PresentPlanTool extends BaseDeclarativeTool<PresentPlanParams> {
       'Presents your finished plan to the leader of the team, and waits for the answer. When it is approved, plan mode ends and you carry it out. When it is rejected, change it and present it again.',
       Kind.Think,
       SCHEMA,
-      ...([true, false, false, true] as const),
+      true,
+      false,
+      false,
+      true,
     );
     this.config = config;
   }

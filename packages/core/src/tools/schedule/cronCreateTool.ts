@@ -50,7 +50,10 @@ export class CronCreateTool extends BaseDeclarativeTool<CronCreateParams> {
       `${DESCRIPTION}\n- ${expiry}`,
       Kind.Other,
       SCHEMA,
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'cron create schedule remind later every day hour recurring prompt loop',
     );
     this.config = config;
@@ -110,7 +113,9 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
       ...(name ? [`called "${name}"`] : []),
     ];
     return {
-      ...{ type: 'info', title: 'Schedule this prompt?', onConfirm: async () => {} },
+      type: 'info',
+      title: 'Schedule this prompt?',
+      onConfirm: async () => {},
       prompt: `${facts.join(', ')}: ${prompt}`,
     };
   }

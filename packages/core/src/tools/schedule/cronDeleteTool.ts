@@ -26,7 +26,10 @@ export class CronDeleteTool extends BaseDeclarativeTool<CronDeleteParams> {
       'Cancels a scheduled task or a pending loop wakeup.',
       Kind.Other,
       SCHEMA,
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'cron delete cancel stop remove scheduled task loop job wakeup',
     );
     this.config = config;

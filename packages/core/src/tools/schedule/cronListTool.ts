@@ -24,7 +24,10 @@ export class CronListTool extends BaseDeclarativeTool<object> {
       `List all cron jobs scheduled via CronCreate (session-only, or durable under ${CRON_TASKS_DISPLAY_PATH}) and pending loop wakeups scheduled via LoopWakeup (always session-only).`,
       Kind.Other,
       { type: 'object', properties: {} },
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'cron list show active scheduled tasks loop jobs wakeups',
     );
     this.config = config;
@@ -53,8 +56,12 @@ class CronListInvocation extends BaseToolInvocation<object> {
       const tasks = await readCronTasks(this.config.getProjectRoot());
       const durable = tasks.map(
         (task): ListedJob => ({
-          ...{ id: task.id, prompt: task.prompt, recurring: task.recurring, durable: true },
-          ...{ cronExpr: task.cron, name: describeState(task) },
+          id: task.id,
+          prompt: task.prompt,
+          recurring: task.recurring,
+          durable: true,
+          cronExpr: task.cron,
+          name: describeState(task),
         }),
       );
       const text = [...own, ...durable].map(describeJob).join('\n') || 'Nothing is scheduled.';

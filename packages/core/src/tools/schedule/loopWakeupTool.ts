@@ -38,7 +38,10 @@ export class LoopWakeupTool extends BaseDeclarativeTool<LoopWakeupParams> {
       DESCRIPTION,
       Kind.Other,
       SCHEMA,
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'loop wakeup wait later again delay sleep check back',
     );
     this.config = config;

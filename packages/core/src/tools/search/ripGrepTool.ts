@@ -80,7 +80,10 @@ export class GrepToolInvocation extends GrepInvocation {
       ...FIXED_ARGS,
       ...chooseIgnoreArgs(place),
       ...(glob && place.isFolder ? [`--glob=${glob}`] : []),
-      ...['-e', pattern, '--', place.path],
+      '-e',
+      pattern,
+      '--',
+      place.path,
     ];
     const useBuiltin = this.ripgrepConfig.getUseBuiltinRipgrep();
     const result = await runRipgrep(args, signal, useBuiltin, folder);

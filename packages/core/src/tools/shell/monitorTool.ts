@@ -149,7 +149,9 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const agentId = subagentIdentityContext.getStore()?.id;
     try {
       registry.register({
-        ...{ monitorId, abortController, command: spawnCommand },
+        monitorId,
+        abortController,
+        command: spawnCommand,
         description: description || spawnCommand,
         maxEvents: this.params.max_events ?? DEFAULT_MAX_EVENTS,
         idleTimeoutMs: (this.params.idle_timeout_seconds ?? DEFAULT_IDLE_SECONDS) * 1_000,

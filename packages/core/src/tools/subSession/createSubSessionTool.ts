@@ -30,7 +30,9 @@ const SCHEMA = {
   type: 'object',
   properties: {
     prompt: {
-      ...{ type: 'string', minLength: 1, maxLength: MAX_SUB_SESSION_PROMPT_CHARS },
+      type: 'string',
+      minLength: 1,
+      maxLength: MAX_SUB_SESSION_PROMPT_CHARS,
       description: 'What the new session shall do.',
     },
     name: { type: 'string', description: 'A short name by which the user finds the session.' },
@@ -48,8 +50,11 @@ export class CreateSubSessionTool extends BaseDeclarativeTool<CreateSubSessionPa
 
   constructor(config: Config) {
     super(
-      ...([ToolNames.CREATE_SUB_SESSION, ToolDisplayNames.CREATE_SUB_SESSION] as const),
-      ...([DESCRIPTION, Kind.Other, SCHEMA] as const),
+      ToolNames.CREATE_SUB_SESSION,
+      ToolDisplayNames.CREATE_SUB_SESSION,
+      DESCRIPTION,
+      Kind.Other,
+      SCHEMA,
     );
     this.config = config;
   }
@@ -94,8 +99,10 @@ class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionPara
   /** It works by itself from then on, so the user reads what it will be told. */
   override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
     return {
-      ...{ type: 'info', title: 'Start another session with this prompt?' },
-      ...{ prompt: this.params.prompt, onConfirm: async () => {} },
+      type: 'info',
+      title: 'Start another session with this prompt?',
+      prompt: this.params.prompt,
+      onConfirm: async () => {},
     };
   }
 
@@ -110,8 +117,11 @@ class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionPara
     // A session that is on its way when the call is cancelled may still come to be.
     const { sessionId, stopReason } = await waitForAbortable(
       spawner.spawn({
-        ...{ prompt, wait, name: subSessionName(this.getLabel()) },
-        ...{ cwd: this.config.getTargetDir(), approvalMode: this.config.getApprovalMode() },
+        prompt,
+        wait,
+        name: subSessionName(this.getLabel()),
+        cwd: this.config.getTargetDir(),
+        approvalMode: this.config.getApprovalMode(),
         ...(this.callId !== undefined && { toolUseId: this.callId }),
       }),
       signal,

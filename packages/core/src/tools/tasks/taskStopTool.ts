@@ -36,7 +36,10 @@ export class TaskStopTool extends BaseDeclarativeTool<TaskStopParams> {
       'Stop a background task by its ID. Running agents and shells are cancelled; paused recovered agents are abandoned without resuming them.',
       Kind.Other,
       SCHEMA,
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'task stop cancel kill background',
     );
     this.config = config;

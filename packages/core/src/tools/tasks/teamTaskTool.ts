@@ -43,7 +43,9 @@ export function describeConfirmation(
 ): InfoConfirmationDetails {
   const text = description === undefined ? [] : ['', truncateForConfirmation(description)];
   return {
-    ...{ type: 'info', title, prompt: [...lines, ...text].join('\n') },
+    type: 'info',
+    title,
+    prompt: [...lines, ...text].join('\n'),
     onConfirm: async () => {},
   };
 }

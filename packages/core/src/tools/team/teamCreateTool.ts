@@ -34,7 +34,10 @@ export class TeamCreateTool extends BaseDeclarativeTool<TeamCreateParams> {
       DESCRIPTION,
       Kind.Other,
       SCHEMA,
-      ...([true, false, true, false] as const),
+      true,
+      false,
+      true,
+      false,
       'team teammates swarm agents together parallel leader',
     );
     this.config = config;

@@ -17,7 +17,9 @@ beforeEach(() => {
 });
 
 const item = (id: string, status: TodoItem['status'] = 'pending', content = `Do ${id}`) => ({
-  ...{ id, content, status },
+  id,
+  content,
+  status,
 });
 const write = (...todos: TodoItem[]) =>
   promptIdContext.run('p', () =>

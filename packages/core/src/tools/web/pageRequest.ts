@@ -91,7 +91,9 @@ async function requestOnce(
   const dispatcher = await createTargetDispatcher(target);
   try {
     const response = await fetch(target.url, {
-      ...{ dispatcher, signal, redirect: 'manual' },
+      dispatcher,
+      signal,
+      redirect: 'manual',
       headers: { accept, 'user-agent': 'tarn-code' },
     });
     const { status, statusText, headers } = response;
@@ -101,7 +103,10 @@ async function requestOnce(
     return {
       kind: 'page',
       page: {
-        ...{ finalUrl: target.url.href, status, body, byteLength: body.length },
+        finalUrl: target.url.href,
+        status,
+        body,
+        byteLength: body.length,
         // Both are any text that the server likes, and stand outside of what is marked as foreign.
         statusText: (statusText && STATUS_CODES[status]) ?? '',
         contentType: CONTENT_TYPE.exec(headers.get('content-type') ?? '')?.[0] ?? '',

@@ -56,7 +56,10 @@ async function savePage(page: FetchedPage, folder: string): Promise<string> {
   const named = /\.([a-z0-9]{1,10})$/i.exec(name)?.[1]?.toLowerCase();
   const id = `page-${randomBytes(6).toString('hex')}`;
   const saved = await persistBinaryContent(
-    ...([page.body, EXTENSIONS[type] ?? named ?? 'bin', folder, id] as const),
+    page.body,
+    EXTENSIONS[type] ?? named ?? 'bin',
+    folder,
+    id,
   );
   if ('error' in saved) throw new Error(`The file (${type}) could not be saved: ${saved.error}`);
   const { filepath, size } = saved;

@@ -42,7 +42,9 @@ export function findSearchEndpoint(
   if (!current?.baseUrl || !current.apiKey) return undefined;
   if (classifyLumeriBaseUrl(current.baseUrl) !== undefined) return undefined;
   return {
-    ...{ baseUrl: current.baseUrl, apiKey: current.apiKey, readsPages },
+    baseUrl: current.baseUrl,
+    apiKey: current.apiKey,
+    readsPages,
     model: model ?? config.getModel(),
   };
 }

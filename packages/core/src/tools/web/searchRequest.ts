@@ -47,7 +47,9 @@ export async function streamSearch(
     redirect: 'error',
     headers: { authorization: `Bearer ${apiKey}`, 'content-type': 'application/json' },
     body: JSON.stringify({
-      ...{ model, input: query, stream: true },
+      model,
+      input: query,
+      stream: true,
       tools: [{ type: 'web_search' }, ...(readsPages ? [{ type: 'web_extractor' }] : [])],
     }),
     signal: AbortSignal.any([signal, limit]),
@@ -100,7 +102,9 @@ export function collectSearchData(
     });
   }
   return {
-    ...{ searchCallCount: calls.length, findings: [...findings.values()], text },
+    searchCallCount: calls.length,
+    findings: [...findings.values()],
+    text,
     ...(usage && { usage }),
   };
 }

@@ -86,7 +86,9 @@ test.each([
 test('a path prefix covers no longer step', () => {
   const covers = (path: string) => isPreapprovedHost('www.GitHub.com', path);
   expect(['/nodejs/node', '/NodeJS/node/issues', '/nodejs/node-evil'].map(covers)).toEqual([
-    ...[true, true, false],
+    true,
+    true,
+    false,
   ]);
 });
 
@@ -115,8 +117,10 @@ test('a redirect is judged anew, although its host is the same', async () => {
   // As if the first answer had been a public address.
   const first = { url: named, addresses: loopback, isPrivate: false };
   const answer = requestPage(first, {
-    ...{ accept: '*/*', signal: new AbortController().signal },
-    ...{ resolve: async () => loopback, isForbidden: () => false },
+    accept: '*/*',
+    signal: new AbortController().signal,
+    resolve: async () => loopback,
+    isForbidden: () => false,
   });
   await expect(answer).rejects.toThrow('does not lead to a server of the public network');
   expect(requested).toEqual(['/']);
@@ -132,7 +136,8 @@ test('the model gets the answer as data, and the page is asked about without its
     response.end(
       Buffer.concat([
         Buffer.from('<html><style>p{}</style><script>evil()</script><h1>'),
-        ...[title, Buffer.from('</h1><img src=x><p>Caches live <b>5</b> minutes.</p></html>')],
+        title,
+        Buffer.from('</h1><img src=x><p>Caches live <b>5</b> minutes.</p></html>'),
       ]),
     );
   });

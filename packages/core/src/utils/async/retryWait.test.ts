@@ -24,7 +24,8 @@ test('a long wait tells between its slices that it goes on, but not at its end',
 });
 
 test('an abort ends the wait with a cancellation, a skip ends it as if the time were over', async () => {
-  const [abort, skip] = [new AbortController(), new AbortController()];
+  const abort = new AbortController();
+  const skip = new AbortController();
   const context = { heartbeatInterval: 10_000, attempt: 1, error };
   const aborted = sleepWithHeartbeat(25_000, { ...context, signal: abort.signal });
   const skipped = sleepWithHeartbeat(25_000, { ...context, skipSignal: skip.signal });

@@ -88,7 +88,8 @@ export function projectJsonStringToByteBudget(
 }
 
 function isPairAt(text: string, index: number): boolean {
-  const [high, low] = [text.charCodeAt(index), text.charCodeAt(index + 1)];
+  const high = text.charCodeAt(index);
+  const low = text.charCodeAt(index + 1);
   return high >= 0xd800 && high <= 0xdbff && low >= 0xdc00 && low <= 0xdfff;
 }
 

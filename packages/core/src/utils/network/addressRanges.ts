@@ -67,7 +67,10 @@ export function isBlockedAddress(address: string, family: number = isIP(address)
 }
 
 const METADATA_HOSTS: ReadonlySet<string> = new Set([
-  ...['169.254.169.254', '169.254.170.2', '100.100.100.200', 'metadata.google.internal'],
+  '169.254.169.254',
+  '169.254.170.2',
+  '100.100.100.200',
+  'metadata.google.internal',
 ]);
 const METADATA_V6: readonly Range[] = [['fd00:ec2::254', 128]];
 

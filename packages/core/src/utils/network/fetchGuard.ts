@@ -1,7 +1,13 @@
 import { isLoopbackAddress, isPrivateAddress, toPlainHost } from './addressRanges.ts';
 
 export const INTERNAL_HOST_SUFFIXES: readonly string[] = [
-  ...['.local', '.internal', '.intranet', '.lan', '.home', '.corp', '.home.arpa'],
+  '.local',
+  '.internal',
+  '.intranet',
+  '.lan',
+  '.home',
+  '.corp',
+  '.home.arpa',
 ];
 
 const DOCKER_HOST = 'host.docker.internal';
@@ -29,7 +35,8 @@ export function isPrivateIp(host: string): boolean {
 /** A redirect to another place is a question of its own. */
 export function isPermittedRedirect(originalUrl: string, redirectUrl: string): boolean {
   if (!URL.canParse(originalUrl) || !URL.canParse(redirectUrl)) return false;
-  const [from, to] = [new URL(originalUrl), new URL(redirectUrl)];
+  const from = new URL(originalUrl);
+  const to = new URL(redirectUrl);
   const getHost = ({ hostname }: URL) => toPlainHost(hostname).replace(/^www\./, '');
   return (
     from.protocol === to.protocol &&

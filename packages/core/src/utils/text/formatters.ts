@@ -22,7 +22,8 @@ export function cutTextStart(text: string, length: number): string {
 export function cutMiddle(text: string, length: number): string {
   if (text.length <= length) return text;
   const half = Math.floor(length / 2);
-  const [start, end] = [cutText(text, half), cutTextStart(text, half)];
+  const start = cutText(text, half);
+  const end = cutTextStart(text, half);
   return `${start}\n[… ${text.length - start.length - end.length} characters …]\n${end}`;
 }
 

@@ -27,7 +27,9 @@ test('dates and data become text, and what is empty is left out', () => {
   const header =
     'a: !!timestamp 2020-01-02\nb: 2020-01-02\nc: [x, null, !!binary aGk=]\nd: {e: null}';
   expect(parseFrontMatter(header)).toEqual({
-    ...{ a: '2020-01-02T00:00:00.000Z', b: '2020-01-02' },
-    ...{ c: ['x', 'hi'], d: {} },
+    a: '2020-01-02T00:00:00.000Z',
+    b: '2020-01-02',
+    c: ['x', 'hi'],
+    d: {},
   });
 });

@@ -29,14 +29,16 @@ export function findLineChanges(
   );
 
   const changes: LineChange[] = [];
-  let [oldStart, newStart] = [0, 0];
+  let oldStart = 0;
+  let newStart = 0;
   const keep = (oldEnd: number, newEnd: number) => {
     if (oldEnd > oldStart || newEnd > newStart) {
       changes.push({ oldStart, oldEnd, newStart, newEnd });
     }
     [oldStart, newStart] = [oldEnd + 1, newEnd + 1];
   };
-  let [oldPlace, newPlace] = [0, 0];
+  let oldPlace = 0;
+  let newPlace = 0;
   for (const { added, removed, count } of parts ?? []) {
     for (let line = 0; line < count && !added && !removed; line++) {
       keep(old[oldPlace + line] ?? 0, current[newPlace + line] ?? 0);

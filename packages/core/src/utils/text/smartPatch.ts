@@ -125,7 +125,8 @@ function createHunk(
   const [first = { oldStart: 0, newStart: 0 }] = changes;
   const oldStart = Math.max(0, first.oldStart - CONTEXT_LINES);
   const newStart = first.newStart - (first.oldStart - oldStart);
-  let [oldPlace, newPlace] = [oldStart, newStart];
+  let oldPlace = oldStart;
+  let newPlace = newStart;
   for (const change of changes) {
     add(' ', before, oldPlace, change.oldStart);
     add('-', before, change.oldStart, change.oldEnd);

@@ -109,7 +109,8 @@ export class AutomaticTurns {
     if (kind === 'schedule') return;
     const isGoal = kind === 'goal';
     this.session.client.notify(NOTIFY_METHODS.endTurn, {
-      ...{ sessionId: this.session.id, reason },
+      sessionId: this.session.id,
+      reason,
       source: isGoal ? 'goal' : 'background_notification',
       ...(isGoal && { promptId }),
     });

@@ -103,9 +103,12 @@ export class BackgroundNotifications {
     const recorder = config.getChatRecordingService();
     if (gates.isClosing() || !recorder) return false;
     const task = {
-      ...{ taskId, status, kind, ...(toolUseId !== undefined && { toolUseId }) },
+      status,
+      kind,
+      ...(toolUseId !== undefined && { toolUseId }),
       // The id alone tells whether it has come before.
-      ...{ ...structured, taskId },
+      ...structured,
+      taskId,
     };
     try {
       await recorder.recordNotificationStrict([{ text: modelText }], displayText, task);
@@ -125,7 +128,11 @@ export class BackgroundNotifications {
     const { taskId } = task;
     this.received.set(taskId, { task, ...(label && { label }) });
     this.session.conversation.inbox.add({
-      ...{ kind, taskId, modelText, displayText, isRecorded: true },
+      kind,
+      taskId,
+      modelText,
+      displayText,
+      isRecorded: true,
       onDelivered: () => void this.delivered.add(taskId),
     });
   }
@@ -162,7 +169,10 @@ export class BackgroundNotifications {
     const label = this.getLabel(entry);
     await this.session.messages.emitNotice(text, 'background_notification_response', {
       backgroundTask: {
-        ...{ taskId, status, kind, ...(toolUseId !== undefined && { toolUseId }) },
+        taskId,
+        status,
+        kind,
+        ...(toolUseId !== undefined && { toolUseId }),
         ...(label && { label }),
         ...turn,
       },
@@ -175,7 +185,9 @@ export class BackgroundNotifications {
     const task = findTask(this.session.config, kind, taskId);
     const toolUseId = readText(task, 'toolUseId');
     return {
-      ...{ taskId, status: readText(task, 'status') ?? 'completed', kind },
+      taskId,
+      status: readText(task, 'status') ?? 'completed',
+      kind,
       ...(toolUseId !== undefined && { toolUseId }),
     };
   }

@@ -3,8 +3,14 @@ import { expect, test } from 'vitest';
 import { describeLostGoal } from './goalCards.ts';
 
 const card = (kind: string, fields: object = {}): ChatRecord => ({
-  ...{ uuid: kind, parentUuid: null, sessionId: 's', timestamp: '', cwd: '', version: '' },
-  ...{ type: 'system', subtype: 'slash_command' },
+  uuid: kind,
+  parentUuid: null,
+  sessionId: 's',
+  timestamp: '',
+  cwd: '',
+  version: '',
+  type: 'system',
+  subtype: 'slash_command',
   systemPayload: {
     phase: 'result',
     outputHistoryItems: [{ type: 'goal_status', kind, condition: 'A wall', ...fields }],

@@ -88,7 +88,10 @@ export function describeLostGoal(records: readonly ChatRecord[]): TranscriptGoal
   const before = cards.findLastIndex(card => !isOpen(card) || card.condition !== condition);
   const { setAt } = cards.slice(before + 1).findLast(card => card.setAt !== undefined) ?? {};
   return {
-    ...{ kind: 'cleared', condition, iterations, ...(setAt !== undefined && { setAt }) },
+    kind: 'cleared',
+    condition,
+    iterations,
+    ...(setAt !== undefined && { setAt }),
     lastReason:
       'Goal not restored: its saved state could not be read, so this session is not driving it.',
   };

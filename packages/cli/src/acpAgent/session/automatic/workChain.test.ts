@@ -6,8 +6,13 @@ test('what agents start belongs to the prompt that has led to the first of them'
   const agents = new BackgroundTaskRegistry();
   const start = (agentId: string, parentAgentId?: string) =>
     agents.register({
-      ...{ agentId, description: agentId, subagentType: 'any', outputFile: '' },
-      ...{ isBackgrounded: true, status: 'running', startTime: 0 },
+      agentId,
+      description: agentId,
+      subagentType: 'any',
+      outputFile: '',
+      isBackgrounded: true,
+      status: 'running',
+      startTime: 0,
       abortController: new AbortController(),
       ...(parentAgentId && { parentAgentId }),
     });

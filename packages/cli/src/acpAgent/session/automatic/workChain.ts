@@ -68,7 +68,8 @@ function listTasks(config: WorkConfig): Array<{ id: string; isActive: boolean }>
     ...tasks.map(({ id, status }) => ({ id, isActive: status === 'running' })),
     ...workflows.map(({ runId: id, status }) => ({
       // One that rests does so until the user wants it to go on.
-      ...{ id, isActive: isActiveWorkflowStatus(status) && status !== 'paused' },
+      id,
+      isActive: isActiveWorkflowStatus(status) && status !== 'paused',
     })),
   ];
 }

@@ -30,7 +30,9 @@ export function createRemoteToolGuard(
   return async ({ callId, toolName, args, invocationContext, workingDirectory, signal }) => {
     const promptId = readText(invocationContext, 'promptId');
     const call: GuardedCall = {
-      ...{ callId, toolName, args },
+      callId,
+      toolName,
+      args,
       ...(promptId !== undefined && { promptId }),
       ...(workingDirectory !== undefined && { workingDirectory }),
     };

@@ -82,7 +82,9 @@ export class LiveConversation {
       return this.instruct(undefined);
     };
     const remove = addTurnStep(this.session.config, {
-      ...{ name: 'end of a voice call', afterCalls: forget, afterPrompt: forget },
+      name: 'end of a voice call',
+      afterCalls: forget,
+      afterPrompt: forget,
     });
   }
 

@@ -70,7 +70,9 @@ export class MidTurnMessages {
     for (const message of messages) {
       const parts = prefixMidTurnUserMessageParts([], message.displayText);
       this.session.conversation.inbox.add({
-        ...{ kind: 'prompt', displayText: message.displayText, isRecorded: true },
+        kind: 'prompt',
+        displayText: message.displayText,
+        isRecorded: true,
         modelText: parts.map(({ text = '' }) => text).join(''),
         onDelivered: () => this.record({ ...message, parts }),
       });

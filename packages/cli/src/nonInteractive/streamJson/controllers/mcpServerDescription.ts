@@ -41,14 +41,36 @@ function pick(source: Record<string, unknown>, names: readonly string[]): Record
 }
 
 const SERVER_MEMBERS = [
-  ...['command', 'args', 'env', 'cwd', 'url', 'httpUrl', 'headers', 'tcp', 'timeout', 'trust'],
-  ...['description', 'includeTools', 'excludeTools', 'extensionName'],
-  ...['targetAudience', 'targetServiceAccount', 'versionNegotiation'],
+  'command',
+  'args',
+  'env',
+  'cwd',
+  'url',
+  'httpUrl',
+  'headers',
+  'tcp',
+  'timeout',
+  'trust',
+  'description',
+  'includeTools',
+  'excludeTools',
+  'extensionName',
+  'targetAudience',
+  'targetServiceAccount',
+  'versionNegotiation',
 ] as const;
 
 const OAUTH_MEMBERS = [
-  ...['enabled', 'clientId', 'clientSecret', 'authorizationUrl', 'tokenUrl', 'scopes'],
-  ...['audiences', 'redirectUri', 'tokenParamName', 'registrationUrl'],
+  'enabled',
+  'clientId',
+  'clientSecret',
+  'authorizationUrl',
+  'tokenUrl',
+  'scopes',
+  'audiences',
+  'redirectUri',
+  'tokenParamName',
+  'registrationUrl',
 ] as const;
 
 const AUTH_PROVIDER_TYPES: readonly McpAuthProviderType[] = [

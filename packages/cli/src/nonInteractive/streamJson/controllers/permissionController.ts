@@ -114,7 +114,11 @@ export class PermissionController extends BaseController {
         write: requestId =>
           this.context.streamJson.emitPermissionRequest(
             requestId,
-            ...([name, callId, args, null, buildPermissionSuggestions(details)] as const),
+            name,
+            callId,
+            args,
+            null,
+            buildPermissionSuggestions(details),
           ),
       });
       const { decision, message, updatedInput } = readPayload(response);

@@ -10,7 +10,9 @@ export class SdkMcpController extends BaseController {
         timeoutMs: MCP_MESSAGE_TIMEOUT_MS,
         write: requestId =>
           this.context.streamJson.emitControlRequest(requestId, {
-            ...{ subtype: 'mcp_message', server_name: server, message },
+            subtype: 'mcp_message',
+            server_name: server,
+            message,
           }),
       });
       return readPayload(response)['message'];

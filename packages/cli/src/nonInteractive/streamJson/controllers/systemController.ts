@@ -129,7 +129,10 @@ export class SystemController extends BaseController {
     const models = available
       .filter(({ imageOnly }) => !imageOnly)
       .map(({ id, label, capabilities, contextWindowSize }) => ({
-        ...{ id, label, capabilities, contextWindowSize },
+        id,
+        label,
+        capabilities,
+        contextWindowSize,
       }));
     return { subtype: 'get_available_models', models };
   }

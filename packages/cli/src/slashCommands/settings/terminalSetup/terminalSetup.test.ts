@@ -37,7 +37,9 @@ test('an editor without variables is found among the programs above', async () =
   chmodSync(script, 0o755);
   const runner = join(projectFolder, 'scripts', 'runTs.mjs');
   const output = execFileSync(script, [process.execPath, runner, probe], {
-    ...{ encoding: 'utf8', env: home.env, cwd: projectFolder },
+    encoding: 'utf8',
+    env: home.env,
+    cwd: projectFolder,
   });
   expect(output.trim()).toBe('vscode');
 });

@@ -108,7 +108,8 @@ function listLeftItems(props: FooterProps, isCut: boolean): Item[] {
       ? [
           {
             text: `↓ ${t('{{count}} new rows', { count: String(newRows) })}`,
-            ...{ color: theme.text.accent, rank: 1 },
+            color: theme.text.accent,
+            rank: 1,
           },
         ]
       : []),
@@ -144,7 +145,8 @@ function listRightItems({ facts, statusLine }: FooterProps): Item[] {
       ? [
           {
             text: t('servers not connected: {{count}}', { count: String(facts.serversInTrouble) }),
-            ...{ color: theme.status.warning, rank: 1 },
+            color: theme.status.warning,
+            rank: 1,
           },
         ]
       : []),

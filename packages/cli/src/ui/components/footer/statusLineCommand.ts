@@ -31,9 +31,12 @@ export class StatusLineCommand {
     this.stop();
     return new Promise(resolve => {
       const child = spawn(this.command, {
-        ...{ shell: true, cwd: this.folder, env: scrubChildEnvironment(process.env) },
+        shell: true,
+        cwd: this.folder,
+        env: scrubChildEnvironment(process.env),
         // Its own group, so that whatever it starts ends with it.
-        ...{ stdio: ['pipe', 'pipe', 'ignore'], detached: process.platform !== 'win32' },
+        stdio: ['pipe', 'pipe', 'ignore'],
+        detached: process.platform !== 'win32',
       });
       this.child = child;
       const timer = setTimeout(() => this.stop(), LIMIT_MS).unref();
@@ -100,8 +103,11 @@ export function buildMetricsPayload({ models, files }: SessionMetrics): object {
             total_latency_ms: api.totalLatencyMs,
           },
           tokens: {
-            ...{ prompt: tokens.prompt, completion: tokens.candidates, total: tokens.total },
-            ...{ cached: tokens.cached, thoughts: tokens.thoughts },
+            prompt: tokens.prompt,
+            completion: tokens.candidates,
+            total: tokens.total,
+            cached: tokens.cached,
+            thoughts: tokens.thoughts,
           },
         },
       ]),

@@ -49,7 +49,8 @@ export function buildStatusLinePresetData(data: StatusLineData): StatusLinePrese
     version: data.version || 'unknown',
     modelDisplayName: data.modelDisplayName || 'unknown',
     projectName: data.currentDir.split(/[\\/]/).findLast(Boolean),
-    ...{ usedPercentage, remainingPercentage: round(100 - usedPercentage) },
+    usedPercentage,
+    remainingPercentage: round(100 - usedPercentage),
   };
 }
 
@@ -62,7 +63,8 @@ interface PresetItem {
 /** In the order in which they stand. */
 export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
   {
-    ...{ id: 'folder', label: 'Folder' },
+    id: 'folder',
+    label: 'Folder',
     // As a whole, that of a worktree would take the room of everything else in the row.
     show: data => shortenPath(tildeifyPath(data.currentDir), FOLDER_COLUMNS),
   },
@@ -73,21 +75,25 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
   },
   { id: 'branch', label: 'Branch', show: data => data.branch },
   {
-    ...{ id: 'pull-request', label: 'Pull request' },
+    id: 'pull-request',
+    label: 'Pull request',
     show: ({ pullRequestNumber: number }) => (number === undefined ? undefined : `#${number}`),
   },
   { id: 'model', label: 'Model', show: data => data.modelDisplayName },
   { id: 'reasoning', label: 'Reasoning', show: data => data.reasoning },
   {
-    ...{ id: 'context-used', label: 'Context used' },
+    id: 'context-used',
+    label: 'Context used',
     show: data => `${data.usedPercentage}% used`,
   },
   {
-    ...{ id: 'context-left', label: 'Context left' },
+    id: 'context-left',
+    label: 'Context left',
     show: data => `${data.remainingPercentage}% left`,
   },
   {
-    ...{ id: 'context-window', label: 'Context window' },
+    id: 'context-window',
+    label: 'Context window',
     show: ({ contextWindowSize: size }) => (size > 0 ? formatTokenCount(size) : undefined),
   },
   {
@@ -96,11 +102,13 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
     show: data => `${formatTokenCount(data.totalInputTokens)} in`,
   },
   {
-    ...{ id: 'tokens-out', label: 'Tokens out' },
+    id: 'tokens-out',
+    label: 'Tokens out',
     show: data => `${formatTokenCount(data.totalOutputTokens)} out`,
   },
   {
-    ...{ id: 'lines', label: 'Changed lines' },
+    id: 'lines',
+    label: 'Changed lines',
     show: ({ totalLinesAdded: added, totalLinesRemoved: removed }) =>
       added + removed > 0 ? `+${added} -${removed}` : undefined,
   },
@@ -123,7 +131,9 @@ export function getStatusLineConfig(setting: unknown): StatusLineConfig | undefi
   if (type === 'command' && typeof command === 'string' && command.trim()) {
     const isInterval = Number.isFinite(refreshInterval) && Number(refreshInterval) >= 1;
     return {
-      ...{ type, command, ...common },
+      type,
+      command,
+      ...common,
       ...(isInterval && { refreshInterval: Number(refreshInterval) }),
       ...(typeof respectUserColors === 'boolean' && { respectUserColors }),
     };
@@ -131,11 +141,9 @@ export function getStatusLineConfig(setting: unknown): StatusLineConfig | undefi
   if (type !== 'preset') return undefined;
   const { useThemeColors, items } = setting;
   return {
-    ...{
-      type,
-      ...common,
-      useThemeColors: typeof useThemeColors === 'boolean' ? useThemeColors : true,
-    },
+    type,
+    ...common,
+    useThemeColors: typeof useThemeColors === 'boolean' ? useThemeColors : true,
     items: Array.isArray(items) ? orderStatusLinePresetItems(items) : DEFAULT_ITEMS,
   };
 }

@@ -24,11 +24,19 @@ test.each([
 });
 
 const context: TipContext = {
-  ...{ lastPromptTokenCount: 0, contextWindowSize: 0, sessionPromptCount: 0 },
-  ...{ sessionCount: 1, platform: 'linux' },
+  lastPromptTokenCount: 0,
+  contextWindowSize: 0,
+  sessionPromptCount: 0,
+  sessionCount: 1,
+  platform: 'linux',
 };
 const tip = (id: string, priority: number, isRelevant = () => true): Tip => ({
-  ...{ id, priority, isRelevant, trigger: 'startup', cooldownPrompts: 0, getText: () => id },
+  id,
+  priority,
+  isRelevant,
+  trigger: 'startup',
+  cooldownPrompts: 0,
+  getText: () => id,
 });
 
 test('the most important tip that has rested comes first, then the one not seen for longest', () => {

@@ -34,8 +34,11 @@ function isRelevant(tip: Tip, context: TipContext): boolean {
 export function pickStartupTip(history: TipHistory = getTipHistory()): () => string {
   const { sessionCount } = history;
   const context: TipContext = {
-    ...{ lastPromptTokenCount: 0, contextWindowSize: 0, sessionPromptCount: 0 },
-    ...{ sessionCount, platform: process.platform },
+    lastPromptTokenCount: 0,
+    contextWindowSize: 0,
+    sessionPromptCount: 0,
+    sessionCount,
+    platform: process.platform,
   };
   const tip = selectTip('startup', context, getTips(), history);
   if (!tip) return () => t('Type / to see all available commands.');

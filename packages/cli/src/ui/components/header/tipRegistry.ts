@@ -70,7 +70,10 @@ const TIPS: readonly TipRow[] = [
 
 export function getTips(): Tip[] {
   return TIPS.map(row => ({
-    ...{ trigger: 'startup', isRelevant: () => true, cooldownPrompts: 0, priority: 0 },
+    trigger: 'startup',
+    isRelevant: () => true,
+    cooldownPrompts: 0,
+    priority: 0,
     ...row,
   }));
 }

@@ -66,9 +66,14 @@ test('calls show what became of them', () => {
     }),
   ];
   expect(draw({ type: 'tool_group', tools })).toEqual([
-    ...['✓ Edit a.txt', '  1 - one', '  1 + two'],
-    ...['✗ Bash ls', '  No.'],
-    ...['✓ Todo', '  ● First', '  ◐ Then'],
+    '✓ Edit a.txt',
+    '  1 - one',
+    '  1 + two',
+    '✗ Bash ls',
+    '  No.',
+    '✓ Todo',
+    '  ● First',
+    '  ◐ Then',
   ]);
 });
 
@@ -145,7 +150,9 @@ test.each<HistoryItemContent>([
       call({
         callId: '2',
         resultDisplay: {
-          ...{ fileName: HOSTILE, originalContent: '', newContent: '' },
+          fileName: HOSTILE,
+          originalContent: '',
+          newContent: '',
           fileDiff: createPatchSmart('a', '', HOSTILE),
         },
       }),
@@ -188,7 +195,9 @@ test('an unknown entry is mentioned, and a broken one stays alone', () => {
 test('of a progress that was written over itself, its last state is shown', () => {
   const resultDisplay = ' 10%\r 55%\r100%\r\r\ndone\r\n';
   expect(draw({ type: 'tool_group', tools: [call({ resultDisplay })] })).toEqual([
-    ...['✓ Edit a.txt', '  100%', '  done'],
+    '✓ Edit a.txt',
+    '  100%',
+    '  done',
   ]);
 });
 

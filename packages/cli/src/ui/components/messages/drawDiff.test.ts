@@ -14,16 +14,27 @@ test('hunks stand apart, and each line has its number', () => {
   const before = numbers(20);
   const after = before.with(1, 'two\n').with(18, 'nineteen\n');
   expect(draw(before.join(''), after.join(''))).toEqual([
-    ...[' 1   line 1', ' 2 - line 2', ' 2 + two', ' 3   line 3', ' 4   line 4', ' 5   line 5'],
+    ' 1   line 1',
+    ' 2 - line 2',
+    ' 2 + two',
+    ' 3   line 3',
+    ' 4   line 4',
+    ' 5   line 5',
     ' ⋮',
-    ...['16   line 16', '17   line 17', '18   line 18', '19 - line 19', '19 + nineteen'],
+    '16   line 16',
+    '17   line 17',
+    '18   line 18',
+    '19 - line 19',
+    '19 + nineteen',
     '20   line 20',
   ]);
 });
 
 test('a new file is shown as code, a long line whole', () => {
   expect(draw('', 'one two three\nx', 10)).toEqual([
-    ...['1 one two', '  three', '2 x'],
+    '1 one two',
+    '  three',
+    '2 x',
     '  No newline at end of file',
   ]);
 });

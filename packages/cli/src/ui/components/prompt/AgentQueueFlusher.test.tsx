@@ -6,7 +6,9 @@ import { AgentQueueFlusher } from './AgentQueueFlusher.tsx';
 
 test('an agent gets its prompts as one message when it is idle, and none when it has ended', async () => {
   const agent = new StateStore<AgentQueueState>({
-    ...{ status: 'running', streamingState: 'responding', queue: ['a', 'b', 'c'] },
+    status: 'running',
+    streamingState: 'responding',
+    queue: ['a', 'b', 'c'],
   });
   const enqueueMessage = vi.fn();
   showView(

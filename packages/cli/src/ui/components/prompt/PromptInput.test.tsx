@@ -23,7 +23,10 @@ beforeEach(() => {
 });
 
 const COMMANDS: readonly SlashCommand[] = ['help', 'hello'].map(name => ({
-  ...{ name, description: `What ${name} does`, kind: 'built-in', action: async () => undefined },
+  name,
+  description: `What ${name} does`,
+  kind: 'built-in',
+  action: async () => undefined,
 }));
 
 function show(props: Partial<PromptInputProps> = {}): TestView {
@@ -224,7 +227,8 @@ test('Up on an empty input takes back what waits, for the shell only what was me
   const waiting = { key: '1', text: 'wait', kind: 'prompt', deferUntilIdle: false } as const;
   const texts = ['a prompt', '!ls'];
   const view = show({
-    ...{ queuedSubmissions: [waiting], takeQueueForEditing: () => texts.shift() ?? '' },
+    queuedSubmissions: [waiting],
+    takeQueueForEditing: () => texts.shift() ?? '',
   });
   await view.see('wait');
   for (const key of ['!', '\x1b[A', '\r', '\x1b[A', '\r']) view.type(key);

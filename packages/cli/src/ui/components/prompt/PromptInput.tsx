@@ -109,13 +109,19 @@ export function PromptInput(props: PromptInputProps): ReactNode {
     editExternally: text => editText(text, launchEditor),
   };
   holder.controller ??= new PromptController({
-    ...{ buffer, targetDir, vim, host, list: CLOSED_LIST },
+    buffer,
+    targetDir,
+    vim,
+    host,
+    list: CLOSED_LIST,
   });
   const { controller } = holder;
   const state = useSyncExternalStore(controller.state.subscribe, controller.state.get);
 
   const completion = useCommandCompletion({
-    ...{ buffer, config, shellModeActive: state.shellModeActive },
+    buffer,
+    config,
+    shellModeActive: state.shellModeActive,
     slashCommands: props.slashCommands,
     recentCommands: props.recentCommands,
     getCommandContext: props.getCommandContext,

@@ -71,8 +71,12 @@ export function PromptText({
     setHasMeasured(true);
     onCursorPosition?.(
       getPhysicalCursorPosition(node.current, {
-        ...{ hasMeasured, showCursor: isFocused, linesToRender: rows, prefixWidth: PREFIX_WIDTH },
-        ...{ cursorVisualRow: cursorRow, cursorVisualCol: cursorCol },
+        hasMeasured,
+        showCursor: isFocused,
+        linesToRender: rows,
+        prefixWidth: PREFIX_WIDTH,
+        cursorVisualRow: cursorRow,
+        cursorVisualCol: cursorCol,
         scrollVisualRow: visualScrollRow,
       }),
     );

@@ -186,7 +186,11 @@ export function AgentCreationWizard(props: AgentCreationWizardProps): ReactNode 
 
 /** Their fields say when they are left. */
 const HAS_OWN_ESCAPE: ReadonlySet<string> = new Set([
-  ...['describe', 'name', 'prompt', 'description', 'tools'],
+  'describe',
+  'name',
+  'prompt',
+  'description',
+  'tools',
 ]);
 
 function describeDraft({ name, description, systemPrompt, tools, color }: AgentDraft): string {

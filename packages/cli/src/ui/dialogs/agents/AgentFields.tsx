@@ -36,7 +36,10 @@ export function ToolsField(props: ToolsFieldProps): ReactNode {
       rows={[
         { key: '', value: '', label: t('All tools'), isCurrent: tools.length === 0 },
         ...choices.map(({ name, description }) => ({
-          ...{ key: name, value: name, label: name, description },
+          key: name,
+          value: name,
+          label: name,
+          description,
           isCurrent: tools.includes(name),
         })),
       ]}

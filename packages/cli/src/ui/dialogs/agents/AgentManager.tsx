@@ -142,7 +142,8 @@ export function AgentManager(props: AgentManagerProps): ReactNode {
     }
   };
   const hints = describeKeys({
-    ...{ move: true, escape: 'back' },
+    move: true,
+    escape: 'back',
     ...(step !== 'viewer' && { choose: true }),
     ...(step === 'tools' && { others: [{ key: t('Space'), does: t('marks a tool') }] }),
   });

@@ -71,7 +71,9 @@ export function AgentsDialog(props: DialogProps<'agents'>): ReactNode {
           rows={[
             { key: '+', value: '', label: t('Create a new agent') },
             ...agents.map(each => ({
-              ...{ key: getKey(each), value: getKey(each), description: each.description },
+              key: getKey(each),
+              value: getKey(each),
+              description: each.description,
               label: describeRow(each, agents),
             })),
           ]}

@@ -24,8 +24,14 @@ export interface AgentDraft extends SubagentFields {
 }
 
 export const EMPTY_DRAFT: AgentDraft = {
-  ...{ location: 'project', method: 'model', wish: '', name: '', description: '' },
-  ...{ systemPrompt: '', tools: [], color: 'auto' },
+  location: 'project',
+  method: 'model',
+  wish: '',
+  name: '',
+  description: '',
+  systemPrompt: '',
+  tools: [],
+  color: 'auto',
 };
 
 export function isStepNeeded(step: string, { method }: Pick<AgentDraft, 'method'>): boolean {
@@ -53,7 +59,9 @@ export function getStepTitle(step: WizardStep, draft: AgentDraft): string {
 /** What a file holds of the draft: without tools and colour, the agent has all and none. */
 export function toFields({ name, description, systemPrompt, tools, color }: AgentDraft) {
   return {
-    ...{ name, description, systemPrompt },
+    name,
+    description,
+    systemPrompt,
     ...(tools && tools.length > 0 && { tools }),
     ...(color && color !== 'auto' && { color }),
   };

@@ -29,8 +29,13 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
 }
 
 const edit: ToolCallConfirmationDetails = {
-  ...{ type: 'edit', title: '', fileName: 'a.ts', filePath: '/proj/src/a.ts', newContent: '' },
-  ...{ fileDiff: createPatchSmart('a.ts', 'one\n', 'two\n'), onConfirm },
+  type: 'edit',
+  title: '',
+  fileName: 'a.ts',
+  filePath: '/proj/src/a.ts',
+  newContent: '',
+  fileDiff: createPatchSmart('a.ts', 'one\n', 'two\n'),
+  onConfirm,
 };
 const fallback = { reason: 'classifier_unavailable', message: 'The judge is away.' };
 
@@ -141,11 +146,15 @@ test('questions are answered one after the other', async () => {
     onConfirm,
     questions: [
       {
-        ...{ question: 'Which colour?', header: 'Colour', multiSelect: false },
+        question: 'Which colour?',
+        header: 'Colour',
+        multiSelect: false,
         options: [option('red'), option('blue')],
       },
       {
-        ...{ question: 'Which sizes?', header: 'Size', multiSelect: true },
+        question: 'Which sizes?',
+        header: 'Size',
+        multiSelect: true,
         options: [option('small'), option('large')],
       },
     ],

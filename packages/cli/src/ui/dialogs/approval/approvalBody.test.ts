@@ -25,8 +25,14 @@ test('a change names the file that it really reaches, and all of its path', () =
   const ask = (name: string) =>
     read(
       {
-        ...{ type: 'edit', title: '', fileName: name, filePath: join(project, name), onConfirm },
-        ...{ fileDiff: '', originalContent: null, newContent: 'x' },
+        type: 'edit',
+        title: '',
+        fileName: name,
+        filePath: join(project, name),
+        onConfirm,
+        fileDiff: '',
+        originalContent: null,
+        newContent: 'x',
       },
       60,
       project,

@@ -52,7 +52,9 @@ export function ApprovalModeDialog({
           )}
           <DescriptiveRadioButtonSelect
             items={APPROVAL_MODES.map(mode => ({
-              ...{ key: mode, value: mode, title: formatApprovalModeName(mode) },
+              key: mode,
+              value: mode,
+              title: formatApprovalModeName(mode),
               description: formatApprovalModeDescription(mode),
             }))}
             initialIndex={APPROVAL_MODES.indexOf(config.getApprovalMode())}

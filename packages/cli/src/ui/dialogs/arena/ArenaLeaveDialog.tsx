@@ -25,11 +25,14 @@ export function ArenaLeaveDialog(props: ArenaViewProps): ReactNode {
         <DescriptiveRadioButtonSelect<'look' | 'leave'>
           items={[
             {
-              ...{ key: 'look', value: 'look' },
+              key: 'look',
+              value: 'look',
               title: isRunning ? t('Show how far it is') : t('Compare the results'),
             },
             {
-              ...{ key: 'leave', value: 'leave', title: t('Leave and take nothing over') },
+              key: 'leave',
+              value: 'leave',
+              title: t('Leave and take nothing over'),
               description: arena?.preserveArtifacts
                 ? t('The worktrees stay.')
                 : t('The worktrees are removed.'),

@@ -58,7 +58,9 @@ export function ArenaSelectDialog(props: ArenaViewProps): ReactNode {
     (results ?? []).map(result => ({ ...result, label: result.model.modelId })),
   );
   const hints = describeKeys({
-    ...{ move: true, choose: t('takes it over'), escape: 'close' },
+    move: true,
+    choose: t('takes it over'),
+    escape: 'close',
     others: [{ key: formatBinding('expandDetails'), does: t('shows the changes') }],
   });
   const status = failure === undefined ? undefined : { text: failure, isError: true };
@@ -73,7 +75,9 @@ export function ArenaSelectDialog(props: ArenaViewProps): ReactNode {
               width={room.width}
               height={room.rows - (hasGroups ? groupRows.length : 0)}
               rows={(results ?? []).map(result => ({
-                ...{ key: result.agentId, value: result, label: result.model.modelId },
+                key: result.agentId,
+                value: result,
+                label: result.model.modelId,
                 description: describeResult(result),
                 ...(!isSuccess(result.status) && { disabledReason: describeResult(result) }),
               }))}

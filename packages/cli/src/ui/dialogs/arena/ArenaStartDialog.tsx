@@ -52,7 +52,10 @@ export function ArenaStartDialog(props: ArenaViewProps): ReactNode {
     );
   }
   const hints = describeKeys({
-    ...{ move: true, choose: t('goes on'), search: true, escape: 'close' },
+    move: true,
+    choose: t('goes on'),
+    search: true,
+    escape: 'close',
     others: [{ key: t('Space'), does: t('chooses a model') }],
   });
   return (
@@ -62,7 +65,8 @@ export function ArenaStartDialog(props: ArenaViewProps): ReactNode {
           width={room.width}
           height={room.rows}
           rows={rows.map(row => ({
-            ...{ ...row, isCurrent: false },
+            ...row,
+            isCurrent: false,
             label: `${row.label}${chosen.includes(row.value) ? ' ✓' : ''}`,
           }))}
           onToggle={toggle}

@@ -43,7 +43,9 @@ export function ArenaStatusDialog(props: ArenaViewProps): ReactNode {
           width={room.width}
           height={room.rows}
           rows={states.map(state => ({
-            ...{ key: state.agentId, value: state, label: state.model.modelId },
+            key: state.agentId,
+            value: state,
+            label: state.model.modelId,
             description: describeState(state, changes.get(state.agentId)),
           }))}
           onSelect={() => {
@@ -59,9 +61,11 @@ export function ArenaStatusDialog(props: ArenaViewProps): ReactNode {
 function describeState({ status, stats, error }: ArenaAgentState, changes = ''): string {
   const time = elapsedLabel({ status, fallbackElapsedMs: stats.totalDurationMs }, 0);
   return [
-    ...[getSessionStatusLabel(status).text, time],
+    getSessionStatusLabel(status).text,
+    time,
     t('{{count}} tokens', { count: String(stats.totalTokens) }),
-    ...[changes, error ?? ''],
+    changes,
+    error ?? '',
   ]
     .filter(Boolean)
     .join(' · ');

@@ -59,7 +59,10 @@ function getRows(state: ProviderSetupState): Array<SearchRow<Row>> {
     );
   }
   return rows.map(([row, label, description]) => ({
-    ...{ key: row, value: row, label, description },
+    key: row,
+    value: row,
+    label,
+    description,
     isCurrent: row !== 'go-on' && row !== 'window' && state[row],
   }));
 }

@@ -9,7 +9,10 @@ export function BaseUrlSelectStep({ provider, flow, height }: SetupStepProps): R
   return (
     <DescriptiveRadioButtonSelect
       items={options.map(({ id, label, url }) => ({
-        ...{ key: id, value: url, title: t(label), description: url },
+        key: id,
+        value: url,
+        title: t(label),
+        description: url,
       }))}
       initialIndex={flow.state.baseUrlOptionIndex}
       itemGap={1}

@@ -65,7 +65,9 @@ function getRows(isSignedIn: boolean): Array<SearchRow<ProviderChoice>> {
   return groups.flatMap(({ id, label: group }) => [
     ...(id === 'ostrel' ? getAccountRows(isSignedIn).map(row => ({ ...row, group })) : []),
     ...ALL_PROVIDERS.filter(({ uiGroup = 'third-party' }) => uiGroup === id).map(provider => ({
-      ...{ key: provider.id, value: provider, group },
+      key: provider.id,
+      value: provider,
+      group,
       label: provider.label,
       description: t(provider.description),
     })),
@@ -74,7 +76,8 @@ function getRows(isSignedIn: boolean): Array<SearchRow<ProviderChoice>> {
 
 function getAccountRows(isSignedIn: boolean): Array<SearchRow<ProviderChoice>> {
   const account: SearchRow<ProviderChoice> = {
-    ...{ key: 'account', value: 'account' },
+    key: 'account',
+    value: 'account',
     label: t('Sign in with your account'),
     description: t('Without a key, in your browser'),
   };

@@ -33,7 +33,8 @@ export function ProviderUpdatesDialog(props: DialogProps<'providerUpdates'>): Re
       if (choice === 'update') {
         let next: string | undefined;
         await changeSettings(session.starting, session.settingsFrontEnd, {
-          ...{ scope: getPersistScopeForModelSelection(settings), keys: ['modelProviders'] },
+          scope: getPersistScopeForModelSelection(settings),
+          keys: ['modelProviders'],
           save: () => {
             for (const update of updates) next = installProviderUpdate(settings, update) ?? next;
           },

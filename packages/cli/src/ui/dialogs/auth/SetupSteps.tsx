@@ -71,15 +71,21 @@ function ProtocolStep({ provider, flow, height }: SetupStepProps): ReactNode {
 export function getProtocolItems() {
   return [
     {
-      ...{ key: 'openai', value: AuthType.OPENAI, title: t('OpenAI-compatible') },
+      key: 'openai',
+      value: AuthType.OPENAI,
+      title: t('OpenAI-compatible'),
       description: t('Nearly all servers and proxies speak it'),
     },
     {
-      ...{ key: 'anthropic', value: AuthType.ANTHROPIC, title: t('Anthropic-compatible') },
+      key: 'anthropic',
+      value: AuthType.ANTHROPIC,
+      title: t('Anthropic-compatible'),
       description: t('For endpoints that take Claude requests'),
     },
     {
-      ...{ key: 'vururi', value: AuthType.VURURI, title: t('Vururi-compatible') },
+      key: 'vururi',
+      value: AuthType.VURURI,
+      title: t('Vururi-compatible'),
       description: t('For endpoints that take Vururi requests'),
     },
   ];

@@ -32,7 +32,9 @@ export function migrateProviderMetadata(settings: LoadedSettings): void {
     );
     return [
       ...fields.map(([field, value]) => ({
-        ...{ scope, value, key: `${PROVIDER_METADATA_NS}.${newKey}.${field}` },
+        scope,
+        value,
+        key: `${PROVIDER_METADATA_NS}.${newKey}.${field}`,
       })),
       ...holders.map(each => ({ scope: each, key: oldKey, value: undefined })),
     ];

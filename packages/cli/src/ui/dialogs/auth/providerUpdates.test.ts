@@ -28,7 +28,8 @@ test('old records move once, and never undo newer answers', () => {
 test('an update brings the new models and keeps what the user has added', () => {
   const openai = [entry('own-model'), entry('gpt-5.4'), { id: 'elsewhere', envKey: 'X' }];
   files.write(files.userFile, {
-    ...{ modelProviders: { openai }, model: { name: 'own-model' } },
+    modelProviders: { openai },
+    model: { name: 'own-model' },
     providerMetadata: { openai: { version: 'old' } },
   });
   const settings = load();
@@ -45,7 +46,8 @@ test('an update brings the new models and keeps what the user has added', () => 
   const { merged } = load();
   expect(merged.modelProviders?.['openai']?.map(({ id }) => id)).toEqual([
     ...getDefaultModelIds(update!.provider),
-    ...['own-model', 'elsewhere'],
+    'own-model',
+    'elsewhere',
   ]);
   expect(merged.model?.name).toBe('own-model');
 });

@@ -106,7 +106,9 @@ export function installProviderUpdate(
   const template = buildProviderTemplate(provider, baseUrl);
   const isNew = (model: ModelConfig) => template.some(({ id }) => id === model.id);
   const merged = applyModelProvidersPatch(modelProviders, {
-    ...{ authType, models: template, mergeStrategy: 'prepend-and-remove-owned' },
+    authType,
+    models: template,
+    mergeStrategy: 'prepend-and-remove-owned',
     ownsModel: model =>
       (ownsModel?.(model) ?? false) && (provider.modelsEditable !== true || isNew(model)),
   });
@@ -134,7 +136,9 @@ export function declineProviderUpdate(
 ): void {
   const scope = getPersistScopeForModelSelection(settings);
   const write = (field: keyof ProviderMetadata, value: unknown): SettingsWrite => ({
-    ...{ scope, value, key: `${PROVIDER_METADATA_NS}.${metadataKey}.${field}` },
+    scope,
+    value,
+    key: `${PROVIDER_METADATA_NS}.${metadataKey}.${field}`,
   });
   settings.setValues(
     answer === 'ignore'

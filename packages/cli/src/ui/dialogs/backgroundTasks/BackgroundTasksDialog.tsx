@@ -115,7 +115,8 @@ function EntryDetails(props: EntryDetailsProps): ReactNode {
     { isActive: !isStopping },
   );
   const hints = describeKeys({
-    ...{ move: true, escape: 'back' },
+    move: true,
+    escape: 'back',
     ...(isActive(entry) && { choose: t('stops it') }),
     ...(isPaused && { others: [{ key: 'r', does: t('lets it go on') }] }),
   });

@@ -7,12 +7,10 @@ import {
 } from './agentTree.ts';
 
 const node = (agentId: string, parentAgentId?: string, isBackgrounded = false): AgentNode => ({
-  ...{
-    agentId,
-    isBackgrounded,
-    subagentType: agentId.toUpperCase(),
-    description: `does ${agentId}`,
-  },
+  agentId,
+  isBackgrounded,
+  subagentType: agentId.toUpperCase(),
+  description: `does ${agentId}`,
   ...(parentAgentId !== undefined && { parentAgentId }),
 });
 const order = (nodes: readonly AgentNode[]) =>

@@ -111,7 +111,8 @@ async function readLastLines(filePath: string): Promise<string> {
   try {
     const position = Math.max(0, (await file.stat()).size - PREVIEW_MAX_BYTES);
     const { buffer, bytesRead } = await file.read({
-      ...{ buffer: Buffer.alloc(PREVIEW_MAX_BYTES), position },
+      buffer: Buffer.alloc(PREVIEW_MAX_BYTES),
+      position,
     });
     const text = buffer.toString('utf8', 0, bytesRead).trimEnd();
     // The first line began before.
@@ -130,7 +131,8 @@ export async function readPreviewChunk(
   const file = await open(filePath, 'r');
   try {
     const { buffer, bytesRead } = await file.read({
-      ...{ buffer: Buffer.alloc(PREVIEW_MAX_BYTES + 1), position: 0 },
+      buffer: Buffer.alloc(PREVIEW_MAX_BYTES + 1),
+      position: 0,
     });
     const length = Math.min(bytesRead, PREVIEW_MAX_BYTES);
     return {

@@ -47,7 +47,8 @@ export function perFileToUnified(
     path,
     displayPath: sanitizeFilenameForDisplay(path),
     ...(oldPath !== undefined && { oldDisplayPath: sanitizeFilenameForDisplay(oldPath) }),
-    ...{ added, removed: isUntracked ? 0 : removed },
+    added,
+    removed: isUntracked ? 0 : removed,
     isBinary: stats.isBinary ?? false,
     isUntracked,
     isDeleted: stats.isDeleted ?? false,
@@ -63,8 +64,15 @@ export function turnFileToUnified(file: TurnFileChange): UnifiedDiffFile {
   return {
     path: filePath,
     displayPath: sanitizeFilenameForDisplay(filePath),
-    ...{ added: linesAdded, removed: linesRemoved, isBinary, isDeleted, isNewFile, oversized },
-    ...{ isUntracked: false, truncated: false, hasHunks: file.hunks.length > 0 },
+    added: linesAdded,
+    removed: linesRemoved,
+    isBinary,
+    isDeleted,
+    isNewFile,
+    oversized,
+    isUntracked: false,
+    truncated: false,
+    hasHunks: file.hunks.length > 0,
   };
 }
 
@@ -76,7 +84,9 @@ export function createCurrentSource(
     perFileToUnified(path, stats, hunks),
   );
   return {
-    ...{ kind: 'current', label: t('Since the last commit'), files },
+    kind: 'current',
+    label: t('Since the last commit'),
+    files,
     getHunks: path => hunks.get(path) ?? [],
   };
 }
@@ -91,7 +101,8 @@ export function createTurnSources(
     .map(({ files, timestamp }, index): DiffSource => {
       const time = timestamp.toTimeString().slice(0, 5);
       return {
-        ...{ kind: 'turn', label: getFirstWords(prompts[offset + index] ?? '') || time },
+        kind: 'turn',
+        label: getFirstWords(prompts[offset + index] ?? '') || time,
         files: files.map(turnFileToUnified),
         getHunks: path => files.find(({ filePath }) => filePath === path)?.hunks ?? [],
       };
@@ -168,8 +179,10 @@ export function getVisibleWindow(
 /** What stands behind the path: how much has changed, and what is special about the file. */
 export function describeFile(file: UnifiedDiffFile): string {
   const tags = describeRow({
-    ...{ isUntracked: file.isUntracked || file.isNewFile, isDeleted: file.isDeleted },
-    ...{ isBinary: file.isBinary, truncated: file.truncated },
+    isUntracked: file.isUntracked || file.isNewFile,
+    isDeleted: file.isDeleted,
+    isBinary: file.isBinary,
+    truncated: file.truncated,
   });
   const counts = file.isBinary || file.oversized ? '' : `+${file.added} -${file.removed}`;
   return [counts, tags].filter(Boolean).join(' ');

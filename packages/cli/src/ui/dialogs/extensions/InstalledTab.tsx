@@ -48,7 +48,8 @@ export function InstalledTab(props: InstalledTabProps): ReactNode {
   return (
     <RadioButtonSelect
       items={items.map(item => ({
-        ...{ key: getKey(item), value: item },
+        key: getKey(item),
+        value: item,
         label: makeVisibleLine(getLabel(item, manager, updates)),
       }))}
       maxRows={height}

@@ -42,7 +42,9 @@ function describeOffer(plugin: DiscoveredPlugin): string {
   ];
   const facts = [
     ...(plugin.installed ? [`✓ ${t('Installed')}`] : []),
-    ...[version, author, category],
+    version,
+    author,
+    category,
     ...(installs === undefined ? [] : [t('{{count}} installs', { count: String(installs) })]),
     ...(lastUpdated ? [t('updated {{date}}', { date: lastUpdated })] : []),
   ];

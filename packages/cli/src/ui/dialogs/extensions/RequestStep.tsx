@@ -48,7 +48,9 @@ export function RequestStep({ request, width, height }: RequestStepProps): React
         <SearchList
           {...{ width, height }}
           rows={request.marketplace.plugins.map(plugin => ({
-            ...{ key: plugin.name, value: plugin.name, label: plugin.name },
+            key: plugin.name,
+            value: plugin.name,
+            label: plugin.name,
             description: readText(plugin, 'description'),
           }))}
           onSelect={request.answer}

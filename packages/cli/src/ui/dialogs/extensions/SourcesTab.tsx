@@ -30,7 +30,8 @@ export function SourcesTab({ height, sources, onSelect, onRemove }: SourcesTabPr
     { key: '+', value: { kind: 'install-extension' }, label: t('Install an extension…') },
     { key: '++', value: { kind: 'add-marketplace' }, label: t('Add a marketplace…') },
     ...sources.map(source => ({
-      ...{ key: `m/${source.name}`, value: { kind: 'marketplace', source } as const },
+      key: `m/${source.name}`,
+      value: { kind: 'marketplace', source } as const,
       label: makeVisibleLine(`${source.name}  ${source.source}`),
     })),
   ];

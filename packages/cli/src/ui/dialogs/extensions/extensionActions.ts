@@ -23,7 +23,8 @@ export async function switchExtension(
     : await manager.enableExtension(name, scope);
   if (warnings.length > 0) {
     const text = t('"{{name}}" changed with warnings: {{detail}}', {
-      ...{ name, detail: joinWarnings(warnings) },
+      name,
+      detail: joinWarnings(warnings),
     });
     return { text, isError: true };
   }

@@ -51,7 +51,9 @@ function PluginScreen({ marketplace, onPick }: PluginScreenProps): ReactNode {
           width={room.width}
           height={room.rows}
           rows={marketplace.plugins.map(plugin => ({
-            ...{ key: plugin.name, value: plugin.name, label: plugin.name },
+            key: plugin.name,
+            value: plugin.name,
+            label: plugin.name,
             description: readText(plugin, 'description'),
           }))}
           onSelect={name => {

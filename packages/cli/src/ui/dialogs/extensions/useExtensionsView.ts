@@ -107,7 +107,14 @@ export function useExtensionsView(session: InterfaceSession, manager: ExtensionM
   };
 
   return {
-    ...{ status, setStatus, requests, sources, plugins, servers, updates, run },
+    status,
+    setStatus,
+    requests,
+    sources,
+    plugins,
+    servers,
+    updates,
+    run,
     noteUpdate: (name: string) => dispatch({ type: 'SET_STATE', name, state: 'up to date' }),
     discover: discoverAnew,
     addMarketplace(source: string): void {

@@ -32,7 +32,9 @@ export function HookMatcherDetailStep(props: HookMatcherDetailStepProps): ReactN
         width={width}
         height={height - (hasHeader ? headerRows : 0)}
         rows={group.configs.map((entry, index) => ({
-          ...{ key: String(index), value: entry, isCurrent: entry.enabled },
+          key: String(index),
+          value: entry,
+          isCurrent: entry.enabled,
           label: describeHook(entry.config),
           description: entry.enabled
             ? formatHookSource(entry.source)

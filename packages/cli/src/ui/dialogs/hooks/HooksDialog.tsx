@@ -72,7 +72,9 @@ export function HooksDialog(props: DialogProps<'hooks'>): ReactNode {
             width={room.width}
             height={room.rows}
             rows={chosen.groups.map(({ matcher: name, configs }) => ({
-              ...{ key: name, value: name, label: name },
+              key: name,
+              value: name,
+              label: name,
               description: configs.map(({ config: hook }) => describeHook(hook)).join(', '),
             }))}
             onSelect={setMatcher}
@@ -83,11 +85,15 @@ export function HooksDialog(props: DialogProps<'hooks'>): ReactNode {
     );
   }
   const rows: Array<SearchRow<HookEventInfo>> = events.map(info => ({
-    ...{ key: info.event, value: info, label: info.event },
+    key: info.event,
+    value: info,
+    label: info.event,
     description: describeEvent(info.event),
   }));
   const refused: typeof rows = faults.map((fault, index) => ({
-    ...{ key: `fault${index}`, value: { event: '', groups: [] }, label: t('Not used') },
+    key: `fault${index}`,
+    value: { event: '', groups: [] },
+    label: t('Not used'),
     disabledReason: fault,
   }));
   return (

@@ -175,8 +175,11 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
               key="list"
               rows={groupServersBySource(servers ?? []).flatMap(group =>
                 group.servers.map(each => ({
-                  ...{ key: each.name, value: each.name, label: each.name },
-                  ...{ group: group.displayName, description: describeMcpServerState(each) },
+                  key: each.name,
+                  value: each.name,
+                  label: each.name,
+                  group: group.displayName,
+                  description: describeMcpServerState(each),
                 })),
               )}
               initialKey={name}
@@ -201,7 +204,9 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
                 {...size}
                 key="tools"
                 rows={getMcpTools(config, name).map(tool => ({
-                  ...{ key: tool.name, value: tool.name, label: tool.serverToolName },
+                  key: tool.name,
+                  value: tool.name,
+                  label: tool.serverToolName,
                   description: tool.description,
                 }))}
                 onSelect={() => {}}
@@ -215,7 +220,10 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
                 key="resources"
                 rows={(config.getResourceRegistry()?.getResourcesByServer(name) ?? []).map(
                   ({ uri, title, description }) => ({
-                    ...{ key: uri, value: uri, label: uri, description: title ?? description },
+                    key: uri,
+                    value: uri,
+                    label: uri,
+                    description: title ?? description,
                   }),
                 )}
                 onSelect={() => {}}

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import { type ActionServer, getServerActions } from './serverActions.ts';
 
 const connected: ActionServer = {
-  ...{ isDisabled: false, status: 'connected', toolCount: 2, resourceCount: 0 },
+  isDisabled: false,
+  status: 'connected',
+  toolCount: 2,
+  resourceCount: 0,
   hasOAuthTokens: false,
 };
 

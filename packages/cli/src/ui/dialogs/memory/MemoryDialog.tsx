@@ -57,8 +57,10 @@ export function MemoryDialog({
         ) : (
           <DescriptiveRadioButtonSelect
             items={getMemoryItems(config).map(item => ({
-              ...{ key: item.value, value: item },
-              ...{ title: item.label, description: item.description },
+              key: item.value,
+              value: item,
+              title: item.label,
+              description: item.description,
             }))}
             maxRows={room.rows}
             onSelect={item => void open(item)}

@@ -46,7 +46,9 @@ export function getMemoryItems(config: MemoryOwner): MemoryItem[] {
   const shown = path.relative(folder, projectFile) || path.basename(projectFile);
   return [
     {
-      ...{ ...user, action: 'file', path: userFile },
+      ...user,
+      action: 'file',
+      path: userFile,
       description: describe(formatDisplayPath(userFile, folder)),
     },
     { ...project, action: 'file', path: projectFile, description: describe(shown) },

@@ -41,7 +41,9 @@ export function EffortDialog(props: DialogProps<'effort'>): ReactNode {
           width={room.width}
           height={room.rows}
           rows={REASONING_SELECTIONS.map(selection => ({
-            ...{ key: selection, value: selection, isCurrent: selection === inUse },
+            key: selection,
+            value: selection,
+            isCurrent: selection === inUse,
             label: t(options.find(({ value }) => value === selection)?.label ?? selection),
           }))}
           onSelect={choose}

@@ -27,8 +27,12 @@ export function ModelDialog(props: DialogProps<'model'>): ReactNode {
       return;
     }
     const result = await applyModelSelection(
-      ...([config, settings, rows.map(({ value }) => value), purpose] as const),
-      ...([buildModelSelectionKey(model), persistScope] as const),
+      config,
+      settings,
+      rows.map(({ value }) => value),
+      purpose,
+      buildModelSelectionKey(model),
+      persistScope,
     );
     if (!result.success) return setProblem(result.error);
     if (result.message)

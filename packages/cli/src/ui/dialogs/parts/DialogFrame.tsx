@@ -29,7 +29,8 @@ export function DialogFrame(props: DialogFrameProps): ReactNode {
   const { title, width, height, status, hints = [], minBodyRows, children } = props;
   const { borderColor = theme.border.default } = props;
   const plan = planDialog(height, {
-    ...{ hasHints: hints.length > 0, hasStatus: status !== undefined },
+    hasHints: hints.length > 0,
+    hasStatus: status !== undefined,
     ...(minBodyRows !== undefined && { minBodyRows }),
   });
   const gap = plan.hasGaps ? 1 : 0;

@@ -77,7 +77,9 @@ test.each([4, 6, 8, 10, 20])('a long list in %i rows always shows its chosen row
 });
 
 test('a search takes what it has found, in one go, and Escape first takes the search back', async () => {
-  const [onSelect, onToggle, onEscape] = [vi.fn(), vi.fn(), vi.fn()];
+  const onSelect = vi.fn();
+  const onToggle = vi.fn();
+  const onEscape = vi.fn();
   const view = showView(<ListDialog height={12} {...{ onSelect, onToggle, onEscape }} />, 50);
   await view.see('❯ model-3');
   view.type(' ');
@@ -142,7 +144,8 @@ test('in little room only the chosen one of some choices keeps its description',
 });
 
 test('a secret is typed, pasted and corrected, and never shown', async () => {
-  const [onChange, onSubmit] = [vi.fn(), vi.fn()];
+  const onChange = vi.fn();
+  const onSubmit = vi.fn();
   const field = (error?: string) => (
     <LineField width={30} placeholder="sk-..." isSecret {...{ error, onChange, onSubmit }} />
   );

@@ -179,7 +179,9 @@ function toRuleRow(rule: RuleRow): SearchRow<View> {
   };
   const note = isSetAside ? `${t('Set aside in mode auto')} · ` : '';
   return {
-    ...{ key: `${source}/${raw}`, value: { rule }, label: raw },
+    key: `${source}/${raw}`,
+    value: { rule },
+    label: raw,
     description: note + describeRule(raw),
     ...(reasons[source] && { disabledReason: reasons[source] }),
   };
@@ -190,7 +192,9 @@ function toDirectoryRow(
   workspace: { isInitialDirectory: (directory: string) => boolean },
 ): SearchRow<View> {
   return {
-    ...{ key: directory, value: { directory }, label: directory },
+    key: directory,
+    value: { directory },
+    label: directory,
     ...(workspace.isInitialDirectory(directory) && {
       disabledReason: t('The folder of this session'),
     }),

@@ -37,7 +37,9 @@ export function TrustDialog(props: DialogProps<'trust'>): ReactNode {
           width={room.width}
           height={room.rows}
           rows={getTrustOptions(folder).map(({ value, label }) => ({
-            ...{ key: value, value, isCurrent: value === state.currentTrustLevel },
+            key: value,
+            value,
+            isCurrent: value === state.currentTrustLevel,
             // Escape only closes the dialog here.
             label: value === TrustLevel.DO_NOT_TRUST ? t('No') : label,
           }))}

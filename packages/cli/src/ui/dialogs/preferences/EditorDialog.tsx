@@ -20,7 +20,10 @@ export function EditorDialog(props: DialogProps<'editor'>): ReactNode {
         const label = type === 'not_set' ? t('None') : EDITOR_DISPLAY_NAMES[type];
         const isInstalled = !name.endsWith('(Not installed)');
         return {
-          ...{ key: type, value, label, isCurrent: value === inUse },
+          key: type,
+          value,
+          label,
+          isCurrent: value === inUse,
           ...(disabled && {
             disabledReason: isInstalled ? t('Not available in sandbox') : t('Not installed'),
           }),

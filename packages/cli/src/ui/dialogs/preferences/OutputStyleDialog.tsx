@@ -22,7 +22,10 @@ export function OutputStyleDialog(props: DialogProps<'output-style'>): ReactNode
       title={t('Output style')}
       settingKey="general.outputStyle"
       rows={styles.map(({ name, description }) => ({
-        ...{ key: name, value: name, label: name, description },
+        key: name,
+        value: name,
+        label: name,
+        description,
         isCurrent: name.toLowerCase() === inUse,
       }))}
     />

@@ -58,7 +58,9 @@ export function RewindDialog({
   );
 
   const hints = describeKeys({
-    ...{ move: true, choose: true, search: !chosen },
+    move: true,
+    choose: true,
+    search: !chosen,
     escape: chosen ? 'back' : 'close',
   });
   return (
@@ -73,7 +75,9 @@ export function RewindDialog({
           {chosen ? (
             <DescriptiveRadioButtonSelect
               items={getRestoreOptions(chosen.stats).map(({ key, label, detail }) => ({
-                ...{ key, value: key, title: label },
+                key,
+                value: key,
+                title: label,
                 ...(detail && { description: detail }),
               }))}
               maxRows={room.rows - (problem === undefined ? 0 : 1)}
@@ -84,7 +88,8 @@ export function RewindDialog({
               width={room.width}
               height={room.rows - (problem === undefined ? 0 : 1)}
               rows={turns.map((item, index) => ({
-                ...{ key: String(item.id), value: item },
+                key: String(item.id),
+                value: item,
                 label: `#${index + 1} ${item.text.split('\n', 1)[0]?.trim() || t('(empty prompt)')}`,
               }))}
               initialKey={String(turns.at(-1)?.id)}

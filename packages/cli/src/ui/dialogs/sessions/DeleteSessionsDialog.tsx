@@ -76,7 +76,8 @@ export function DeleteSessionsDialog({
             width={room.width}
             height={room.rows}
             rows={(sessions ?? []).map(item => ({
-              ...{ key: item.sessionId, value: item },
+              key: item.sessionId,
+              value: item,
               label: `${ticked.has(item.sessionId) ? '[x]' : '[ ]'} ${nameOf(item)}`,
               description: fmtDurationShort(Date.now() - item.mtime),
             }))}

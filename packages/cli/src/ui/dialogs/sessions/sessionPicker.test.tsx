@@ -43,7 +43,9 @@ test('a part of the title and Return pick a session', async () => {
 
 test('a search through thousands of sessions takes few pages', async () => {
   const sessions = Array.from({ length: 3000 }, (_, n) => ({
-    ...{ sessionId: `${n}`, prompt: `Task ${n}`, mtime: 1 },
+    sessionId: `${n}`,
+    prompt: `Task ${n}`,
+    mtime: 1,
   }));
   const listSessions = vi.fn(async ({ size, cursor = 0 }: { size: number; cursor?: number }) => ({
     items: sessions.slice(cursor, cursor + size),
@@ -62,7 +64,11 @@ test('a search through thousands of sessions takes few pages', async () => {
 
 test('what scripts have asked does not bury the rest, and can be searched for', async () => {
   const oneOff = (sessionId: string, more = {}): SessionEntry => ({
-    ...{ sessionId, prompt: `Script ${sessionId}`, sourceType: 'one_off', mtime: 1, ...more },
+    sessionId,
+    prompt: `Script ${sessionId}`,
+    sourceType: 'one_off',
+    mtime: 1,
+    ...more,
   });
   const sessions = [oneOff('1'), oneOff('2'), ...SESSIONS, oneOff('3', { customTitle: 'Went on' })];
   const show = (shown: SessionEntry[]) =>

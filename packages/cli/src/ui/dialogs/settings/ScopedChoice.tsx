@@ -47,7 +47,8 @@ export function ScopedChoice(props: ScopedChoiceProps): ReactNode {
     if (value === SCOPE_ROW) return setIsChoosingScope(true);
     try {
       await changeSettings(session.starting, session.settingsFrontEnd, {
-        ...{ scope, keys: [key] },
+        scope,
+        keys: [key],
         save: () => settings.setValues([{ scope, key, value }]),
       });
       const label = rows.find(row => row.value === value)?.label ?? value;
@@ -58,7 +59,10 @@ export function ScopedChoice(props: ScopedChoiceProps): ReactNode {
     }
   };
   const scopeRow: SearchRow<string> = {
-    ...{ key: SCOPE_ROW, value: SCOPE_ROW, label: t('Apply To'), description: scopeLabel },
+    key: SCOPE_ROW,
+    value: SCOPE_ROW,
+    label: t('Apply To'),
+    description: scopeLabel,
   };
   return (
     <DialogFrame
@@ -66,7 +70,9 @@ export function ScopedChoice(props: ScopedChoiceProps): ReactNode {
       title={title}
       status={status}
       hints={describeKeys({
-        ...{ move: true, choose: true, search: !isChoosingScope },
+        move: true,
+        choose: true,
+        search: !isChoosingScope,
         escape: isChoosingScope ? 'back' : 'close',
       })}
     >

@@ -75,7 +75,8 @@ export function SettingsDialog(props: DialogProps<'settings'>): ReactNode {
     setNestedPropertyForce(pending, key, value);
     try {
       await changeSettings(session.starting, session.settingsFrontEnd, {
-        ...{ scope, keys: [key] },
+        scope,
+        keys: [key],
         save: () => saveModifiedSettings(new Set([key]), pending, settings, scope),
       });
       const where = scopes.find(item => item.value === scope)?.label ?? scope;
@@ -108,7 +109,10 @@ export function SettingsDialog(props: DialogProps<'settings'>): ReactNode {
     const note = getScopeMessageForSetting(item.key, scope, settings);
     const isFixed = settingExistsInScope(item.key, settings.system.settings);
     return {
-      ...{ key: item.key, value: item, label: item.label, keywords: [item.key] },
+      key: item.key,
+      value: item,
+      label: item.label,
+      keywords: [item.key],
       description: [value, note, item.description].filter(Boolean).join(' · '),
       ...(isFixed && {
         disabledReason: t('{{value}} · Fixed by your administrator', {
@@ -118,7 +122,9 @@ export function SettingsDialog(props: DialogProps<'settings'>): ReactNode {
     };
   };
   const scopeRow: SearchRow<Row> = {
-    ...{ key: 'scope', value: 'scope', label: t('Apply To') },
+    key: 'scope',
+    value: 'scope',
+    label: t('Apply To'),
     description: scopes.find(({ value }) => value === scope)?.label,
   };
 

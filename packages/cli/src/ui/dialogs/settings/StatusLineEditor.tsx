@@ -32,7 +32,10 @@ export function StatusLineEditor({
   const folder = config.getTargetDir();
   const branch = useGitBranchName(folder);
   const [data] = useState(() => ({
-    ...{ session, folder, branch: undefined, facts: readFacts(config) },
+    session,
+    folder,
+    branch: undefined,
+    facts: readFacts(config),
     streamingState: session.turns.screen.state.get().streamingState,
   }));
   const current = getStatusLineConfig(settings.merged.ui?.statusLine);
@@ -57,7 +60,8 @@ export function StatusLineEditor({
       const { type: _, ...kept } = current?.type === 'preset' ? current : { type: undefined };
       const value = ordered.length > 0 ? { type: 'preset', ...kept, items: ordered } : null;
       await changeSettings(session.starting, session.settingsFrontEnd, {
-        ...{ scope, keys: [KEY] },
+        scope,
+        keys: [KEY],
         save: () => settings.setValues([{ scope, key: KEY, value }]),
       });
       onClose();
@@ -68,7 +72,9 @@ export function StatusLineEditor({
 
   const shown = showPresetItems(items, getPreviewData({ ...data, branch }));
   const hints = describeKeys({
-    ...{ move: true, choose: t('saves'), escape: 'close' },
+    move: true,
+    choose: t('saves'),
+    escape: 'close',
     others: [{ key: t('Space'), does: t('ticks') }],
   });
   return (
@@ -79,7 +85,8 @@ export function StatusLineEditor({
             width={room.width}
             height={Math.max(1, room.rows - 1)}
             rows={STATUS_LINE_PRESET_ITEMS.map(({ id, label }) => ({
-              ...{ key: id, value: id },
+              key: id,
+              value: id,
               label: `${items.includes(id) ? '[x]' : '[ ]'} ${label}`,
             }))}
             onToggle={toggle}

@@ -21,7 +21,9 @@ export function buildSettingsListItems(options: DialogKeyOptions = {}): Settings
     if (!definition) return [];
     const { label, description, type } = definition;
     return {
-      ...{ key, type, label: t(label) || label || key },
+      key,
+      type,
+      label: t(label) || label || key,
       ...(description && { description: t(description) || description }),
     };
   });

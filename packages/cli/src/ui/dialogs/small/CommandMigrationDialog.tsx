@@ -62,12 +62,15 @@ export function CommandMigrationDialog({
             <DescriptiveRadioButtonSelect
               items={[
                 {
-                  ...{ key: 'convert', value: 'convert' as const },
+                  key: 'convert',
+                  value: 'convert' as const,
                   title: t('Write them anew as Markdown'),
                   description: t('The old files are kept with the ending .bak'),
                 },
                 {
-                  ...{ key: 'later', value: 'later' as const, title: t('Not now') },
+                  key: 'later',
+                  value: 'later' as const,
+                  title: t('Not now'),
                   description: t('Asks again in a week'),
                 },
               ]}

@@ -92,6 +92,8 @@ test.each([
   [10, 20, 10, 1, 2],
 ])('a bar of %d and %d percent', (usedPercentage, bufferPercentage, width, used, buffer) => {
   expect(divideBar({ usedPercentage, bufferPercentage, width })).toEqual({
-    ...{ used, buffer, free: width - used - buffer },
+    used,
+    buffer,
+    free: width - used - buffer,
   });
 });

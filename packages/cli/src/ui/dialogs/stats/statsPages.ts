@@ -43,7 +43,8 @@ export function drawOverview(data: StatsData, range: TimeRange, width: number): 
     figure(t('Sessions'), 'sessions'),
     ...(totals.cost === undefined ? [] : [`${t('Cost')}: ${formatCost(totals.cost)}`]),
     t('Days in a row: {{current}}, longest: {{longest}}', {
-      ...{ current: String(currentStreak), longest: String(longestStreak) },
+      current: String(currentStreak),
+      longest: String(longestStreak),
     }),
     '',
     ...drawHeatmap(heatmap, weeks, now).map(row => colorize(row, theme.status.success)),

@@ -26,7 +26,8 @@ export function ThemeDialog(props: DialogProps<'theme'>): ReactNode {
     const { settings } = session.starting;
     const write = { scope: 'User', key: 'ui.theme', value: name } as const;
     changeSettings(session.starting, session.settingsFrontEnd, {
-      ...{ scope: 'User', keys: [write.key] },
+      scope: 'User',
+      keys: [write.key],
       save: () => settings.setValues([write]),
     })
       .catch(error => session.history.addItem({ type: 'error', text: getErrorMessage(error) }))
@@ -45,7 +46,10 @@ export function ThemeDialog(props: DialogProps<'theme'>): ReactNode {
       title={t('Theme')}
       settingKey="ui.theme"
       rows={items.map(({ key, value, label, themeTypeDisplay }) => ({
-        ...{ key, value, label, isCurrent: value === inUse },
+        key,
+        value,
+        label,
+        isCurrent: value === inUse,
         ...(value !== AUTO_THEME_NAME && { description: themeTypeDisplay }),
       }))}
       {...(name !== undefined && {

@@ -17,13 +17,19 @@ export function buildThemeItems(
   customThemeNames: readonly string[],
 ): ThemeItem[] {
   const toItem = (name: string, themeTypeDisplay: string): ThemeItem => ({
-    ...{ key: name, label: name, value: name, themeNameDisplay: name, themeTypeDisplay },
+    key: name,
+    label: name,
+    value: name,
+    themeNameDisplay: name,
+    themeTypeDisplay,
   });
   return [
     {
-      ...{ key: AUTO_THEME_NAME, value: AUTO_THEME_NAME },
+      key: AUTO_THEME_NAME,
+      value: AUTO_THEME_NAME,
       label: t('Auto (detect terminal theme)'),
-      ...{ themeNameDisplay: t('Auto'), themeTypeDisplay: t('Auto') },
+      themeNameDisplay: t('Auto'),
+      themeTypeDisplay: t('Auto'),
     },
     ...builtInThemes.map(({ name, type }) =>
       toItem(name, type.charAt(0).toUpperCase() + type.slice(1)),

@@ -64,15 +64,21 @@ export function UpdateDialog({
 function getItems(): Array<{ key: Choice; value: Choice; title: string; description: string }> {
   return [
     {
-      ...{ key: 'now', value: 'now', title: t('Update now') },
+      key: 'now',
+      value: 'now',
+      title: t('Update now'),
       description: t('The conversation goes on in the new version.'),
     },
     {
-      ...{ key: 'later', value: 'later', title: t('Later') },
+      key: 'later',
+      value: 'later',
+      title: t('Later'),
       description: t('Ask again tomorrow.'),
     },
     {
-      ...{ key: 'skip', value: 'skip', title: t('Not this version') },
+      key: 'skip',
+      value: 'skip',
+      title: t('Not this version'),
       description: t('Ask again when there is a newer one.'),
     },
   ];

@@ -21,7 +21,8 @@ export function WelcomeBackDialog({
 }: DialogProps<'welcome-back'>): ReactNode {
   const [problem, setProblem] = useState<string>();
   const guard = useTypingGuard({
-    ...{ isActive: true, takesText: false },
+    isActive: true,
+    takesText: false,
     onPromptKey: key => {
       onPromptKey(key);
       // He has something else in mind, and wants to see it. The next start asks again.
@@ -59,11 +60,15 @@ export function WelcomeBackDialog({
         <DescriptiveRadioButtonSelect
           items={[
             {
-              ...{ key: 'go-on', value: 'go-on' as const, title: t('Go on from the summary') },
+              key: 'go-on',
+              value: 'go-on' as const,
+              title: t('Go on from the summary'),
               description: t('Puts a prompt that mentions it into the input'),
             },
             {
-              ...{ key: 'restart', value: 'restart' as const, title: t('Begin anew') },
+              key: 'restart',
+              value: 'restart' as const,
+              title: t('Begin anew'),
               description: t('Does not ask again for this summary'),
             },
           ]}

@@ -53,7 +53,10 @@ export function WorkflowsDialog(props: DialogProps<'workflows'>): ReactNode {
   }
   const now = Date.now();
   const hints = describeKeys({
-    ...{ move: true, choose: t('shows more'), search: true, escape: 'close' },
+    move: true,
+    choose: t('shows more'),
+    search: true,
+    escape: 'close',
   });
   return (
     <DialogFrame title={t('Workflows')} width={width} height={height} hints={hints}>

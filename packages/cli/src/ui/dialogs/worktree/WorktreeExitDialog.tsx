@@ -83,11 +83,15 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
           <DescriptiveRadioButtonSelect<Choice>
             items={[
               {
-                ...{ key: 'keep', value: 'keep', title: t('Keep it and leave') },
+                key: 'keep',
+                value: 'keep',
+                title: t('Keep it and leave'),
                 description: t('Go on there later with tarn --worktree {{name}}', { name }),
               },
               {
-                ...{ key: 'remove', value: 'remove', title: t('Remove it and leave') },
+                key: 'remove',
+                value: 'remove',
+                title: t('Remove it and leave'),
                 description: lost ?? t('Looking for changes…'),
               },
               { key: 'stay', value: 'stay', title: t('Stay') },

@@ -203,7 +203,11 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
       ? t('Your keys go to the running command. Ctrl+F takes them back.')
       : undefined;
   return {
-    ...{ isShellFocused, ptyId, notice, changeApprovalMode, isBackgroundFocused },
+    isShellFocused,
+    ptyId,
+    notice,
+    changeApprovalMode,
+    isBackgroundFocused,
     focusBackground: () => setBackgroundFocus(true),
     isTaken: key => decide(key) !== undefined,
   };

@@ -87,14 +87,17 @@ test('old rows stay until a search has taken too long', () => {
   const searching = atCompletionReducer(found, { type: 'SEARCH', payload: 'b' });
   expect(searching.suggestions).toBe(rows);
   expect(atCompletionReducer(searching, { type: 'SET_LOADING', payload: true })).toMatchObject({
-    ...{ isLoading: true, suggestions: [] },
+    isLoading: true,
+    suggestions: [],
   });
 });
 
 test('the list scrolls with the active row', () => {
   const rows = Array.from({ length: 20 }, (_, index) => index);
   expect(suggestionWindow(rows, 10)).toMatchObject({
-    ...{ startIndex: 3, hasMoreAbove: true, hasMoreBelow: true },
+    startIndex: 3,
+    hasMoreAbove: true,
+    hasMoreBelow: true,
   });
   expect(suggestionWindow(rows, 0).startIndex).toBe(0);
 });

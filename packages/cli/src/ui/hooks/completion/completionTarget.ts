@@ -36,7 +36,9 @@ export function findCompletionTarget(
   if (row === 0 && isSlashCommand(before)) {
     const start = cpLen(before) - cpLen(before.trimStart());
     return {
-      ...{ kind: 'slash', query: before.trimStart(), column: start },
+      kind: 'slash',
+      query: before.trimStart(),
+      column: start,
       isMidInput: false,
     };
   }

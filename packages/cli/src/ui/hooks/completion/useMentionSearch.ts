@@ -92,7 +92,8 @@ async function createFileSearch(
   const { respectGitIgnore, respectTarnIgnore, customIgnoreFiles } =
     config.getFileFilteringOptions() ?? {};
   return new FileSearch({
-    ...{ projectRoot, onListChanged },
+    projectRoot,
+    onListChanged,
     ...(respectGitIgnore !== undefined && { useGitignore: respectGitIgnore }),
     ...(respectTarnIgnore !== undefined && { useTarnignore: respectTarnIgnore }),
     ...(customIgnoreFiles && { customIgnoreFiles }),

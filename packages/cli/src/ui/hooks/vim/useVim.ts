@@ -140,8 +140,12 @@ function normalizeKey(key: KeypressEvent): KeypressEvent | undefined {
   try {
     const { name, sequence, ctrl, meta, shift } = key;
     return {
-      ...{ name: name.toLowerCase(), sequence: sequence.normalize(), paste: false },
-      ...{ ctrl: Boolean(ctrl), meta: Boolean(meta), shift: Boolean(shift) },
+      name: name.toLowerCase(),
+      sequence: sequence.normalize(),
+      paste: false,
+      ctrl: Boolean(ctrl),
+      meta: Boolean(meta),
+      shift: Boolean(shift),
     };
   } catch (error) {
     logger.warn('Malformed key input in vim mode:', key, error);

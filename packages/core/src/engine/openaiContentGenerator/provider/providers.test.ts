@@ -111,7 +111,9 @@ test('some endpoints take only ids of one form, which others want back as they w
       role: 'assistant',
       content: null,
       tool_calls: [id, 'short'].map(id => ({
-        ...{ id, type: 'function', function: { name: 'read', arguments: '{}' } },
+        id,
+        type: 'function',
+        function: { name: 'read', arguments: '{}' },
       })),
     },
     { role: 'tool', tool_call_id: id, content: 'a' },

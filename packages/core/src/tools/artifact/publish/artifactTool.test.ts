@@ -131,7 +131,11 @@ test('without further headers the signed text ends with the place', () => {
   });
   expect(kelvoCredentialsFromEnv({ KELVO_ACCESS_KEY_ID: 'id' })).toBeUndefined();
   const { authorization, headers } = signKelvoPut({
-    ...{ bucket: 'b', key: 'k', contentMd5: 'm', contentType: 't', date: 'd' },
+    bucket: 'b',
+    key: 'k',
+    contentMd5: 'm',
+    contentType: 't',
+    date: 'd',
     credentials: credentials ?? { accessKeyId: '', accessKeySecret: '' },
   });
   const signature = createHmac('sha1', 's').update('PUT\nm\nt\nd\n/b/k').digest('base64');

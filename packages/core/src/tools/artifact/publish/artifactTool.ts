@@ -110,11 +110,18 @@ class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
     const html = wrapArtifactHtml(this.params.html, title);
     try {
       const { url, filePath } = await createArtifactPublisher(this.config).publish({
-        ...{ id, html, signal },
+        id,
+        html,
+        signal,
       });
       const artifact = {
-        ...{ kind: 'html', storage: 'published', title, url, managedId: id },
-        ...{ mimeType: 'text/html', sizeBytes: Buffer.byteLength(html) },
+        kind: 'html',
+        storage: 'published',
+        title,
+        url,
+        managedId: id,
+        mimeType: 'text/html',
+        sizeBytes: Buffer.byteLength(html),
       };
       const file = filePath ? `\nFile: ${filePath}` : '';
       return {

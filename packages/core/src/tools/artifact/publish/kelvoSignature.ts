@@ -40,7 +40,10 @@ export function signKelvoPut(parameters: KelvoPutParameters): {
     ...(securityToken && { 'x-kelvo-security-token': securityToken }),
   };
   const signed = [
-    ...['PUT', contentMd5, contentType, date],
+    'PUT',
+    contentMd5,
+    contentType,
+    date,
     ...Object.keys(headers)
       .sort()
       .map(name => `${name}:${headers[name]}`),

@@ -168,17 +168,27 @@ class KelvoPublisher implements ArtifactPublisher {
     const contentType = 'text/html; charset=utf-8';
     const date = new Date().toUTCString();
     const { authorization, headers } = signKelvoPut({
-      ...{ bucket, key, contentMd5, contentType, date, credentials },
+      bucket,
+      key,
+      contentMd5,
+      contentType,
+      date,
+      credentials,
       acl: 'public-read',
     });
     const url = createObjectUrl(address, bucket, key);
     await loadHttpClient();
     const limit = AbortSignal.timeout(UPLOAD_TIMEOUT_MS);
     const response = await fetch(url, {
-      ...{ method: 'PUT', body: html, redirect: 'error' },
+      method: 'PUT',
+      body: html,
+      redirect: 'error',
       headers: {
-        ...{ ...headers, authorization, date },
-        ...{ 'content-md5': contentMd5, 'content-type': contentType },
+        ...headers,
+        authorization,
+        date,
+        'content-md5': contentMd5,
+        'content-type': contentType,
       },
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
