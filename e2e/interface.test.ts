@@ -295,11 +295,11 @@ test('a typed command runs in a terminal of its own', async () => {
 
 test('without a model the prompt is kept, and the user learns what is missing', async () => {
   terminal = startTarn([], { home, columns: 100, rows: 30 });
-  await terminal.waitForText('No model is set up.');
+  await terminal.waitForText('Connect a Model');
   terminal.press('escape');
   await terminal.waitForText(PROMPT);
   await terminal.type('hello\n');
-  await terminal.waitForText('No model is set up.');
+  await terminal.waitForText('Connect a Model');
   terminal.press('escape');
   await terminal.waitForText('> hello');
 

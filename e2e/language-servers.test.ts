@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   createServerEntry,
@@ -94,6 +95,8 @@ test('a project is asked about before its server starts, and then follows its fi
   try {
     await terminal.waitForText(/trust/i);
     expect(listPids()).toEqual([]);
+    // The question takes keys once the keyboard has rested.
+    await wait(500);
     terminal.press('enter');
     await terminal.waitForText('Type a prompt');
     await expect.poll(listPids).toHaveLength(1);

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   type ModelServer,
@@ -123,6 +124,8 @@ test('the user is asked once, and told host and variable', async () => {
   home.write('.env', `OPENAI_BASE_URL=${model.baseUrl}`);
   const terminal = startTarn([], { home, columns: 100, rows: 30 });
   await terminal.waitForText(`OPENAI_API_KEY → ${model.url}`);
+  // The question takes keys once the keyboard has rested.
+  await wait(500);
   terminal.press('down');
   terminal.press('enter');
   await terminal.waitForText('Type a prompt');

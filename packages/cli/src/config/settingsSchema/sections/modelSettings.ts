@@ -97,7 +97,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   ),
   openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
     default: 7,
-    range: [0],
+    range: [-1],
   }),
 });
 
