@@ -1,3 +1,4 @@
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep, WireMessage } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -128,14 +129,6 @@ async function expectMachineMaySleep(): Promise<void> {
     .filter(call => call.arguments.includes('--what=sleep'));
   expect(calls).not.toEqual([]);
   await expect.poll(() => calls.filter(call => isRunning(call.pid))).toEqual([]);
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
 
 function ask(...options: string[]): Promise<AnswerReport[]> {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AcpClientOptions, AcpTestClient, type Frame } from '@tarn-code/testkit/acp/acpClient';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -159,7 +160,7 @@ test('a cancelled turn ends at once with its command, and the next prompt runs',
   expect(await first).toEqual({ stopReason: 'cancelled' });
   expect(Date.now() - startedAt).toBeLessThan(3_000);
   expect(await second).toMatchObject({ stopReason: 'end_turn' });
-  expect(() => process.kill(readPid(), 0)).toThrow();
+  await expect.poll(() => isRunning(readPid())).toBe(false);
 });
 
 test('two sessions ask one after the other, and a cancelled question makes room', async () => {
@@ -263,7 +264,7 @@ test('when the editor dies, nothing of the agent is left', async () => {
   client.child.stdin.destroy();
   client.child.stdout.destroy();
   expect(await client.ended).toMatchObject({ code: 0 });
-  expect(() => process.kill(pid, 0)).toThrow();
+  await expect.poll(() => isRunning(pid)).toBe(false);
   server.addSteps(DONE);
   const { stdout } = await runTarn(['-p', 'again', '--resume', sessionId], { home });
   expect(stdout).toContain('Done.');

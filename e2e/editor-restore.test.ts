@@ -1,9 +1,11 @@
 /** Sessions that come back in an editor: after a crash, while they are at work, and at their end. */
+
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
@@ -264,7 +266,7 @@ test('a trusted parent that vanishes leaves nothing at work behind', async () =>
   client.child.stdin.destroy();
   expect(await client.ended).toMatchObject({ code: 0 });
   const pid = Number(readFileSync(join(home.project, 'pid'), 'utf8'));
-  await expect.poll(() => isAlive(pid)).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
   const files = readdirSync(home.home, { recursive: true, encoding: 'utf8' });
   expect(files.filter(name => /\.(?:lock|lease)$/.test(name))).toEqual([]);
   for (const id of [running, asking]) {
@@ -275,11 +277,3 @@ test('a trusted parent that vanishes leaves nothing at work behind', async () =>
     expect(kinds).toContain('turn_result');
   }
 });
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

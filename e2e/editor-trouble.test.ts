@@ -2,6 +2,7 @@
 import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
@@ -125,5 +126,5 @@ test('when the editor is gone, the agent waits for no hook', async () => {
   const goneAt = Date.now();
   expect(await client.ended).toMatchObject({ code: 0 });
   expect(Date.now() - goneAt).toBeLessThan(10_000);
-  expect(() => process.kill(Number(home.read('pid')), 0)).toThrow();
+  await expect.poll(() => isRunning(Number(home.read('pid')))).toBe(false);
 });

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
@@ -284,15 +285,7 @@ function startProgram(mode = 'yolo', ...more: string[]) {
 function findLivingHooks(): number[] {
   const file = join(home.project, 'pids');
   const pids = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').map(Number) : [];
-  return pids.filter(pid => {
-    try {
-      return (
-        process.kill(pid, 0) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
-      );
-    } catch {
-      return false;
-    }
-  });
+  return pids.filter(isRunning);
 }
 
 async function waitFor(isSo: () => boolean, limitMs = 20_000): Promise<void> {

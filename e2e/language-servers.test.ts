@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   createServerEntry,
@@ -35,15 +36,6 @@ const askForErrors = () => call('lsp', { operation: 'diagnostics', filePath: 'a.
 const runCommand = (command: string) => call('run_shell_command', { command, description: 'x' });
 const logFile = () => join(home.home, 'server.jsonl');
 const listPids = () => readReceived(logFile()).flatMap(({ started }) => started ?? []);
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 /** What the model was told about its calls. */
 function listResults(): string[] {
@@ -103,14 +95,14 @@ test('a project is asked about before its server starts, and then follows its fi
 
     home.write('.lsp.json', '{ "go": ');
     await terminal.waitForText('.lsp.json');
-    expect(listPids().every(isAlive)).toBe(true);
+    expect(listPids().every(isRunning)).toBe(true);
     const rust = createServerEntry({ log: logFile(), answersAfterMs: 1 });
     home.write('.lsp.json', { go: entry, rust });
     await expect.poll(listPids).toHaveLength(2);
-    expect(listPids().every(isAlive)).toBe(true);
+    expect(listPids().every(isRunning)).toBe(true);
     await terminal.type('/quit\n');
     expect(await terminal.exit()).toMatchObject({ childrenLeft: [] });
-    expect(listPids().some(isAlive)).toBe(false);
+    await expect.poll(() => listPids().some(isRunning)).toBe(false);
   } finally {
     await terminal.close();
   }
@@ -133,7 +125,7 @@ test('a configuration that comes later brings the tool with it', async () => {
     await terminal.waitForText('Second.');
     expect(hasTool()).toBe(true);
     home.write('.lsp.json', {});
-    await expect.poll(() => listPids().some(isAlive)).toBe(false);
+    await expect.poll(() => listPids().some(isRunning)).toBe(false);
     await terminal.type('three\n');
     await terminal.waitForText('Third.');
     expect(hasTool()).toBe(false);
@@ -150,5 +142,5 @@ test('no server outlives a session that is ended by a signal', async () => {
   await expect.poll(listPids).toHaveLength(1);
   run.process.kill('SIGTERM');
   await run.ended;
-  expect(listPids().some(isAlive)).toBe(false);
+  await expect.poll(() => listPids().some(isRunning)).toBe(false);
 });

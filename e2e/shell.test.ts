@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
@@ -96,6 +97,6 @@ describe.each([
     expect(server.requests.at(-2)?.lastMessage).toContain('ran longer than 1s');
     const pids = home.read('pids').trim().split('\n').map(Number);
     expect(pids).toHaveLength(2);
-    for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+    await expect.poll(() => pids.filter(isRunning)).toEqual([]);
   });
 });

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isRunning } from '../conditions/isRunning.ts';
 
 export interface ChildProcess {
   pid: number;
@@ -15,7 +16,7 @@ export function findChildProcesses(mark: string, sessionLeader: number): ChildPr
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc')
     .map(Number)
-    .filter(pid => pid && pid !== sessionLeader && isAlive(pid))
+    .filter(pid => pid && pid !== sessionLeader && isRunning(pid))
     .filter(pid => sessionOf(pid) === sessionLeader || read(pid, 'environ').includes(mark))
     .map(pid => ({ pid, command: read(pid, 'cmdline').replaceAll('\0', ' ').trim() }));
 }
@@ -41,11 +42,6 @@ export function endProcesses(children: ChildProcess[]): void {
       // It ended by itself in the meantime.
     }
   }
-}
-
-function isAlive(pid: number): boolean {
-  const state = statusFields(pid)[0];
-  return state !== undefined && state !== 'Z' && state !== 'X';
 }
 
 function sessionOf(pid: number): number {

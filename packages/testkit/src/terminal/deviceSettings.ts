@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { closeSync, constants, openSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { IPty } from '@lydell/node-pty';
+import { isRunning } from '../conditions/isRunning.ts';
 
 /**
  * Waits for a program's end and then reads how it left the line settings of its terminal. Windows has
@@ -46,12 +47,3 @@ function changedSettings(settings: string): string[] {
 
 /** What a shell needs: lines, echo, Ctrl-C, and line feeds that begin at the left. */
 const EXPECTED_SETTINGS = ['icanon', 'echo', 'isig', 'icrnl', 'opost'];
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-}

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
@@ -314,13 +315,4 @@ function onlyEntry(): BackgroundShellEntry {
 
 function readStatus({ outputFile }: BackgroundShellEntry): string {
   return readFileSync(outputFile.replace(/output$/, 'status'), 'utf8');
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-  } catch {
-    return false;
-  }
 }
