@@ -51,13 +51,19 @@ function isPrompt(item: TurnItem): boolean {
 }
 
 function drawContents(prompts: readonly TurnItem[]): PageElement {
-  const rows = prompts.map(prompt => {
-    const link = element('a', firstLine(getTitle(prompt)).slice(0, MAX_TITLE_LENGTH) || 'Picture');
-    link.attributes['href'] = `#${getAnchor(prompt)}`;
-    return element('li', link);
-  });
-  return element('nav', element('ol', ...rows));
+  const list = lazyElement('ol', mapLazily(prompts.slice(0, VISIBLE_ROWS), drawLink));
+  list.lateChildren = mapLazily(prompts.slice(VISIBLE_ROWS), drawLink);
+  return element('nav', list);
 }
+
+function drawLink(prompt: TurnItem): PageElement {
+  const link = element('a', firstLine(getTitle(prompt)).slice(0, MAX_TITLE_LENGTH) || 'Picture');
+  link.attributes['href'] = `#${getAnchor(prompt)}`;
+  return element('li', link);
+}
+
+/** They fill the box, which scrolls. Thousands would keep the first prompt waiting. */
+const VISIBLE_ROWS = 20;
 
 const MAX_TITLE_LENGTH = 120;
 

@@ -21,7 +21,18 @@ declare const setTimeout: (run: () => void, ms: number) => void;
 /** Milliseconds at a time, so that a long session can be read while it is still being drawn. */
 const SLICE = 30;
 
-function* build(parent: Element, nodes: Iterable<PageNode>): Generator<void> {
+function* buildAll(page: Element, nodes: Iterable<PageNode>): Generator<void> {
+  const late: LateChildren[] = [];
+  yield* build(page, nodes, late);
+  for (const { parent, children } of late) yield* build(parent, children, late);
+}
+
+interface LateChildren {
+  parent: Element;
+  children: Iterable<PageNode>;
+}
+
+function* build(parent: Element, nodes: Iterable<PageNode>, late: LateChildren[]): Generator<void> {
   for (const node of nodes) {
     if (typeof node === 'string') {
       parent.append(node);
@@ -30,7 +41,8 @@ function* build(parent: Element, nodes: Iterable<PageNode>): Generator<void> {
     const child = document.createElement(node.tag);
     for (const [name, value] of Object.entries(node.attributes)) child.setAttribute(name, value);
     parent.append(child);
-    yield* build(child, node.children);
+    yield* build(child, node.children, late);
+    if (node.lateChildren) late.push({ parent: child, children: node.lateChildren });
     yield;
   }
 }
@@ -51,5 +63,5 @@ const data = document.getElementById('tarn-transcript')?.textContent;
 if (page && data) {
   const session: ExportDocument = JSON.parse(data);
   page.replaceChildren();
-  drawOn(build(page, drawPage(session)));
+  drawOn(buildAll(page, drawPage(session)));
 }

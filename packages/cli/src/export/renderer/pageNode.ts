@@ -6,6 +6,8 @@ export interface PageElement {
   attributes: Record<string, string>;
   /** Made when they are drawn, so that a long session can be drawn piece by piece. */
   children: Iterable<PageNode>;
+  /** More children, which come when all else has been drawn. */
+  lateChildren?: Iterable<PageNode>;
 }
 
 /** With `.name` behind the tag, as in `details.tool`. */

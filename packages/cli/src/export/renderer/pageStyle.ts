@@ -64,6 +64,9 @@ section.user .text{max-height:24rem;overflow:auto}
 header+section.user,nav+section.user{margin-top:0}
 :target{outline:2px solid var(--mark)}
 section.assistant>div>:first-child,.row .assistant>:first-child{margin-top:0}
+main>section.assistant>div>:last-child{margin-bottom:0}
+main>section.assistant{margin:.7em 0}
+main>section{content-visibility:auto;contain-intrinsic-size:auto 20rem}
 .notice,.gap{color:var(--soft);font-size:.875rem;margin:1rem 0;white-space:pre-wrap}
 .gap{border-left:3px solid #bf8700;padding-left:.9rem}
 .plan ul{list-style:none;margin:.6rem 0;padding:0}
