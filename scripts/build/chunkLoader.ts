@@ -3,11 +3,14 @@
 // are plain scripts, and what V8 has made of them is kept for the next start.
 import {
   accessSync,
+  closeSync,
   existsSync,
   constants as fileConstants,
+  fstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
-  readFileSync,
+  readSync,
   renameSync,
   rmSync,
   statSync,
@@ -120,11 +123,31 @@ function readProgramFile(name: string): ProgramFile {
 
 function readSource(path: string): string {
   try {
-    return readFileSync(path, 'latin1');
+    return readBytes(path).toString('latin1');
   } catch {
     throw new ReplacedProgramError();
   }
 }
+
+/** Holds until the next call. New memory costs a start more than reading into what there is. */
+function readBytes(path: string): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const { size } = fstatSync(file);
+    if (room.length < size) room = Buffer.allocUnsafeSlow(size);
+    let length = 0;
+    while (length < size) {
+      const added = readSync(file, room, length, size - length, null);
+      if (added === 0) break;
+      length += added;
+    }
+    return room.subarray(0, length);
+  } finally {
+    closeSync(file);
+  }
+}
+
+let room = Buffer.alloc(0);
 
 /** An update has taken away what this process still needs. The code is that of Node.js for such a file. */
 class ReplacedProgramError extends Error {
@@ -151,6 +174,7 @@ function keepSoon(): void {
   function keep(): void {
     clearTimeout(timer);
     process.off('exit', keep);
+    room = Buffer.alloc(0);
     const changed = unchecked.filter(({ used, usedWhenKept }) => used > usedWhenKept);
     unchecked = [];
     if (changed.length === 0) return;
@@ -176,7 +200,7 @@ interface Kept {
 function readKept(name: string): Kept | undefined {
   let content: Buffer;
   try {
-    content = readFileSync(keptPath(name));
+    content = readBytes(keptPath(name));
   } catch {
     return undefined;
   }

@@ -1,6 +1,8 @@
 import { build } from 'esbuild';
+import measureWidth from 'string-width';
 import { expect, test } from 'vitest';
 import { trimLibraries } from './trimLibraries.mjs';
+import { FRAME_LETTERS } from './trims.mjs';
 
 test('a row that fits nothing in the program fails its build', async () => {
   const building = build({
@@ -24,4 +26,12 @@ test('a row that fits nothing in the program fails its build', async () => {
   const texts = errors.map(({ text }) => text).join('\n');
   expect(texts).toContain('ink has changed: the row "the tools of its makers"');
   expect(texts).not.toContain('string-width has changed');
+});
+
+test('what is measured by counting has the width that the library would find', () => {
+  const isPlain = new RegExp(`^[${FRAME_LETTERS}]$`);
+  const letters = Array.from({ length: 0x3000 }, (_, code) => String.fromCodePoint(code));
+  const plain = letters.filter(letter => isPlain.test(letter) && letter !== '\u200B');
+  expect(plain).toContain('⏸');
+  expect(plain.filter(letter => measureWidth(letter) !== 1)).toEqual([]);
 });

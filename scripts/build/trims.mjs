@@ -14,14 +14,21 @@
  * @property {Function[]} [helpers] that the new text calls
  */
 
-/** Beside plain letters also the lines of boxes and the few other signs that stand in each frame. */
-const FRAME_LETTERS = /^[ -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/;
+/**
+ * What the frames of the interface are made of in most of its languages: letters, lines of boxes and
+ * signs. Each takes one cell and joins no other, but for U+200B, which takes none.
+ */
+export const FRAME_LETTERS =
+  ' -~\\u00A0-\\u00AC\\u00AE-\\u024F\\u0400-\\u0482\\u200B\\u2010-\\u2027\\u2030-\\u203B' +
+  '\\u2190-\\u21FF\\u23F5\\u23F8\\u2500-\\u25FC\\u26A0\\u2713-\\u2717\\u276F\\u2800-\\u28FF';
 
 /** @satisfies {Partial<Trim>} */
 const lateSegmenter = {
   what: 'the segmenter of scripts and emoji, until a text has some',
   why: 'most frames hold letters and lines only; a twentieth of the way to the first one',
-  changes: [[/new Intl\.Segmenter\([^)]*\)/g, 'createSegmenter(() => $&)']],
+  changes: [
+    [/new Intl\.Segmenter\([^)]*\)/g, `createSegmenter(/^[\\u001B${FRAME_LETTERS}]*$/, () => $&)`],
+  ],
   helpers: [createSegmenter],
 };
 
@@ -85,7 +92,7 @@ export const trims = [
       [
         // How it recognises a text that is as wide as it is long.
         /^\tif \(\/\^\[\\u0020-\\u007E\]\*\$\/\.test\(string\)\) \{\n.*\n\t\}$/gm,
-        `$&\n\tif (${FRAME_LETTERS}.test(string)) return countCells(string);`,
+        `$&\n\tif (/^[${FRAME_LETTERS}]*$/.test(string)) return countCells(string);`,
       ],
     ],
     helpers: [countCells],
@@ -151,14 +158,16 @@ function countCells(/** @type {string} */ text) {
   return text.replaceAll('\u200B', '').length;
 }
 
-/** @param {() => Intl.Segmenter} create */
-function createSegmenter(create) {
+/**
+ * @param {RegExp} plain texts whose letters stand for themselves, beside what starts a colour
+ * @param {() => Intl.Segmenter} create
+ */
+function createSegmenter(plain, create) {
   /** @type {Intl.Segmenter | undefined} */
   let segmenter;
   return {
     segment(/** @type {string} */ text) {
-      // Beside the letters of each frame what starts a colour.
-      if (/^[\u001B -~\u00B7\u200B\u2026\u2500-\u257F\u276F]*$/.test(text)) {
+      if (plain.test(text)) {
         const segments = Array.from(text, (segment, index) => ({ segment, index, input: text }));
         return Object.assign(segments, {
           containing: (/** @type {number} */ index) => segments[index],

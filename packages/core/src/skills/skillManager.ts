@@ -8,6 +8,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { shippedFolderPath } from '../runtime/shippedFiles.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
+import { compareNames } from '../utils/text/compareNames.ts';
 import { collectAvailableSkillEntries, type SkillUser } from './availableSkills.ts';
 import type { SkillSwitches } from './isSkillEnabled.ts';
 import { PathActivationRegistry } from './pathActivation.ts';
@@ -261,7 +262,7 @@ function createCache(found: Map<SkillLevel, FoundSkills>, projectRoot: string): 
       else byName.set(skill.name, skill);
     }
   }
-  const skills = [...byName.values()].sort((a, b) => a.name.localeCompare(b.name));
+  const skills = [...byName.values()].sort((a, b) => compareNames(a.name, b.name));
   return {
     projectRoot,
     found,

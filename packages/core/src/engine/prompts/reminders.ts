@@ -8,6 +8,7 @@ import type { SkillUser } from '../../skills/availableSkills.ts';
 import type { SkillManager } from '../../skills/skillManager.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { DeferredToolSummary, ToolRegistry } from '../../tools/base/toolRegistry.ts';
+import { compareNames } from '../../utils/text/compareNames.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
@@ -50,7 +51,7 @@ export function buildDeferredToolsReminderBody(
   if (tools.length === 0) return undefined;
   const own = tools.filter(tool => !tool.serverName).sort(byName);
   const bundled = ['### Bundled', ...own.map(formatDeferredToolLine)];
-  const groups = [...groupByServer(tools)].sort(([one], [other]) => one.localeCompare(other));
+  const groups = [...groupByServer(tools)].sort(([one], [other]) => compareNames(one, other));
   const servers = groups.flatMap(([server, serverTools]) => [
     `#### ${sanitizeLine(server)}`,
     ...keepFirstLines(
@@ -94,7 +95,7 @@ export function buildMcpServerInstructionsReminderFromEntries(
 ): string | undefined {
   const servers = [...instructions]
     .filter(([, text]) => text.trim())
-    .sort(([one], [other]) => one.localeCompare(other))
+    .sort(([one], [other]) => compareNames(one, other))
     .map(([server, text]) => `### ${server}\n${text}`);
   if (servers.length === 0) return undefined;
   return wrap(joinBlocks([MCP_INSTRUCTIONS_INTRO, ...servers]));
@@ -256,7 +257,7 @@ function groupByServer(tools: readonly DeferredToolSummary[]): Map<string, Defer
 }
 
 function byName(one: { name: string }, other: { name: string }): number {
-  return one.name.localeCompare(other.name);
+  return compareNames(one.name, other.name);
 }
 
 function joinBlocks(blocks: ReadonlyArray<string | false | undefined>): string {

@@ -1,4 +1,5 @@
 /** The pull requests of a session, in a small file beside its transcript. Several processes write it. */
+
 import { access, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -9,6 +10,7 @@ import { readRegularText } from '../../utils/files/regularFile.ts';
 import { readMember } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
 import { realpathNearestExisting } from '../../utils/paths/symlinks.ts';
+import { compareNames } from '../../utils/text/compareNames.ts';
 import {
   canonicalSessionPrUrl,
   isValidSessionPr,
@@ -53,7 +55,7 @@ export function mergeSessionPrLists(
     const known = merged.get(entry.number);
     merged.set(entry.number, known ? mergeTwo(known, entry) : entry);
   }
-  const sorted = [...merged.values()].sort((a, b) => compareTexts(a.createdAt, b.createdAt));
+  const sorted = [...merged.values()].sort((a, b) => compareNames(a.createdAt, b.createdAt));
   return capSessionPrListByAuthority(sorted);
 }
 
@@ -174,7 +176,7 @@ export async function moveSessionPrSidecar(
   if (!(await exists(sourcePath))) return;
   // One file under two names would wait for itself, or be deleted as the copy of itself.
   if (getRealFile(sourcePath) === getRealFile(destinationPath)) return;
-  const [first = '', second = ''] = [sourcePath, destinationPath].sort(compareTexts);
+  const [first = '', second = ''] = [sourcePath, destinationPath].sort(compareNames);
   await enqueuePrMutation(first, () =>
     withSidecarLock(second, async () => {
       if (!(await exists(sourcePath))) return;
@@ -237,11 +239,6 @@ function isSame(one: { url: string }, other: { url: string }): boolean {
 
 function getRealFile(path: string): string {
   return join(realpathNearestExisting(dirname(path)), basename(path));
-}
-
-function compareTexts(one: string, other: string): number {
-  if (one === other) return 0;
-  return one < other ? -1 : 1;
 }
 
 async function exists(path: string): Promise<boolean> {

@@ -3,6 +3,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { matchesAnyServerPattern } from '../../mcp/mcpServerConfig.ts';
 import { normalizeMcpToolName } from '../../mcp/tools/mcpToolNames.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { compareNames } from '../../utils/text/compareNames.ts';
 import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
 import type { DeclarativeTool } from './toolBase.ts';
 import { getToolAliases } from './toolEnablement.ts';
@@ -156,7 +157,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
     return this.listOffered()
       .filter(tool => includeDeferred || !this.isHidden(tool))
       .map(tool => tool.schema)
-      .sort((a, b) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0));
+      .sort((a, b) => compareNames(a.name, b.name));
   }
 
   getFunctionDeclarationsFiltered(names: readonly string[]): FunctionDeclaration[] {
@@ -176,7 +177,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
         description: tool.description,
         ...(isDiscoveredMcpTool(tool) ? { serverName: tool.serverName } : {}),
       }))
-      .sort((a, b) => a.name.localeCompare(b.name));
+      .sort((a, b) => compareNames(a.name, b.name));
   }
 
   /** The declaration is sent from the next tool-list update on. */

@@ -17,6 +17,8 @@ test.each([
   'tools:\nname: <a> :b c:d e# "f" - g',
   'hint: "a\\tb"\ntail: ""',
   'tools:\n- a\n- b',
+  `hint: '"a": b # c\\n' \ntail: ''`,
+  "hint: 'it''s'",
 ])('a short way to read %j makes no difference', header => {
   const expected = parseYaml(header) as Record<string, unknown>;
   const present = Object.entries(expected).filter(([, value]) => value !== null);

@@ -78,8 +78,8 @@ function parsePlainTexts(text: string): Record<string, string | string[]> | unde
 }
 
 function readPlainText(text: string): string | undefined {
-  const quoted = /^"([^"\\]*)" *$/.exec(text)?.[1];
-  if (quoted !== undefined) return quoted;
+  const quoted = /^(?:"([^"\\]*)"|'([^']*)') *$/.exec(text);
+  if (quoted) return quoted[1] ?? quoted[2];
   const value = /^([a-zA-Z<](?:\S*[^\s:])?(?: [^\s#](?:\S*[^\s:])?)*) *$/.exec(text)?.[1];
   return value && !/^(?:true|false|null)$/i.test(value) && !/(?:^| ):(?: |$)/.test(value)
     ? value
