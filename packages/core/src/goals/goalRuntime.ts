@@ -8,22 +8,24 @@ import { getErrorMessage } from '../utils/errors/errors.ts';
 import {
   buildGoalEvidenceCheckpointWindow,
   CHECKPOINT_SHARE,
-  type CheckpointOutcome,
   measureEvidence,
 } from './goalCheckpoint.ts';
 import {
+  type CheckpointEnd,
+  concludeCheckpoint,
+  continueAudit,
+  isRepeatedObstacle,
+  judgeProposal,
+  REPETITIONS,
+} from './goalChecks.ts';
+import { assertExpectedGoal, planGoalChange, refuseGoalChange } from './goalControls.ts';
+import {
   GoalConflictError,
-  GoalInvalidTransitionError,
   GoalPersistenceUnavailableError,
   STALE_GOAL_TURN_MESSAGE,
 } from './goalErrors.ts';
-import {
-  buildEvidenceCatalog,
-  checkpointEvidenceItems,
-  EvidenceReader,
-  findCursor,
-  repeatedBlockerCoverageCatalogued,
-} from './goalEvidence.ts';
+import { buildEvidenceCatalog } from './goalEvidence.ts';
+import { GoalLedger } from './goalLedger.ts';
 import { renderGoalContinuationPrompt } from './goalPrompt.ts';
 import { assertPauseReason, assertProposalReason, cutReason } from './goalReasons.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
@@ -39,11 +41,8 @@ import type {
 import {
   type BlockedAudit,
   type CheckpointPending,
-  createGoal,
-  EMPTY_GOAL_SNAPSHOT,
   GOAL_PAUSE_REASON_COMMAND,
   GOAL_PAUSE_REASON_INTERRUPTED,
-  GOAL_STATE_VERSION,
   type GoalRecord,
   type GoalSnapshot,
   type GoalStateCause,
@@ -52,12 +51,7 @@ import {
   reduceGoalTurnFinished,
   transitionGoal,
 } from './goalState.ts';
-import {
-  BLOCKED_POLICY,
-  fitEvidence,
-  GOAL_VERIFIER_REQUEST_BYTE_LIMIT,
-  type GoalProposal,
-} from './goalVerifier.ts';
+import { GOAL_VERIFIER_REQUEST_BYTE_LIMIT, type GoalProposal } from './goalVerifier.ts';
 
 interface TurnState {
   permit: GoalTurnPermit;
@@ -77,21 +71,16 @@ const NO_PROGRESS_REASON =
   'Three turns in a row brought no progress. Say what to try next, and resume it.';
 
 const MAX_IDLE_TURNS = 3;
-const MAX_CHECKPOINT_STALLS = 3;
 const MAX_VERIFIER_FAILURES = 3;
-const REPETITIONS = 3;
 
 export class GoalRuntime {
   private readonly options: GoalRuntimeOptions;
   private readonly now: () => number;
-  private readonly listeners = new Set<GoalListener>();
-  private snapshot: GoalSnapshot = EMPTY_GOAL_SNAPSHOT;
-  private queue: Promise<unknown> = Promise.resolve();
+  private readonly ledger: GoalLedger;
   private host: GoalTurnHost | undefined;
   private turn: TurnState | undefined;
   private queuedKey: string | undefined;
   private attempt: Attempt | undefined;
-  private audit: BlockedAudit | undefined;
   private feedback: string | undefined;
   private objectiveUpdated = false;
   private verifierFailures = 0;
@@ -106,16 +95,17 @@ export class GoalRuntime {
   constructor(options: GoalRuntimeOptions) {
     this.options = options;
     this.now = options.now ?? Date.now;
+    const { journal } = options;
+    this.ledger = new GoalLedger({ journal, hasTurn: () => this.turn !== undefined });
   }
 
   getSnapshot(): GoalSnapshot {
-    return structuredClone(this.snapshot);
+    return this.ledger.copySnapshot();
   }
 
   /** Gives a function that unsubscribes. */
   subscribe(listener: GoalListener): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.ledger.subscribe(listener);
   }
 
   bindHost(host: GoalTurnHost): () => void {
@@ -131,106 +121,47 @@ export class GoalRuntime {
     request: GoalControlRequest,
     { refuseIfActive = false }: { refuseIfActive?: boolean } = {},
   ): Promise<{ snapshot: GoalSnapshot }> {
-    return this.inTurn(async () => {
+    return this.ledger.inTurn(async () => {
       this.assertOperational();
-      const { goal } = this.snapshot;
-      this.assertExpected(request, goal);
-      if (refuseIfActive && goal?.status === 'active') {
+      assertExpectedGoal(request, this.ledger.snapshot);
+      if (refuseIfActive && this.ledger.goal?.status === 'active') {
         throw new GoalConflictError('A Goal has become active meanwhile.', this.getSnapshot());
       }
-      await this.control(request, goal);
+      await this.control(request);
       return { snapshot: this.getSnapshot() };
     });
   }
 
-  private assertExpected(request: GoalControlRequest, goal: GoalRecord | null): void {
-    if (!('expectedGoalId' in request) || request.expectedGoalId === undefined) return;
-    const { expectedGoalId, expectedRevision = goal?.revision } = request;
-    if (goal?.goalId === expectedGoalId && goal.revision === expectedRevision) return;
-    throw new GoalConflictError('The Goal has changed meanwhile.', this.getSnapshot());
-  }
-
-  private async control(request: GoalControlRequest, goal: GoalRecord | null): Promise<void> {
+  private async control(request: GoalControlRequest): Promise<void> {
+    const { snapshot, goal } = this.ledger;
     const { action } = request;
-    const uuid = randomUUID();
-    if (action === 'create' || action === 'replace') {
-      if (action === 'create' && goal) {
-        throw new GoalConflictError('The session has a Goal already.', this.getSnapshot());
+    if (action === 'pause') {
+      if (!goal) throw refuseGoalChange('There is no Goal.', snapshot);
+      if (goal.status === 'paused') return;
+      if (goal.status !== 'active') {
+        throw refuseGoalChange('Only an active Goal can be paused.', snapshot);
       }
-      const objective = readObjective(request.objective);
-      const { tokenBudget } = this.options;
-      const next = createGoal(randomUUID(), objective, this.now(), { recordId: uuid }, tokenBudget);
-      await this.step(action, next, { uuid });
-      this.startOver('The Goal was replaced.');
-      this.askForTurn(action);
+      await this.pause(request.reason ?? GOAL_PAUSE_REASON_COMMAND);
       return;
     }
-    if (!goal) throw this.refuse('There is no Goal.');
-    switch (action) {
-      case 'edit': {
-        if (goal.status === 'complete') throw this.refuse('The Goal is met. Set a new one.');
-        const next = transitionGoal(goal, this.now(), {
-          objective: readObjective(request.objective),
-          revision: goal.revision + 1,
-          evidenceCursor: { recordId: uuid },
-          evidenceCheckpoint: undefined,
-          noProgressTurns: undefined,
-          checkpointStalls: undefined,
-        });
-        await this.step(action, next, { uuid });
-        this.startOver('The Goal was edited.');
-        this.objectiveUpdated = true;
-        this.askForTurn(action);
-        return;
-      }
-      case 'pause':
-        if (goal.status === 'paused') return;
-        if (goal.status !== 'active') throw this.refuse('Only an active Goal can be paused.');
-        await this.pause(request.reason ?? GOAL_PAUSE_REASON_COMMAND);
-        return;
-      case 'resume': {
-        if (goal.status === 'active') return;
-        if (goal.status === 'complete') throw this.refuse('The Goal is met. Set a new one.');
-        const isSpent = goal.status === 'usage_limited';
-        const { tokenBudget } = this.options;
-        const next = transitionGoal(goal, this.now(), {
-          status: 'active',
-          noProgressTurns: undefined,
-          checkpointStalls: undefined,
-          ...(isSpent && { windDownTurnId: undefined }),
-          ...(isSpent &&
-            tokenBudget !== undefined && { tokenBudget: goal.tokensUsed + tokenBudget }),
-        });
-        await this.step(action, next);
-        this.verifierFailures = 0;
-        this.askForTurn(action);
-        return;
-      }
-      case 'clear': {
-        const { goalId, revision } = goal;
-        const clearedGoal = { goalId, revision, updatedAt: this.now() };
-        await this.write(action, {
-          v: GOAL_STATE_VERSION,
-          goal: null,
-          activity: 'idle',
-          clearedGoal,
-        });
-        this.startOver('The Goal was cleared.');
-      }
-    }
-  }
-
-  private refuse(message: string): GoalInvalidTransitionError {
-    return new GoalInvalidTransitionError(message, this.getSnapshot());
+    const uuid = randomUUID();
+    const { tokenBudget } = this.options;
+    const change = planGoalChange(request, snapshot, { uuid, now: this.now(), tokenBudget });
+    if (!change) return;
+    await this.ledger.write(action, change.snapshot, { uuid });
+    this.verifierFailures = 0;
+    if (change.endsWork) this.startOver(change.endsWork);
+    if (action === 'edit') this.objectiveUpdated = true;
+    this.askForTurn(action);
   }
 
   private async pause(reason: string): Promise<void> {
-    const { goal } = this.snapshot;
+    const { goal } = this.ledger;
     if (goal?.status !== 'active') return;
     assertPauseReason(reason);
     this.cancelAttempt(reason);
     this.host?.withdrawTurn();
-    await this.step(
+    await this.ledger.step(
       'pause',
       transitionGoal(goal, this.now(), { status: 'paused', lastReason: reason }),
     );
@@ -241,11 +172,10 @@ export class GoalRuntime {
     const { turn } = this;
     this.turn = undefined;
     this.queuedKey = undefined;
-    this.audit = undefined;
+    this.ledger.audit = undefined;
     this.feedback = undefined;
     this.objectiveUpdated = false;
     this.evidenceBytes = 0;
-    this.verifierFailures = 0;
     this.cancelAttempt(reason);
     this.host?.withdrawTurn();
     turn?.host?.giveUpTurn(reason);
@@ -261,15 +191,15 @@ export class GoalRuntime {
   /** Gives the permit, or nothing now: whoever waits asks again at each change. */
   beginTurn(turnKey: string): GoalTurnPermit | undefined {
     this.assertOperational();
-    if (this.snapshot.goal?.status !== 'active') return undefined;
+    if (this.ledger.goal?.status !== 'active') return undefined;
     if (this.turn?.key === turnKey) return { ...this.turn.permit };
     const isNext = this.queuedKey === undefined || this.queuedKey === turnKey;
-    if (!isNext || this.turn || this.attempt || this.snapshot.activity === 'verifying') {
+    if (!isNext || this.turn || this.attempt || this.ledger.snapshot.activity === 'verifying') {
       this.queuedKey ??= turnKey;
       this.host?.withdrawTurn();
       return undefined;
     }
-    return this.grant(turnKey, this.snapshot.goal);
+    return this.grant(turnKey, this.ledger.goal);
   }
 
   /** The evidence is with a judge, and what follows depends on him. */
@@ -291,7 +221,7 @@ export class GoalRuntime {
     if (this.queuedKey === turnKey) this.queuedKey = undefined;
     if (this.turn?.key !== turnKey) return;
     this.turn = undefined;
-    this.publish('turn_finished', { ...this.snapshot, activity: 'idle' });
+    this.ledger.publish('turn_finished', { ...this.ledger.snapshot, activity: 'idle' });
     this.goOn('turn_finished');
   }
 
@@ -307,7 +237,7 @@ export class GoalRuntime {
       isWindDown: isBudgetSpent(goal),
     };
     this.feedback = undefined;
-    this.publish('turn_finished', { ...this.snapshot, activity: 'running' });
+    this.ledger.publish('turn_finished', { ...this.ledger.snapshot, activity: 'running' });
     return { ...permit };
   }
 
@@ -353,10 +283,8 @@ export class GoalRuntime {
       return { recorded: false, readyForVerification: turn.proposal.isReady };
     }
     const proposal = structuredClone(given);
-    const { status, blockerKind = 'repeated', reason } = proposal;
-    const isRepeated = status === 'blocked' && blockerKind === 'repeated';
-    const audit = isRepeated
-      ? continueAudit(this.audit, `${blockerKind}\n${reason}`, permit.turnId)
+    const audit = isRepeatedObstacle(proposal)
+      ? continueAudit(this.ledger.audit, proposal, permit.turnId)
       : undefined;
     const isReady = !audit || audit.count >= REPETITIONS;
     turn.proposal = { ...proposal, isReady, audit };
@@ -374,9 +302,9 @@ export class GoalRuntime {
 
   /** Each turn that was granted ends here, however it went. */
   finishTurn(permit: GoalTurnPermit, end: GoalTurnEnd): Promise<void> {
-    return this.inTurn(async () => {
+    return this.ledger.inTurn(async () => {
       const { turn } = this;
-      const { goal } = this.snapshot;
+      const { goal } = this.ledger;
       if (!turn || !goal || !isSamePermit(turn.permit, permit)) return;
       try {
         await this.concludeTurn(turn, goal, end);
@@ -386,7 +314,7 @@ export class GoalRuntime {
         this.turn = undefined;
         const reason = `Its state could not be saved: ${getErrorMessage(error)}`;
         const paused = transitionGoal(goal, this.now(), { status: 'paused', lastReason: reason });
-        this.publish('pause', { ...this.snapshot, goal: paused, activity: 'idle' });
+        this.ledger.publish('pause', { ...this.ledger.snapshot, goal: paused, activity: 'idle' });
       }
     });
   }
@@ -394,13 +322,13 @@ export class GoalRuntime {
   private async concludeTurn(turn: TurnState, goal: GoalRecord, end: GoalTurnEnd): Promise<void> {
     const { permit, proposal, isWindDown } = turn;
     const isIdle = !end.progressed && !proposal;
-    const next = reduceGoalTurnFinished(this.snapshot, {
+    const next = reduceGoalTurnFinished(this.ledger.snapshot, {
       now: this.now(),
       tokensUsed: end.tokens,
       noProgressTurns: isIdle ? (goal.noProgressTurns ?? 0) + 1 : 0,
       ...(isWindDown && { windDownTurnId: permit.turnId }),
     });
-    this.audit = proposal?.audit;
+    this.ledger.audit = proposal?.audit;
     const isActive = next.status === 'active' && end.outcome === 'finished';
     const claim = isActive && proposal?.isReady ? proposal : undefined;
     const isCheckpointDue =
@@ -408,14 +336,14 @@ export class GoalRuntime {
       !claim &&
       this.evidenceBytes > GOAL_VERIFIER_REQUEST_BYTE_LIMIT * CHECKPOINT_SHARE;
     const pending = isCheckpointDue ? { permit, recordUuid: randomUUID() } : undefined;
-    await this.step('turn_finished', next, { ...(pending && { pending }), isQuiet: true });
+    await this.ledger.step('turn_finished', next, { ...(pending && { pending }), isQuiet: true });
     this.turn = undefined;
     if (claim) {
-      this.publish('turn_finished', { ...this.snapshot, activity: 'verifying' });
+      this.ledger.publish('turn_finished', { ...this.ledger.snapshot, activity: 'verifying' });
       void this.judge(claim, permit);
       return;
     }
-    this.publish('turn_finished', this.snapshot);
+    this.ledger.publish('turn_finished', this.ledger.snapshot);
     if (next.status !== 'active') return;
     if (end.outcome === 'cancelled') await this.pause(GOAL_PAUSE_REASON_INTERRUPTED);
     else if (end.outcome === 'failed') {
@@ -426,7 +354,7 @@ export class GoalRuntime {
         status: 'usage_limited',
         lastReason: reason,
       });
-      await this.step('usage_limited', limited);
+      await this.ledger.step('usage_limited', limited);
     } else if ((next.noProgressTurns ?? 0) >= MAX_IDLE_TURNS) await this.pause(NO_PROGRESS_REASON);
     else if (pending) void this.makeRoom(pending);
     else this.goOn('turn_finished');
@@ -435,7 +363,7 @@ export class GoalRuntime {
   /** Whoever waits comes first; else the next turn is the goal's own. */
   private goOn(cause: GoalStateCause): void {
     const { queuedKey } = this;
-    const { goal } = this.snapshot;
+    const { goal } = this.ledger;
     if (goal?.status !== 'active' || this.turn || this.attempt) return;
     if (queuedKey === undefined) this.askForTurn(cause);
     else {
@@ -445,7 +373,7 @@ export class GoalRuntime {
   }
 
   private askForTurn(cause: GoalStateCause): void {
-    if (this.snapshot.goal?.status === 'active' && !this.turn) this.host?.requestTurn(cause);
+    if (this.ledger.goal?.status === 'active' && !this.turn) this.host?.requestTurn(cause);
   }
 
   // The check of a claim
@@ -454,7 +382,8 @@ export class GoalRuntime {
     const attempt = this.startAttempt();
     let verdict: { decision: 'accept' | 'reject'; reason: string };
     try {
-      verdict = await this.askVerifier(proposal, permit, attempt.abort.signal);
+      const claim = { proposal, permit, getGoal: () => this.ledger.goal };
+      verdict = await judgeProposal(this.options, claim, attempt.abort.signal);
       this.verifierFailures = 0;
     } catch (error) {
       if (this.attempt !== attempt) return;
@@ -470,11 +399,14 @@ export class GoalRuntime {
       if (decision === 'accept') {
         const { status } = proposal;
         const ended = transitionGoal(goal, this.now(), { status, lastReason: reason });
-        await this.step('verifier_accept', ended);
+        await this.ledger.step('verifier_accept', ended);
         return;
       }
       this.feedback = reason;
-      await this.step('verifier_reject', transitionGoal(goal, this.now(), { lastReason: reason }));
+      await this.ledger.step(
+        'verifier_reject',
+        transitionGoal(goal, this.now(), { lastReason: reason }),
+      );
       if (this.verifierFailures < MAX_VERIFIER_FAILURES) return;
       this.verifierFailures = 0;
       await this.pause(
@@ -483,40 +415,14 @@ export class GoalRuntime {
     });
   }
 
-  private async askVerifier(proposal: GoalProposal, permit: GoalTurnPermit, signal: AbortSignal) {
-    const records = (await this.options.readTranscript?.()) ?? [];
-    const { goal } = this.snapshot;
-    if (!goal) throw new Error('The Goal is gone.');
-    const isRepeated =
-      proposal.status === 'blocked' && (proposal.blockerKind ?? 'repeated') === 'repeated';
-    if (isRepeated && !repeatedBlockerCoverageCatalogued(buildEvidenceCatalog(records, goal))) {
-      const reason =
-        'The obstacle has to show in what tools or the user have said in each of the last turns, not only in your own words.';
-      return { decision: 'reject', reason } as const;
-    }
-    const reader = new EvidenceReader(goal);
-    const evidence = [
-      ...checkpointEvidenceItems(goal),
-      ...records.slice(findCursor(records, goal) + 1).flatMap(record => reader.read(record) ?? []),
-    ];
-    const input = {
-      goal,
-      currentTurnId: permit.turnId,
-      proposal,
-      evidence,
-      blockedPolicy: BLOCKED_POLICY,
-    };
-    return await this.options.verify(fitEvidence(input), signal);
-  }
-
   // Checkpoints
 
   private async makeRoom({ recordUuid }: CheckpointPending): Promise<void> {
     const attempt = this.startAttempt();
-    let outcome: CheckpointOutcome | { kind: 'inconclusive' };
+    let outcome: CheckpointEnd;
     try {
       const records = (await this.options.readTranscript?.()) ?? [];
-      const { goal } = this.snapshot;
+      const { goal } = this.ledger;
       if (!goal || this.attempt !== attempt) return;
       outcome = await this.options.condense({ records, goal }, attempt.abort.signal);
     } catch (error) {
@@ -530,30 +436,13 @@ export class GoalRuntime {
   private async settleCheckpoint(
     goal: GoalRecord,
     uuid: string,
-    outcome: CheckpointOutcome | { kind: 'inconclusive' },
+    outcome: CheckpointEnd,
   ): Promise<void> {
-    const before = goal.checkpointStalls ?? 0;
-    const stalls = { room: 0, condensed: 0, stalled: before + 1, inconclusive: before }[
-      outcome.kind
-    ];
     // An attempt that came to nothing is made again when as much has been added once more.
     this.evidenceBytes = outcome.kind === 'condensed' ? 0 : this.evidenceBytes / 2;
-    if (stalls >= MAX_CHECKPOINT_STALLS) {
-      const lastReason =
-        'The evidence has grown too large to be judged, and would not get shorter. Set a smaller Goal.';
-      const ended = transitionGoal(goal, this.now(), { status: 'blocked', lastReason });
-      await this.step('blocked', ended, { uuid });
-      return;
-    }
+    const next = concludeCheckpoint(goal, outcome, { uuid, now: this.now() });
     const cause = this.feedback === undefined ? 'checkpoint' : 'verifier_reject';
-    const next = transitionGoal(goal, this.now(), {
-      checkpointStalls: stalls || undefined,
-      ...(outcome.kind === 'condensed' && {
-        evidenceCheckpoint: outcome.checkpoint,
-        evidenceCursor: { recordId: uuid },
-      }),
-    });
-    await this.step(cause, next, { uuid });
+    await this.ledger.step(next.status === 'blocked' ? 'blocked' : cause, next, { uuid });
   }
 
   private startAttempt(): Attempt {
@@ -567,8 +456,8 @@ export class GoalRuntime {
     attempt: Attempt,
     settle: (goal: GoalRecord) => Promise<void>,
   ): Promise<void> {
-    return this.inTurn(async () => {
-      const { goal } = this.snapshot;
+    return this.ledger.inTurn(async () => {
+      const { goal } = this.ledger;
       if (this.attempt !== attempt || goal?.status !== 'active') return;
       try {
         await settle(goal);
@@ -579,8 +468,8 @@ export class GoalRuntime {
       if (this.attempt !== attempt) return;
       this.attempt = undefined;
       const cause = 'checkpoint';
-      if (this.snapshot.activity !== 'idle') {
-        this.publish(cause, { ...this.snapshot, activity: 'idle' });
+      if (this.ledger.snapshot.activity !== 'idle') {
+        this.ledger.publish(cause, { ...this.ledger.snapshot, activity: 'idle' });
       }
       this.goOn(cause);
     });
@@ -591,7 +480,7 @@ export class GoalRuntime {
   restore(records: readonly object[]): Promise<void> {
     // Read by the transcript's own reader.
     const chain = records as readonly ChatRecord[];
-    return this.inTurn(async () => {
+    return this.ledger.inTurn(async () => {
       const recovery = selectGoalRecoveryFromRecords(chain);
       if (recovery.kind === 'unsupported') {
         this.state = 'unavailable';
@@ -601,8 +490,8 @@ export class GoalRuntime {
       if (recovery.kind === 'none') return;
       const { payload } = recovery;
       if (recovery.kind === 'legacy') await this.options.journal(randomUUID(), payload);
-      this.snapshot = payload.snapshot;
-      this.audit = payload.blockedAudit;
+      this.ledger.snapshot = payload.snapshot;
+      this.ledger.audit = payload.blockedAudit;
       this.restored = { cause: payload.cause, pending: payload.checkpointPending };
       const { goal } = payload.snapshot;
       if (payload.cause === 'verifier_reject') this.feedback = goal?.lastReason;
@@ -620,13 +509,13 @@ export class GoalRuntime {
   /** Goes on with what was under way when the session was left. */
   async activateRestoredWork(): Promise<void> {
     this.assertOperational();
-    this.activation ??= this.inTurn(async () => {
+    this.activation ??= this.ledger.inTurn(async () => {
       this.assertOperational();
       if (!this.restored) {
         throw new GoalPersistenceUnavailableError('Goal restore preparation has not started');
       }
       const { cause, pending } = this.restored;
-      if (cause) this.publish(cause, this.snapshot, true);
+      if (cause) this.ledger.publish(cause, this.ledger.snapshot, true);
       if (pending) void this.makeRoom(pending);
       else this.goOn(cause ?? 'resume');
     });
@@ -640,13 +529,12 @@ export class GoalRuntime {
     this.state = 'disposed';
     this.turn = undefined;
     this.queuedKey = undefined;
-    this.audit = undefined;
     this.feedback = undefined;
     this.cancelAttempt(reason);
     host?.withdrawTurn();
     host?.giveUpTurn(reason);
     this.host = undefined;
-    this.listeners.clear();
+    this.ledger.close();
   }
 
   /** What the call records belongs to the goal that owns it. */
@@ -660,51 +548,9 @@ export class GoalRuntime {
       : goalTurnContext.exit(run);
   }
 
-  private async step(
-    cause: GoalStateCause,
-    goal: GoalRecord,
-    options: { uuid?: string; pending?: CheckpointPending; isQuiet?: boolean } = {},
-  ): Promise<void> {
-    await this.write(cause, { v: GOAL_STATE_VERSION, goal, activity: 'idle' }, options);
-  }
-
-  /** Nobody hears of a state before it is on the disk. */
-  private async write(
-    cause: GoalStateCause,
-    snapshot: GoalSnapshot,
-    {
-      uuid,
-      pending,
-      isQuiet,
-    }: { uuid?: string; pending?: CheckpointPending; isQuiet?: boolean } = {},
-  ): Promise<void> {
-    await this.options.journal(uuid ?? randomUUID(), {
-      v: GOAL_STATE_VERSION,
-      cause,
-      snapshot,
-      ...(pending && { checkpointPending: pending }),
-      ...(this.audit && { blockedAudit: this.audit }),
-    });
-    const activity = this.turn && snapshot.goal ? this.snapshot.activity : 'idle';
-    const next = { ...snapshot, activity };
-    if (isQuiet) this.snapshot = snapshot;
-    else this.publish(cause, next);
-  }
-
-  private publish(cause: GoalStateCause, snapshot: GoalSnapshot, isRestored = false): void {
-    this.snapshot = snapshot;
-    for (const listener of [...this.listeners]) {
-      try {
-        listener(this.getSnapshot(), cause, isRestored);
-      } catch (error) {
-        logger.error('A listener for goals failed:', error);
-      }
-    }
-  }
-
   private getCurrent(permit: GoalTurnPermit): { turn: TurnState; goal: GoalRecord } {
     const { turn } = this;
-    const { goal } = this.snapshot;
+    const { goal } = this.ledger;
     if (!turn || !goal || !isSamePermit(turn.permit, permit)) {
       throw new Error(STALE_GOAL_TURN_MESSAGE);
     }
@@ -717,33 +563,10 @@ export class GoalRuntime {
       this.state === 'disposed' ? 'The Goal runtime has ended.' : undefined,
     );
   }
-
-  /** One change after the other. */
-  private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = this.queue.then(work);
-    this.queue = result.catch(() => {});
-    return result;
-  }
 }
 
 function isBudgetSpent({ tokenBudget, tokensUsed }: GoalRecord): boolean {
   return tokenBudget !== undefined && tokensUsed >= tokenBudget;
-}
-
-function continueAudit(
-  current: BlockedAudit | undefined,
-  fingerprint: string,
-  turnId: string,
-): BlockedAudit {
-  if (current?.fingerprint !== fingerprint) return { fingerprint, count: 1, turnIds: [turnId] };
-  const turnIds = [...current.turnIds, turnId].slice(-REPETITIONS);
-  return { fingerprint, count: Math.min(REPETITIONS, current.count + 1), turnIds };
-}
-
-function readObjective(text: string): string {
-  const objective = text.trim();
-  if (!objective) throw new Error('A Goal needs an objective.');
-  return objective;
 }
 
 const logger = createDebugLogger('GOALS');

@@ -44,7 +44,8 @@ export type GoalControlRequest =
   | { action: 'create'; objective: string }
   | ({ action: 'replace' | 'edit'; objective: string } & ExpectedGoal)
   | ({ action: 'pause'; reason?: string } & ExpectedGoal)
-  | ({ action: 'resume' | 'clear' } & ExpectedGoal);
+  | ({ action: 'resume' } & ExpectedGoal)
+  | ({ action: 'clear' } & ExpectedGoal);
 
 export interface GoalTurnEnd {
   outcome: 'finished' | 'cancelled' | 'failed';
