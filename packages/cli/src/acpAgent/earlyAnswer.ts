@@ -56,11 +56,13 @@ function readFirstLine(): Promise<Buffer | undefined> {
       resolve(length > 0 ? text.subarray(0, length) : undefined);
     };
     const read = () => {
-      const chunk: Buffer | null = stdin.read();
-      if (!chunk) return;
-      text = Buffer.concat([text, chunk]);
-      const end = text.indexOf('\n');
-      if (end >= 0) settle(end + 1);
+      for (let end = -1; end < 0; ) {
+        const chunk: Buffer | null = stdin.read();
+        if (!chunk) return;
+        text = Buffer.concat([text, chunk]);
+        end = text.indexOf('\n');
+        if (end >= 0) settle(end + 1);
+      }
     };
     const timer = setTimeout(settle, PATIENCE_MS, 0);
     stdin.on('readable', read);

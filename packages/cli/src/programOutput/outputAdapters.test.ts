@@ -1,6 +1,7 @@
 import { PassThrough } from 'node:stream';
 import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ToolCallRequestInfo } from '@tarn-code/core/tools/base/toolTypes';
+import { takeWritten } from '@tarn-code/testkit/conditions/takeWritten';
 import { expect, test, vi } from 'vitest';
 import { JsonOutputAdapter } from './jsonOutputAdapter.ts';
 import type { CLIMessage } from './outputMessages.ts';
@@ -20,7 +21,7 @@ function stream(includePartialMessages = true) {
   const outputStream = new PassThrough();
   const adapter = new StreamJsonOutputAdapter(config, { includePartialMessages, outputStream });
   const read = (): CLIMessage[] =>
-    String(outputStream.read() ?? '')
+    takeWritten(outputStream)
       .split('\n')
       .filter(Boolean)
       .map(line => JSON.parse(line));

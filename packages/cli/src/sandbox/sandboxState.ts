@@ -2,6 +2,7 @@
  * Sessions of all projects keep backups, lists and logs in the same folders. The container gets folders in
  * their place that hold what belongs to its own project, and what it leaves there is put back afterwards.
  */
+
 import {
   appendFileSync,
   copyFileSync,
@@ -23,6 +24,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { listFolderTreeSync } from '@tarn-code/core/utils/files/folderTree';
 import { readRegularFile } from '@tarn-code/core/utils/files/regularFile';
 import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
 
@@ -208,7 +210,7 @@ const MAX_APPENDED_BYTES = 256 * 1024 * 1024;
  */
 export function removeTraps(folder: string): void {
   if (!existsSync(folder)) return;
-  for (const entry of readdirSync(folder, { withFileTypes: true, recursive: true })) {
+  for (const entry of listFolderTreeSync(folder)) {
     if (!entry.isSymbolicLink() && !entry.isFIFO()) continue;
     const path = join(entry.parentPath, entry.name);
     // The log of the last session has a second name.

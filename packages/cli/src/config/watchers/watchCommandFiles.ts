@@ -1,10 +1,10 @@
-import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { watchFolders } from '@tarn-code/core/files/watchFolders';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { listFolderTree } from '@tarn-code/core/utils/files/folderTree';
 
 type WatchedConfig = Pick<Config, 'getStorage' | 'getWorkspaceContext' | 'isTrustedFolder'>;
 
@@ -55,7 +55,7 @@ function getFolders(config: WatchedConfig): string[] {
 
 /** All below it. Links are not followed: they may lead anywhere, and back again. */
 async function listInnerFolders(root: string): Promise<string[]> {
-  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const entries = await listFolderTree(root);
   return entries
     .filter(entry => entry.isDirectory())
     .map(({ parentPath, name }) => relative(root, join(parentPath, name)));

@@ -2,6 +2,7 @@ import { PassThrough } from 'node:stream';
 import { Config } from '@tarn-code/core/config/config';
 import type { WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolConfirmationPayload } from '@tarn-code/core/tools/base/toolTypes';
+import { takeWritten } from '@tarn-code/testkit/conditions/takeWritten';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LoadedSettings } from '../../config/settings/settings.ts';
 import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
@@ -36,7 +37,7 @@ afterEach(() => {
 });
 
 const readLines = () =>
-  String(output.read() ?? '')
+  takeWritten(output)
     .split('\n')
     .filter(Boolean)
     .map(line => JSON.parse(line));

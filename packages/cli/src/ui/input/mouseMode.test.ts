@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream';
+import { takeWritten } from '@tarn-code/testkit/conditions/takeWritten';
 import { expect, test } from 'vitest';
 import {
   acquireMouseMode,
@@ -9,7 +10,7 @@ import {
 
 test('the terminal reports what somebody wants to know, and no more', () => {
   const output = new PassThrough();
-  const read = () => String(output.read() ?? '').match(/\d+[hl]/g) ?? [];
+  const read = () => takeWritten(output).match(/\d+[hl]/g) ?? [];
   const listeners = process.listenerCount('exit');
   const off = (mode: number) => ['1006l', `${mode}l`];
   const on = (mode: number) => [`${mode}h`, '1006h'];

@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream';
+import { takeWritten } from '@tarn-code/testkit/conditions/takeWritten';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
@@ -54,7 +55,7 @@ test.each([
   const stdout = Object.assign(new PassThrough(), { isTTY: true });
   // @ts-expect-error They lack what only real devices have.
   const detected = detectOsc11Theme(stdin, stdout);
-  expect(String(stdout.read())).toBe('\x1b]11;?\x07');
+  expect(takeWritten(stdout)).toBe('\x1b]11;?\x07');
   for (const answer of answers) stdin.emit('data', Buffer.from(answer));
   expect(await detected).toBe(background);
   expect(stdin.listenerCount('data')).toBe(0);

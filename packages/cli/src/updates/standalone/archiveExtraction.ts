@@ -1,9 +1,11 @@
 /** An archive comes from outside: nothing in it may reach beyond the folder into which it is unpacked. */
+
 import { spawn } from 'node:child_process';
-import { mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import { mkdir, realpath, rm } from 'node:fs/promises';
 import { isAbsolute, join, posix, relative, resolve, win32 } from 'node:path';
 import { ArchiveCounter } from '@tarn-code/core/extensions/archive/archiveLimits';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { listFolderTree } from '@tarn-code/core/utils/files/folderTree';
 import { isSamePathOrInside, isWindowsTarget } from './installation.ts';
 
 export async function extractArchive(
@@ -94,7 +96,7 @@ export async function validateExtractedPaths(
   destination: string,
   symbolicLinksOnly: boolean,
 ): Promise<void> {
-  const entries = await readdir(destination, { withFileTypes: true, recursive: true });
+  const entries = await listFolderTree(destination);
   for (const entry of entries) {
     if (symbolicLinksOnly && !entry.isSymbolicLink()) continue;
     const path = join(entry.parentPath, entry.name);

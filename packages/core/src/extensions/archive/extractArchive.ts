@@ -1,8 +1,10 @@
 /** Unpacks what an extension was fetched as, into a folder that is thrown away when this fails. */
+
 import { existsSync } from 'node:fs';
 import { lstat, open, readdir, readlink, rename, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { listFolderTree } from '../../utils/files/folderTree.ts';
 import { redactUrlCredentials } from '../../utils/network/redactUrl.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { MANIFEST_NAMES } from '../convert/manifestNames.ts';
@@ -110,7 +112,7 @@ async function checkLinks(
   limits: ArchiveLimits | undefined,
 ): Promise<void> {
   const counter = new ArchiveCounter(limits);
-  for (const entry of await readdir(destination, { recursive: true, withFileTypes: true })) {
+  for (const entry of await listFolderTree(destination)) {
     const path = join(entry.parentPath, entry.name);
     if (resolve(path) === resolve(archivePath) || entry.isDirectory()) continue;
     if (entry.isSymbolicLink()) {

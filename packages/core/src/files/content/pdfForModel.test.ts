@@ -16,7 +16,8 @@ let programs: FakePrograms;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'tarn-pdf-test-'));
   programs = createFakePrograms();
-  vi.stubEnv('PATH', programs.path);
+  // Only these: the machine may have the real ones.
+  vi.stubEnv('PATH', programs.path.split(path.delimiter)[0]);
   // Whether the programs exist is asked once for each process.
   vi.resetModules();
 });

@@ -1,9 +1,11 @@
 /** A memory is a Markdown file with a header that says what it is about. */
-import { readdir, stat } from 'node:fs/promises';
+
+import { stat } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { canonicalizePath } from '../../permissions/canonicalPaths.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
+import { listFolderTree } from '../../utils/files/folderTree.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
@@ -55,7 +57,7 @@ export function parseAutoMemoryTopicDocument(
 
 /** Sorted paths below the root; none when there is no root. */
 export async function listMarkdownFiles(root: string): Promise<string[]> {
-  const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(error => {
+  const entries = await listFolderTree(root).catch(error => {
     if (hasErrorCode(error, 'ENOENT')) return [];
     throw error;
   });
