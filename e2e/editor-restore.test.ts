@@ -93,6 +93,9 @@ test('after a crash the editor shows what was there, asks again, and can take it
     ['tool_call_update', undefined, 'failed', undefined],
     ['agent_message_chunk', expect.stringContaining('1 failed tool result'), undefined, undefined],
   ]);
+  // An editor opens the file by this.
+  const diff = { type: 'diff', path: file, oldText: 'Old\n', newText: 'New\n' };
+  expect(second.updates(sessionId)).toContainEqual(expect.objectContaining({ content: [diff] }));
   const options = ['Tea', 'Milk'].map(label => ({ label, description: 'A drink.' }));
   const questions = [{ question: 'Which drink?', header: 'Drink', options, multiSelect: false }];
   server.addSteps(call('ask_user_question', { questions }));
@@ -191,6 +194,22 @@ test('a session is loaded when its turn has ended, and never from elsewhere', as
   await client.prompt(sessionId, 'Still there?');
 });
 
+test('a session that went to another folder is found there, and elsewhere told of', async () => {
+  const { server, home } = scene;
+  home.write('docs/a.md', 'A');
+  const docs = join(home.project, 'docs');
+  const client = await scene.connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps(DONE);
+  await client.prompt(sessionId, 'Hello');
+  await client.request('tarn/control/session/change_directory', { sessionId, path: 'docs' });
+  await client.request('session/close', { sessionId });
+  await expect(load(client, sessionId)).rejects.toMatchObject({
+    message: `The session ${sessionId} belongs to another folder. Open it there: ${docs}`,
+  });
+  await load(client, sessionId, { cwd: docs });
+});
+
 test('a session goes on in its worktree, live or not', async () => {
   const { server, home } = scene;
   const user = ['-c', 'user.name=a', '-c', 'user.email=a@b'];
@@ -210,6 +229,35 @@ test('a session goes on in its worktree, live or not', async () => {
   const [asked, told] = server.requests.slice(-2);
   expect(asked?.lastMessage).toContain('Re-attached to worktree: "side"');
   expect(told?.lastMessage).toMatch(/worktrees\/side$/);
+});
+
+test('a session comes back in the mode in which it was left, unless that one asks less', async () => {
+  const { server, home } = scene;
+  server.addSteps({ ...DONE, times: 'always' });
+  const careless = await scene.connect({ programArguments: ['-y'] });
+  const { sessionId } = await careless.newSession(home.project);
+  const { sessionId: unused } = await careless.newSession(home.project);
+  for (const id of [sessionId, unused]) {
+    for (const modeId of ['default', 'plan']) {
+      await careless.request('session/set_mode', { sessionId: id, modeId });
+    }
+  }
+  await careless.prompt(sessionId, 'Think about it');
+  careless.child.kill('SIGKILL');
+  await careless.ended;
+  expect(readTranscript(unused)).toBe('');
+
+  const second = await scene.connect({ programArguments: ['-y'] });
+  expect(await load(second, sessionId)).toMatchObject({
+    modes: { currentModeId: 'plan', _meta: { planExecutionMode: 'default' } },
+  });
+  await second.request('session/set_mode', { sessionId, modeId: 'yolo' });
+  await second.request('session/close', { sessionId });
+  expect(await load(second, sessionId)).toMatchObject({ modes: { currentModeId: 'yolo' } });
+  await second.close();
+
+  const careful = await scene.connect();
+  expect(await load(careful, sessionId)).toMatchObject({ modes: { currentModeId: 'default' } });
 });
 
 test('a conversation goes back to behind its summary, and to before it', async () => {

@@ -112,8 +112,10 @@ async function createInEnvironment(
                 'recording_failure',
               ),
             showWarning: warning => warnings.push(warning),
-            showResumed: ({ conversation, historyGaps: gaps }) =>
-              show?.(session, { records: conversation.messages, gaps }),
+            showResumed({ conversation: { messages: records }, historyGaps: gaps }) {
+              session.choices.restoreMode(records);
+              return show?.(session, { records, gaps });
+            },
           },
           { ...(signal && { signal }), onStep: profiler.mark },
         );

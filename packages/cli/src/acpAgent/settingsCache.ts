@@ -53,8 +53,13 @@ function takeFingerprint(folder: string, settings: LoadedSettings): string {
 }
 
 function describeFile(path: string): readonly unknown[] {
-  const status = path ? statSync(path, { throwIfNoEntry: false, bigint: true }) : undefined;
-  return status ? [status.ino, status.size, status.mtimeNs].map(String) : [];
+  try {
+    const { ino, size, mtimeNs } = statSync(path, { bigint: true });
+    return [ino, size, mtimeNs].map(String);
+  } catch {
+    // What can't be looked at can't be read either, and so sets nothing.
+    return [];
+  }
 }
 
 const MAX_FOLDERS = 20;

@@ -12,8 +12,10 @@ import { invalidParams } from '../requestErrors.ts';
 import type { ExtHandlers } from './extHandler.ts';
 import {
   isSameOrigin,
+  redactArguments,
   redactRecord,
   restoreAddress,
+  restoreArguments,
   restoreSecretRecord,
 } from './redactedSecrets.ts';
 import { readChoice, readPositiveNumber, readRecord, readRequiredString } from './requestFields.ts';
@@ -83,6 +85,7 @@ const COMMON_FIELDS = [
   ...(['timeout', 'versionNegotiation', 'trust', 'description'] as const),
   ...(['includeTools', 'excludeTools'] as const),
 ];
+const SIGN_IN_FIELDS = ['oauth', 'authProviderType', 'targetAudience', 'targetServiceAccount'];
 const PROGRAM_FIELDS = ['command', 'args', 'cwd'] as const;
 
 function describeServer(server: MCPServerConfig): object {
@@ -97,7 +100,11 @@ function describeServer(server: MCPServerConfig): object {
     transport,
     ...take(COMMON_FIELDS),
     ...(transport === 'stdio'
-      ? { ...take(PROGRAM_FIELDS), ...(env && { env: redactRecord(env) }) }
+      ? {
+          ...take(PROGRAM_FIELDS),
+          ...(server.args && { args: redactArguments(server.args) }),
+          ...(env && { env: redactRecord(env) }),
+        }
       : {
           ...(address && { [getAddressName(transport)]: redactUrlCredentials(address) }),
           ...(headers && { headers: redactRecord(headers) }),
@@ -131,11 +138,6 @@ export function toStoredMcpServerConfig(
     'headers',
     'type',
   ];
-  const kept = Object.entries(stored).filter(([key]) => !shown.includes(key));
-  const fields: Record<string, unknown> = {
-    ...given,
-    timeout: readPositiveNumber(given['timeout'], 'server.timeout'),
-  };
   const take = (names: readonly string[]) =>
     names.flatMap(name => (isAbsent(fields[name]) ? [] : [[name, fields[name]]]));
   const address = given[getAddressName(transport)];
@@ -144,6 +146,18 @@ export function toStoredMcpServerConfig(
   const isKnownPlace = isProgram
     ? given['command'] === stored['command']
     : isSameOrigin(address, stored['httpUrl'] ?? stored['url'] ?? stored['tcp']);
+  const fields: Record<string, unknown> = {
+    ...given,
+    timeout: readPositiveNumber(given['timeout'], 'server.timeout'),
+    args: isTextList(given['args'])
+      ? restoreArguments(given['args'], isKnownPlace ? readTextList(stored['args']) : [])
+      : given['args'],
+  };
+  // A way to sign in gives its tokens to whatever server stands beside it.
+  const isSignedIn = !isProgram && isKnownPlace;
+  const kept = Object.entries(stored).filter(
+    ([key]) => !shown.includes(key) && (isSignedIn || !SIGN_IN_FIELDS.includes(key)),
+  );
   const record =
     texts && restoreSecretRecord(texts, isKnownPlace ? readRecordOf(stored[secrets]) : {});
   return Object.fromEntries([
@@ -167,6 +181,14 @@ function readTexts(value: unknown): Record<string, string> | undefined {
   const isValid = Object.values(record).every(each => typeof each === 'string');
   if (!isValid) throw invalidParams('Variables and headers of a server are texts');
   return record as Record<string, string>;
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(each => typeof each === 'string');
+}
+
+function readTextList(value: unknown): string[] {
+  return isTextList(value) ? value : [];
 }
 
 function readRecordOf(value: unknown): Record<string, unknown> {

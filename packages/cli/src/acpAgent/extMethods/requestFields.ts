@@ -71,13 +71,12 @@ export function readFolder({ cwd }: ExtParams): string {
 }
 
 export async function assertFolder(path: string): Promise<void> {
+  if (!isAbsolute(path)) throw invalidParams(`The folder has to be an absolute path: ${path}`);
   const isFolder = await stat(path).then(
     status => status.isDirectory(),
     () => false,
   );
-  if (!isAbsolute(path) || !isFolder) {
-    throw invalidParams(`${path} is no folder with an absolute path.`);
-  }
+  if (!isFolder) throw invalidParams(`There is no folder ${path}`);
 }
 
 function isAbsent(value: unknown): boolean {

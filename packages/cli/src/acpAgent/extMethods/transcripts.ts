@@ -21,7 +21,7 @@ import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { invalidParams } from '../requestErrors.ts';
 import { createPresentation, toClientUpdate } from '../restore/replayHistory.ts';
-import { selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
+import { LoadReplayEnvelope, selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
 import { findSettledTurnResult } from '../restore/settledTurns.ts';
 import { withSessionStore } from '../sessionStore.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
@@ -96,7 +96,9 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
         isUnfinished: !isFinal,
         ...getPresentation(agent, sessionId),
       });
-      return { updates: Array.from(replay, emission => toClientUpdate(sessionId, emission)) };
+      const envelope = new LoadReplayEnvelope(sessionId);
+      for (const emission of replay) envelope.add(toClientUpdate(sessionId, emission));
+      return { updates: envelope.updates };
     });
   },
 };

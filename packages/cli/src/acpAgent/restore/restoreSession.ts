@@ -13,7 +13,9 @@ import type { SessionService } from '@tarn-code/core/sessions/store/sessionServi
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import { runInDaemonSpan } from '@tarn-code/core/telemetry/tracing/tracing';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
+import { assertFolder } from '../extMethods/requestFields.ts';
 import { invalidParams, toRequestError } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
 import {
@@ -90,6 +92,8 @@ async function restore(
   // It becomes the name of a file.
   if (!isValidSessionId(wanted)) throw invalidParams(`${request.sessionId} is no id of a session.`);
   const live = agent.sessions.get(wanted);
+  // Of a conversation, the daemon wants to know what is wrong with its folder.
+  if (!live && !readManagedConversation(request._meta)) await assertFolder(request.cwd);
   const sessionId = live
     ? wanted
     : await withSessionStore({ cwd: request.cwd }, undefined, store => findStored(store, wanted));
@@ -119,11 +123,15 @@ async function restore(
   };
 }
 
-/** Of one that lies in another folder, the start itself says where. */
 async function findStored(store: SessionService, wanted: string): Promise<string> {
   const sessionId = await resolvePersistedSessionIdForRestore(store, wanted);
-  const isThere = (await store.getSessionLocation(sessionId)) !== undefined;
-  if (isThere || (await store.findFolderOfSession(sessionId)) !== undefined) return sessionId;
+  if (await store.getSessionLocation(sessionId)) return sessionId;
+  const folder = await store.findFolderOfSession(sessionId);
+  if (folder !== undefined) {
+    throw invalidParams(
+      `The session ${wanted} belongs to another folder. Open it there: ${folder}`,
+    );
+  }
   throw new RequestError(RESOURCE_NOT_FOUND, `There is no saved session ${wanted}.`, {
     sessionId: wanted,
   });
@@ -152,7 +160,7 @@ async function restoreLive(session: Session, show: Show): Promise<void> {
 /** Whoever names the session from elsewhere means another one with the same id, if any. */
 function assertLiveSessionScope({ config }: Session, cwd: string): void {
   // While it works in a worktree it still belongs to the project.
-  if (resolve(config.getStorage().getProjectRoot()) !== resolve(cwd)) {
+  if (getRealPath(config.getStorage().getProjectRoot()) !== getRealPath(resolve(cwd))) {
     throw invalidParams('The live session belongs to another workspace.');
   }
   const place = runInRuntimeFolder(loadCachedSettings(cwd).merged, cwd, Storage.getRuntimeBaseDir);

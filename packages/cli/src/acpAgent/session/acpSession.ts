@@ -250,6 +250,7 @@ export class Session {
   /** What was known of the conversation may not be true any more. */
   noteHistoryChange(): void {
     this.config.setSessionWorkflowPlanRevision(undefined);
+    this.choices.noteHistoryChange();
     this.continuation.begin();
   }
 

@@ -1,11 +1,17 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
-import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import {
+  APPROVAL_MODES,
+  ApprovalMode,
+  readApprovalMode,
+} from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { recordDaemonSessionModelFromConfig } from '@tarn-code/core/sessions/recording/sessionModelRecord';
+import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../acpClient.ts';
 import { invalidParams } from '../requestErrors.ts';
 import { buildConfigOptions, readCurrentModelId } from '../sessionPayloads.ts';
@@ -20,6 +26,8 @@ export class SessionChoices {
   private readonly client: AcpClient;
   private readonly onModeChange: (isAboutPlan: boolean) => void;
   private lastMode: string;
+  /** That which the transcript knows, or else a session begins with anyway. */
+  private recordedMode: string | undefined;
 
   constructor(
     id: string,
@@ -32,11 +40,54 @@ export class SessionChoices {
     this.client = client;
     this.onModeChange = onModeChange;
     this.lastMode = config.getApprovalMode();
+    this.recordedMode = this.lastMode;
+  }
+
+  /**
+   * A session that was left in a stricter mode than it would begin with comes back in that one. A
+   * looser one has to be chosen anew: what the user allowed yesterday, he may not expect today.
+   */
+  restoreMode(records: readonly ChatRecord[]): void {
+    const { config } = this;
+    const record = records.findLast(({ subtype }) => subtype === 'session_mode');
+    // From plan mode, a session goes back to the one before it.
+    for (const member of ['planExecutionMode', 'mode']) {
+      const left = readApprovalMode(readText(record?.systemPayload, member));
+      if (!left) continue;
+      this.recordedMode = left;
+      const isStricter =
+        APPROVAL_MODES.indexOf(left) < APPROVAL_MODES.indexOf(config.getApprovalMode());
+      if (isStricter) config.setApprovalMode(left);
+    }
+    this.lastMode = config.getApprovalMode();
+  }
+
+  /** With a prompt, or after one: a session in which nothing was said leaves no transcript. */
+  recordMode({ hasPrompt = this.hasConversation() } = {}): void {
+    const { config } = this;
+    const mode = config.getApprovalMode();
+    if (!hasPrompt || mode === this.recordedMode) return;
+    const planExecutionMode = config.getPlanExecutionMode() ?? config.getPrePlanMode();
+    config
+      .getChatRecordingService()
+      ?.recordSessionMode({ mode, ...(planExecutionMode && { planExecutionMode }) });
+    this.recordedMode = mode;
+  }
+
+  /** What was recorded may stand on a branch that was left. */
+  noteHistoryChange(): void {
+    this.recordedMode = undefined;
+    this.recordMode();
+  }
+
+  private hasConversation(): boolean {
+    return Boolean(this.config.getChatRecordingService()?.getTurnParentUuids().length);
   }
 
   setMode(modeId: string): void {
     const before = this.config.getApprovalMode();
     this.lastMode = changeMode(this.config, modeId);
+    this.recordMode();
     const modes: readonly string[] = [before, this.lastMode];
     if (before !== this.lastMode) this.onModeChange(modes.includes(ApprovalMode.PLAN));
     this.client.notify(MODE_UPDATE_METHOD, describeMode(this.config, this.id));
@@ -53,6 +104,7 @@ export class SessionChoices {
     const currentModeId = this.config.getApprovalMode();
     if (currentModeId === this.lastMode) return;
     this.lastMode = currentModeId;
+    this.recordMode();
     const legacyFrameSent = await this.client
       .sendUpdate(this.id, { sessionUpdate: 'current_mode_update', currentModeId })
       .then(
@@ -73,7 +125,8 @@ export class SessionChoices {
     } catch (error) {
       throw invalidParams(getErrorMessage(error));
     }
-    await recordDaemonSessionModelFromConfig(this.config);
+    // The first prompt records it as well.
+    if (this.hasConversation()) await recordDaemonSessionModelFromConfig(this.config);
     this.tellOptions();
     return readCurrentModelId(this.config) ?? modelId;
   }

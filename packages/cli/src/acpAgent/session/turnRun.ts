@@ -39,6 +39,7 @@ export async function runTurn(
     }),
   });
   const guard = new ToolLoopGuard(session.config);
+  session.choices.recordMode({ hasPrompt: true });
   const end = await conversation.run({ ...request, isDone: guard.isStuck }, (event, prompt) => {
     onEvent?.(event);
     if (event.type === 'request') session.liveConversation.noteRequest();

@@ -27,14 +27,14 @@ export const SESSION_DOCUMENT_HANDLERS: ExtHandlers = {
     const { availableCommands, availableSkills = [] } =
       await buildAvailableCommandsSnapshot(config);
     const hasWorkflows = config.isWorkflowsEnabled();
+    // Where they are switched off, the command says so. Where they can't be had, it is of no use.
+    const hasCommand = hasWorkflows || !config.workflowsEnabled;
     const saved = hasWorkflows ? await listSavedWorkflows(config) : [];
     return {
       v: STATUS_SCHEMA_VERSION,
       sessionId: id,
       availableSkills,
-      availableCommands: availableCommands.filter(
-        ({ name }) => hasWorkflows || name !== 'workflows',
-      ),
+      availableCommands: availableCommands.filter(({ name }) => hasCommand || name !== 'workflows'),
       workflowsEnabled: hasWorkflows,
       savedWorkflows: saved.map(({ name, source }) => ({ name, source })),
     };

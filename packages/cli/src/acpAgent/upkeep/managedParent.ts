@@ -35,9 +35,10 @@ export async function shutdownManagedAgent(agent: TarnAgent): Promise<void> {
     ),
   );
   await attempt('Hooks have failed', () => new SessionEndHooks().fireOnce(sessions, true));
-  for (const { config, run } of sessions.map(each => ({ ...each, run: each.run.bind(each) }))) {
+  for (const session of sessions) {
+    const { config } = session;
     await attempt('A transcript could not be closed', () =>
-      run(async () => {
+      session.run(async () => {
         config.getChatRecordingService()?.finalize();
         await config.getChatRecordingService()?.flush();
         await config.closeSessionWriter();

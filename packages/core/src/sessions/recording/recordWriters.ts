@@ -25,6 +25,7 @@ import {
   PROVENANCES,
   type RecordPayloads,
   type RecordSubtype,
+  type SessionModePayload,
   type SlashCommandPayload,
   type TurnResultPayload,
 } from '../records/recordKinds.ts';
@@ -228,6 +229,10 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
       const payload = { snapshots: snapshots.map(serializeSnapshot) };
       this.appendRecord(this.createSystemRecord('file_history_snapshot', payload));
     });
+  }
+
+  recordSessionMode(payload: SessionModePayload): void {
+    this.recordEvent('session_mode', payload, 'Error saving session mode:');
   }
 
   recordAttributionSnapshot(snapshot: object): void {

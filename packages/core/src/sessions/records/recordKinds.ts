@@ -34,6 +34,8 @@ export interface RecordPayloads {
   session_source: SessionSourcePayload;
   parent_session: { parentSessionId: string };
   session_model: SessionModelPayload;
+  /** How much the agent may do without asking, as the user has chosen it in an editor. */
+  session_mode: SessionModePayload;
 }
 
 export type RecordSubtype = keyof RecordPayloads;
@@ -98,6 +100,12 @@ export interface TurnResultError {
   messageTruncated?: true;
   code?: string;
   codeTruncated?: true;
+}
+
+export interface SessionModePayload {
+  mode: string;
+  /** In plan mode: that in which the plan will be carried out. */
+  planExecutionMode?: string;
 }
 
 /** A completed turn from which a session can be forked. */

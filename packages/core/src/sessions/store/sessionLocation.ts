@@ -2,9 +2,11 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { getProjectHash } from '../../config/storage/storage.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { type JsonlRecord, readLines } from '../../utils/files/jsonl.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
+import { readRuntimeStatus } from '../sidecars/runtimeStatus.ts';
 import { type SessionHead, sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
 import { SessionIdCaseConflictError } from './sessionErrors.ts';
 import {
@@ -91,7 +93,7 @@ export async function sessionExists(
   }
 }
 
-/** The folder in which a session of another project began. */
+/** The folder in which a session of another project can be opened. */
 export async function findFolderOfSession(
   { storage }: Pick<ProjectStore, 'storage'>,
   sessionId: string,
@@ -105,7 +107,11 @@ export async function findFolderOfSession(
     for (const state of ARCHIVE_STATES) {
       const path = getSessionFilePath({ getProjectDir: () => other }, sessionId, state);
       const head = existsSync(path) ? readHeadIfReadable(path) : undefined;
-      if (head) return head.cwd;
+      if (!head) continue;
+      if (getProjectHash(head.cwd) === name) return head.cwd;
+      // It has gone to another folder since it began.
+      const status = await readRuntimeStatus(path.replace(/jsonl$/, 'runtime.json'));
+      return status && getProjectHash(status.workDir) === name ? status.workDir : head.cwd;
     }
   }
   return undefined;

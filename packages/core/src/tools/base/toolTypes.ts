@@ -44,6 +44,8 @@ export type ToolResultDisplay = string | FileDiffDisplay | StructuredDisplay;
 export interface FileDiffDisplay {
   fileDiff: string;
   fileName: string;
+  /** All of the path, by which an editor finds the file. */
+  filePath?: string;
   /** Null for a file that did not exist. */
   originalContent: string | null;
   newContent: string;
