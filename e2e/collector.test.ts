@@ -46,6 +46,7 @@ test('a collector sees one trace for a prompt, and not what it says', async () =
   );
   expect(collector.headers[0]).toMatchObject({ 'x-password': 'secret' });
   expect(collector.text()).toContain('"team"');
+  expect(collector.text()).toContain('"service.instance.id"');
   expect(collector.text()).not.toContain(MARKER);
 });
 
@@ -91,7 +92,9 @@ test('with the consent of the user the trace holds what was said', async () => {
   expect(interaction?.attributes['gen_ai.output.messages']).toBe(
     requests[1]?.attributes['gen_ai.output.messages'],
   );
-  const tool = collector.spans().find(({ name }) => name === 'tarn-code.tool');
+  const tool = collector
+    .spans()
+    .find(({ name, status }) => name === 'tarn-code.tool' && status !== 2);
   expect(tool?.attributes['gen_ai.tool.call.arguments']).toContain('file_path');
   expect(tool?.attributes['gen_ai.tool.call.result']).toContain(`the ${MARKER} file`);
 });
@@ -220,7 +223,7 @@ test('hooks, agents and commands have their place in the trace', async () => {
   const model = await startModelServer([
     { when: { lastMessage: 'find it' }, text: 'Found.' },
     call('agent', { description: 'find it', prompt: 'find it', subagent_type: 'Explore' }),
-    call('run_shell_command', { command: 'echo "<$TRACEPARENT>"' }),
+    call('run_shell_command', { command: 'env; echo "<$TRACEPARENT>"' }),
     { text: 'Done.' },
   ]);
   onTestFinished(async () => {
@@ -234,8 +237,11 @@ test('hooks, agents and commands have their place in the trace', async () => {
     outboundCorrelation: { propagateTraceContext: true },
     hooks: { UserPromptSubmit: hook, PreToolUse: [{ matcher: 'Bash', ...hook[0] }] },
   });
-  const run = await runTarn(['--yolo', '-p', 'go'], { home, env: model.env });
+  const password = 'the-password-of-the-collector';
+  const env = { ...model.env, OTEL_EXPORTER_OTLP_HEADERS: `x-password=${password}` };
+  const run = await runTarn(['--yolo', '-p', 'go'], { home, env });
   expect(run, run.stderr).toMatchObject({ code: 0, stdout: 'Done.\n' });
+  expect(collector.headers[0]).toMatchObject({ 'x-password': password });
 
   const spans = collector.spans();
   const draw = (parent: string | undefined, depth: number): string[] =>
@@ -270,4 +276,5 @@ test('hooks, agents and commands have their place in the trace', async () => {
   );
   const traceparent = `<00-${command?.traceId}-${command?.spanId}-01>`;
   expect(model.requests.at(-1)?.lastMessage).toContain(traceparent);
+  expect(model.requests.at(-1)?.lastMessage).not.toContain(password);
 });

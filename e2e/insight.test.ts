@@ -139,6 +139,8 @@ test('a report of 30 sessions, of which only new ones are judged the next time',
   const again = await runTarn(['-p', '/insight'], { home });
   expect(again.stdout).toContain(path);
   expect(server.requests).toHaveLength(36);
+  // What was used for the report before makes no session.
+  expect(readFileSync(path, 'utf8')).toContain('{"sessions":29,');
 });
 
 test('without a session there is no report, and one that nobody can judge has figures', async () => {
@@ -153,15 +155,15 @@ test('without a session there is no report, and one that nobody can judge has fi
 });
 
 test('without a model there are figures, and the reason why there is no more', async () => {
-  for (let day = 0; day < 20; day++) writeSession(1 + day, [day]);
+  for (let day = 0; day < 210; day++) writeSession(1 + day, [day]);
   server.addSteps({ status: 401, error: { message: 'This key is old.' }, times: 'always' });
   const run = await runTarn(['-p', '/insight'], { home });
-  expect(run).toMatchObject({ code: 0, stderr: expect.stringContaining('in 24 requests.') });
+  expect(run).toMatchObject({ code: 0, stderr: expect.stringContaining('in 204 requests.') });
   expect(run.stdout).toMatch(/^The report is ready\./);
   expect(server.requests.length).toBeLessThan(10);
   const path = join(home.tarnHome, 'insights', 'report.html');
   const { document, happyDOM } = await openWithoutNetwork(readFileSync(path, 'utf8'));
-  expect(document.querySelector('.figures')?.textContent).toContain('20 Sessions');
+  expect(document.querySelector('.figures')?.textContent).toContain('210 Sessions');
   expect(document.querySelector('main > p:last-child')?.textContent).toMatch(
     /^No session could be judged: .*This key is old\./,
   );

@@ -45,6 +45,7 @@ test('sessions that share a process are told apart, and a request with a trace i
   expect(prompt).toMatchObject({ traceId: TRACE_ID, parentSpanId: 'b7ad6b7169203331' });
   const interactions = spans.filter(({ name }) => name === 'tarn-code.interaction');
   expect(interactions.map(({ traceId }) => traceId)).not.toContain(TRACE_ID);
+  expect(interactions[0]?.attributes['tarn-code.message_type']).toBe('acp_prompt');
   const linked = interactions.filter(({ links }) => links.includes(prompt?.spanId ?? ''));
   expect(linked.map(({ attributes }) => attributes['session.id'])).toEqual([second.sessionId]);
   await collector.close();

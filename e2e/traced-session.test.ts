@@ -52,15 +52,16 @@ async function work(telemetry: object): Promise<void> {
   await terminal.exit();
 }
 
+/** In the order in which they end: the file that is missing needs no hook. */
 const TREE = [
   'interaction',
   '  hook',
   '  model_request',
   '  tool',
   '    tool.execution',
-  '    hook',
   '  tool',
   '    tool.execution',
+  '    hook',
   '  model_request',
   '  tool',
   '    tool.blocked_on_user',
@@ -104,6 +105,7 @@ test('over HTTP one prompt is one trace, without a word of what was said', async
   expect(attributesOf('model_request').at(-1)).toMatchObject({
     'gen_ai.usage.input_tokens': 1_234,
     'gen_ai.usage.output_tokens': 56,
+    'gen_ai.response.finish_reasons': { values: [{ stringValue: 'stop' }] },
   });
   expect(collector.text()).not.toContain(MARKER);
 });

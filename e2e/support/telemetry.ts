@@ -74,9 +74,11 @@ function reportToolCall(name: string): void {
 /** The quickest of several rounds: the others may have waited for a busy machine. */
 function reportManyCalls(): void {
   const times = Array.from({ length: 5 }, () => {
-    const start = performance.now();
+    // Not the time on the clock: others may use the processor, too.
+    const start = process.cpuUsage();
     for (let call = 0; call < 10_000; call++) reportToolCall(`tool-${call % 20}`);
-    return performance.now() - start;
+    const { user, system } = process.cpuUsage(start);
+    return (user + system) / 1_000;
   });
   process.stdout.write(String(Math.min(...times)));
 }

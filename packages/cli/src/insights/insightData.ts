@@ -11,6 +11,8 @@ import { readSessionDigest, type SessionDigest, scanChatFiles } from './sessionD
 export interface InsightData extends InsightMetrics, FacetTotals {
   qualitative: QualitativeInsights;
   judgedSessions: number;
+  /** There are so many that only the newest ones were to be judged. */
+  isLimited: boolean;
   /** Sessions about which the model gave no useful answer. */
   unjudgedSessions: number;
   /** Why the last of them has none. */
@@ -42,20 +44,29 @@ export async function generateInsights(
 
   onProgress?.('Crunching the numbers', 10);
   const sessions: SessionDigest[] = [];
-  let judgeable = 0;
-  for (const [index, file] of files.entries()) {
-    if (judgeable >= MAX_CONVERSATIONS) break;
-    const session = await readSessionDigest(file, signal).catch(() => signal.throwIfAborted());
-    // A file without a record of its own is no session: torn at its first line, or just forked.
-    if (!session || (session.promptTimes.length === 0 && session.events.length === 0)) continue;
-    sessions.push(session);
-    if (session.text !== undefined) judgeable += 1;
-    onProgress?.('Crunching the numbers', 10 + Math.floor((10 * index) / files.length));
-  }
+  const conversations: SessionDigest[] = [];
+  // All readers take from the same queue.
+  const queue = files.entries();
+  const read = async (withText: boolean) => {
+    for (const [index, file] of queue) {
+      const session = await readSessionDigest(file, { signal, withText }).catch(() =>
+        signal.throwIfAborted(),
+      );
+      onProgress?.('Crunching the numbers', 10 + Math.floor((10 * index) / files.length));
+      // A file without a record of its own is no session: torn at its first line, or just forked.
+      if (!session || (session.promptTimes.length === 0 && session.events.length === 0)) continue;
+      sessions.push(session);
+      if (session.text === undefined) continue;
+      conversations.push(session);
+      if (conversations.length >= MAX_CONVERSATIONS) return;
+    }
+  };
+  await read(true);
+  // Of older sessions only the figures count, which take little room.
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, () => read(false)));
   const metrics = generateMetrics(sessions);
 
   onProgress?.('Preparing sessions...', 20);
-  const conversations = sessions.filter(({ text }) => text !== undefined);
   const model = config.getFastModel() ?? config.getModel();
   const { facets, problem } = await generateFacets(config, model, conversations, facetsFolder, {
     signal,
@@ -76,9 +87,11 @@ export async function generateInsights(
     qualitative,
     ...aggregateFacetsData(facets),
     judgedSessions: facets.length,
+    isLimited: conversations.length >= MAX_CONVERSATIONS,
     unjudgedSessions: conversations.length - facets.length,
     ...(problem !== undefined && { problem }),
   };
 }
 
 const MAX_CONVERSATIONS = 200;
+const FILES_AT_ONCE = 8;

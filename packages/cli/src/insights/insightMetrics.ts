@@ -33,19 +33,21 @@ export function generateMetrics(sessions: readonly SessionDigest[]): InsightMetr
     tokens.output += used.candidates;
     tokens.total += used.total;
   }
+  // Others only hold what commands have used, such as the last report.
+  const prompted = sessions.filter(({ promptTimes }) => promptTimes.length > 0);
   const times = sessions.flatMap(({ promptTimes }) => promptTimes);
   const promptsByDay = countLabels(times.map(toLocalDate));
   const promptsByHour = Array.from({ length: 24 }, () => 0);
   for (const time of times)
     promptsByHour[time.getHours()] = 1 + (promptsByHour[time.getHours()] ?? 0);
   return {
-    sessions: sessions.length,
+    sessions: prompted.length,
     prompts: times.length,
     streaks: calculateStreaks(Object.keys(promptsByDay)),
     promptsByDay,
     promptsByHour,
     tokens,
-    projects: countLabels(sessions.map(({ project }) => project)),
+    projects: countLabels(prompted.map(({ project }) => project)),
     tools: mapCounts(tools.byName, ({ count }) => count),
     models: mapCounts(models, model => model.tokens.total),
     linesAdded: files.totalLinesAdded,

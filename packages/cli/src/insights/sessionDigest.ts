@@ -41,14 +41,21 @@ export async function scanChatFiles(projects: string): Promise<ChatFile[]> {
   return files.sort((a, b) => b.mtimeMs - a.mtimeMs);
 }
 
+interface DigestOptions {
+  signal?: AbortSignal;
+  /** False: it is not to be judged, which takes a fraction of the time. */
+  withText?: boolean;
+}
+
 export async function readSessionDigest(
   file: ChatFile,
-  signal?: AbortSignal,
+  { signal, withText = true }: DigestOptions = {},
 ): Promise<SessionDigest> {
   const records: ChatRecord[] = [];
   const events: UiTelemetryEvent[] = [];
   let isOneOff = false;
   for await (const line of readNonBlankLines(file.path, signal)) {
+    if (!withText && !/"ui_telemetry"|"type":"user"/.test(line)) continue;
     for (const record of parseLineTolerant(line, file.path)) {
       // What a fork took over counts in the session that it comes from.
       if (!validateTranscriptRecord(record) || record.forkedFrom) continue;
@@ -65,7 +72,7 @@ export async function readSessionDigest(
     .filter(time => time.getTime() < Date.now() + DAY_MS);
   // A script that asks a single question does not say how it went.
   const prompts = isOneOff ? promptTimes.length - 1 : promptTimes.length;
-  const canBeJudged = prompts > 0 && hasUserAndAssistantRecords(records);
+  const canBeJudged = withText && prompts > 0 && hasUserAndAssistantRecords(records);
   return {
     file,
     promptTimes,

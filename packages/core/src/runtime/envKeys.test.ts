@@ -46,6 +46,8 @@ test.each([
   ['Path', true],
   ['SSH_AUTH_SOCK', true],
   ['TARN_LUMERI_BASE_URL', true],
+  ['grpc_proxy', true],
+  ['OTEL_EXPORTER_OTLP_INSECURE', true],
   ['GIT_AUTHOR_NAME', false],
   ['GIT_BRANCH', false],
 ])('a project may not set %s: %s', (key, expected) => {

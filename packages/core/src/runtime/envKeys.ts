@@ -54,10 +54,17 @@ const PROVENANCE_KEYS: ReadonlySet<string> = new Set([
  */
 export function isHardcodedProjectEnvExclusion(key: string): boolean {
   const name = key.toUpperCase();
-  return PROJECT_EXCLUSIONS.has(name) || PROJECT_EXCLUSION_PATTERN.test(name);
+  return (
+    PROJECT_EXCLUSIONS.has(name) ||
+    PROJECT_EXCLUSION_PATTERN.test(name) ||
+    TELEMETRY_PATTERN.test(name)
+  );
 }
 
 const PROJECT_EXCLUSION_PATTERN = /^(?:GIT_CONFIG_(?:KEY|VALUE)_\d+|GIT_TRACE\w*|SSH_\w+)$/;
+
+/** Through whom the user's telemetry goes, whom it trusts, and what it holds. */
+const TELEMETRY_PATTERN = /^(?:OTEL|GRPC|NO_GRPC|TARN_TELEMETRY)_/;
 
 const PROJECT_EXCLUSIONS: ReadonlySet<string> = new Set([
   'PATH',

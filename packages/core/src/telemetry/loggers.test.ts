@@ -30,6 +30,7 @@ import type { UiTelemetryEvent } from './usage/sessionMetrics.ts';
 import { uiTelemetryService } from './usage/uiTelemetry.ts';
 
 const config = createTestSession();
+const talkative = createTestSession({ getTelemetryLogPromptsEnabled: () => true });
 let home: string;
 let kept: KeptTelemetry;
 
@@ -104,16 +105,16 @@ test.each<[() => void, string, Record<string, unknown>, string[]]>([
     [],
   ],
   [
-    () => log.logAuth(config, new AuthEvent('openai', 'manual', 'error', 'bad key')),
+    () => log.logAuth(talkative, new AuthEvent('openai', 'manual', 'error', 'bad key')),
     'Auth event: manual error for openai',
     { error_message: 'bad key', 'error.message': 'bad key' },
     [],
   ],
   [
-    () => log.logAuth(config, new AuthEvent('openai', 'manual', 'error', '')),
+    () => log.logAuth(config, new AuthEvent('openai', 'manual', 'error', 'bad key')),
     'Auth event: manual error for openai',
-    { error_message: '' },
-    ['error.message'],
+    { status: 'error' },
+    ['error_message', 'error.message'],
   ],
   [
     () =>

@@ -291,7 +291,12 @@ export const logExtensionDisable = makeLogFunction<ui.ExtensionDisableEvent>({
 export const logAuth = makeLogFunction<ui.AuthEvent>({
   usage: (logger, event) => logger.logAuthEvent(event),
   name: names.EVENT_AUTH,
-  attributes: event => ({ ...event, ...onlyFilled({ 'error.message': event.error_message }) }),
+  // Providers quote the key that they refuse.
+  attributes: ({ error_message, ...fields }, config) => ({
+    ...fields,
+    ...(shouldLogUserPrompts(config) &&
+      onlyFilled({ error_message, 'error.message': error_message })),
+  }),
   time: 'call',
   body: event => `Auth event: ${event.action_type} ${event.status} for ${event.auth_type}`,
 });

@@ -88,8 +88,8 @@ export function createCalendar(days: ReadonlyArray<[day: string, count: number]>
   for (let week = shown - 1; week >= 0; week--) {
     const monday = thisWeek - week * WEEK_MS;
     const name = MONTH.format(monday);
-    // The first column may be the last of its month, whose name would stand in that of the next.
-    const isBeginning = name !== month && name === MONTH.format(monday + WEEK_MS);
+    // The first month may have too few columns for its name, which would stand in that of the next.
+    const isBeginning = name !== month && name === MONTH.format(monday + 3 * WEEK_MS);
     const column = create('div', '', create('span', 'soft', isBeginning ? name : ''));
     month = name;
     for (let day = 0; day < 7; day++) {

@@ -128,6 +128,7 @@ function toProject([folder, count]: [string, number]): Bar {
 function describeJudgement(): string {
   const { judgedSessions: judged, unjudgedSessions: left, problem } = data;
   if (judged === 0) return problem ? `No session could be judged: ${problem}` : '';
-  const note = `${judged === 1 ? '1 session was' : `${judged} sessions were`} judged by a model.`;
+  const sessions = judged === 1 ? '1 session was' : `${judged} sessions were`;
+  const note = `${sessions} judged by a model${data.isLimited ? ': the newest ones' : ''}.`;
   return left > 0 ? `${note} ${left} more could not be judged and are left out.` : note;
 }

@@ -39,6 +39,6 @@ summary{cursor:pointer;color:var(--soft);padding:.15rem .4rem}
 .hours{display:grid;grid-template-columns:repeat(4,1fr);font-size:.8rem}
 footer{text-align:center;padding:0 1rem 3rem}
 button{font:inherit;padding:.4rem 1rem;border:1px solid var(--line);border-radius:6px;background:var(--box);color:inherit;cursor:pointer}
-@media (max-width:60rem){.cards{columns:2}}
-@media (max-width:40rem){.figures{grid-template-columns:repeat(2,1fr)}.activity,.findings{grid-template-columns:1fr}.cards{columns:1}.calendar{gap:1px}.calendar i{margin-bottom:1px}}
+@media (max-width:60rem){.cards{columns:2}.activity{grid-template-columns:1fr}}
+@media (max-width:40rem){.figures{grid-template-columns:repeat(2,1fr)}.findings{grid-template-columns:1fr}.cards{columns:1}.calendar{gap:1px}.calendar .weekdays{display:none}.calendar i{margin-bottom:1px}}
 `;

@@ -208,7 +208,7 @@ export class Conversation {
     await this.config.telemetry?.started;
     const describe = () => ({
       promptId: prompt.id,
-      messageType: describeKind(request),
+      messageType: describeKind(request, this.config.getExperimentalZedIntegration()),
       model: request.model ?? this.config.getModel(),
       prompt: request.displayText ?? describeParts(request.parts),
     });
@@ -482,8 +482,10 @@ function describeParts(parts: PromptRequest['parts']): string {
 }
 
 /** What has opened the turn, as traces name it. */
-function describeKind({ kind = 'prompt', news }: PromptRequest): string {
-  return news?.[0]?.kind ?? (kind === 'prompt' ? 'userQuery' : kind);
+function describeKind({ kind = 'prompt', news }: PromptRequest, isFromEditor: boolean): string {
+  if (news?.[0]) return news[0].kind;
+  if (kind !== 'prompt') return kind;
+  return isFromEditor ? 'acp_prompt' : 'userQuery';
 }
 
 function isForGoalOnly(news: readonly InboxEntry[] = []): boolean {

@@ -90,8 +90,9 @@ test('an answer is reported with its figures; its text only when the user agreed
 
   await server.close();
   records = [];
-  await read(await createGenerator([answer], { logPrompts: true }));
-  expect(records[0]?.['request_text']).toContain('QUESTION');
+  const contents = `${'x'.repeat(100_000)}QUESTION`;
+  await read(await createGenerator([answer], { logPrompts: true }), { model: 'm', contents });
+  expect(records[0]?.['request_text']).toMatch(/^x{60000,70000}QUESTION"$/);
   expect(records[1]?.['response_text']).toBe('ANSWER');
 });
 

@@ -23,6 +23,7 @@ import {
   getErrorType,
   isAbortError,
 } from '../../utils/errors/errors.ts';
+import { cutTextStart } from '../../utils/text/formatters.ts';
 import type {
   ContentGenerator,
   EmbedContentRequest,
@@ -207,15 +208,17 @@ export class LoggingContentGenerator implements ContentGenerator {
     return error;
   }
 
-  private safelyLogApiRequest({ request, promptId, sessionId, subagentName }: ModelCall): void {
+  private safelyLogApiRequest(call: ModelCall): void {
     // Nobody else reads this event, and its text is the whole conversation.
     if (!isTelemetrySdkInitialized()) return;
+    const { request, promptId, sessionId, subagentName } = call;
     try {
+      // What is new stands at the end. The records of earlier requests hold the rest.
       const text = this.config.getTelemetryLogPromptsEnabled()
-        ? JSON.stringify(request.contents)
+        ? cutTextStart(JSON.stringify(request.contents), MAX_REQUEST_TEXT_LENGTH)
         : undefined;
       const event = new ApiRequestEvent(request.model, promptId, text, subagentName);
-      logApiRequest(this.config, event, sessionId);
+      call.inSpan(() => logApiRequest(this.config, event, sessionId));
     } catch (error) {
       debugLogger.warn('Failed to log API request:', error);
     }
@@ -234,7 +237,7 @@ export class LoggingContentGenerator implements ContentGenerator {
         call.subagentName,
         call.timeToFirstTokenMs,
       );
-      logApiResponse(this.config, event, call.sessionId, call.subagent);
+      call.inSpan(() => logApiResponse(this.config, event, call.sessionId, call.subagent));
     } catch (error) {
       debugLogger.warn('Failed to log API response:', error);
     }
@@ -254,7 +257,7 @@ export class LoggingContentGenerator implements ContentGenerator {
         statusCode: getErrorStatus(error),
         subagentName: call.subagentName,
       });
-      logApiError(this.config, event, call.sessionId, call.subagent);
+      call.inSpan(() => logApiError(this.config, event, call.sessionId, call.subagent));
     } catch (failure) {
       debugLogger.warn('Failed to log API error:', failure);
     }
@@ -319,9 +322,12 @@ class ModelCall {
   }
 
   run<T>(call: () => T): T {
-    const { session, span } = this;
-    const inSession = session ? () => session.wrap(call) : call;
-    return span ? span.run(inSession) : inSession();
+    const { session } = this;
+    return this.inSpan(session ? () => session.wrap(call) : call);
+  }
+
+  inSpan<T>(step: () => T): T {
+    return this.span ? this.span.run(step) : step();
   }
 
   receive(response: GenerateContentResponse): void {
@@ -338,6 +344,7 @@ class ModelCall {
   }
 }
 
+const MAX_REQUEST_TEXT_LENGTH = 65_536;
 const MAX_RESPONSE_TEXT_LENGTH = 4_096;
 const debugLogger = createDebugLogger('LOGGING_CONTENT_GENERATOR');
 

@@ -24,7 +24,8 @@ export function captureContext(): <Result>(run: () => Result) => Result {
 export class CallEntry {
   call: ToolCall;
   readonly span: ToolSpan;
-  readonly startedAt = performance.now();
+  /** How long the tool itself has worked: no question, hook or other call of the batch counts. */
+  durationMs = 0;
   question: Question | undefined;
   blockedSpan: ToolSpan | undefined;
   /** Where its paths led when it was judged. A call before it may have turned a link round. */

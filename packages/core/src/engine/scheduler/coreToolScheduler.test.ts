@@ -15,10 +15,12 @@ import { ReadFileTool } from '../../tools/files/readFileTool.ts';
 import { WriteFileTool } from '../../tools/files/writeFileTool.ts';
 import { FallbackGrepTool } from '../../tools/search/fallbackGrepTool.ts';
 import { ShellTool } from '../../tools/shell/shellTool.ts';
+import { readMember } from '../../utils/json/members.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import { executeToolCall, executeToolCalls } from './testCalls.ts';
 import type { CompletedToolCall, ToolCall } from './toolCallRecords.ts';
 import type { ToolHookOutput, ToolHooks } from './toolHooks.ts';
+import { NO_TOOL_SPANS } from './toolSpans.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -32,6 +34,9 @@ function createTestSession(
   useTestTools(config, tools);
   return config;
 }
+
+/** A busy machine may take seconds to load what a call needs. */
+const LIMIT = { timeout: 10_000 };
 
 /** A scheduler as an interface has one, with everything it reported. */
 function startScheduler(config: Config, options: Partial<CoreToolSchedulerOptions> = {}) {
@@ -53,8 +58,8 @@ function startScheduler(config: Config, options: Partial<CoreToolSchedulerOption
     vi.waitUntil(() => {
       const call = calls.find(({ request }) => request.name === name);
       return call?.status === 'awaiting_approval' ? call.confirmationDetails : undefined;
-    });
-  const waitForBatches = (count: number) => vi.waitUntil(() => batches.length >= count);
+    }, LIMIT);
+  const waitForBatches = (count: number) => vi.waitUntil(() => batches.length >= count, LIMIT);
   return { scheduler, batches, findQuestion, waitForBatches };
 }
 
@@ -150,6 +155,36 @@ test('a call that somebody still judges says what it is about', async () => {
   });
   await scheduler.schedule(makeRequest('look', { id: 'a' }), never);
   expect(shown.at(-1)).toBe('{"id":"a"}');
+});
+
+test('a slow tool can be told from one that waited for the user or for others', async () => {
+  const ended: string[] = [];
+  const config = createTestSession({
+    write: { kind: 'edit', permission: 'ask' },
+    quick: {},
+    slow: { kind: 'other', run: () => sleep(200, ended.join()) },
+  });
+  config.toolSpans = {
+    ...NO_TOOL_SPANS,
+    startToolSpan: name =>
+      Object.assign({ name }, { setAttributes: () => {}, setStatus: () => {} }),
+    endToolSpan: span => void ended.push(String(readMember(span, 'name'))),
+  };
+  const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+  const names = ['write', 'quick', 'slow', 'quick'];
+  void scheduler.schedule(
+    names.map(name => makeRequest(name)),
+    never,
+  );
+  const { onConfirm } = await findQuestion('write');
+  await sleep(200);
+  await onConfirm('proceed_once');
+  await waitForBatches(1);
+  expect(batches[0]?.map(textOf)).toEqual(['done', 'done', 'write,quick', 'done']);
+  expect(ended).toEqual(names);
+  const [write, first, slow, last] = batches[0]?.map(({ durationMs }) => durationMs) ?? [];
+  expect(Math.max(write ?? 999, first ?? 999, last ?? 999)).toBeLessThan(150);
+  expect(slow).toBeGreaterThan(150);
 });
 
 describe('answers to a question', () => {

@@ -434,7 +434,7 @@ export class CoreToolScheduler {
     this.isFinishing = true;
     // The last answer may have come from elsewhere, but the calls may be those of an agent.
     const calls = await first
-      .runInContext(() => this.completeResults(finished, signal))
+      .runInContext(() => this.completeResults(finished, entries, signal))
       .catch(error => {
         log.error('The results of a batch could not be completed:', error);
         return finished;
@@ -452,7 +452,6 @@ export class CoreToolScheduler {
     this.publish();
     await told;
 
-    for (const { span } of entries) this.spans.endToolSpan(span);
     this.config
       .getMemoryPressureMonitor()
       ?.performCheck()
@@ -466,6 +465,7 @@ export class CoreToolScheduler {
 
   private async completeResults(
     finished: CompletedToolCall[],
+    entries: readonly CallEntry[],
     signal: AbortSignal,
   ): Promise<CompletedToolCall[]> {
     const { config } = this;
@@ -474,13 +474,16 @@ export class CoreToolScheduler {
     const complete = await applyBatchHooks(hooks, finished, mode, signal);
     const calls = await boundBatchResults(config, complete);
     recordToolResults(this.options.chatRecordingService, calls);
-    for (const call of calls) reportToolCall(config, call);
+    entries.forEach(({ span }, index) => {
+      const call = calls[index];
+      // The record of a call belongs to its span.
+      if (call) this.spans.runInToolSpanContext(span, () => reportToolCall(config, call));
+    });
     return calls;
   }
 
   private cancel(entry: CallEntry, message = CANCELLED_MESSAGE, refusalReason?: string): void {
     entry.isPostponed = false;
-    this.endQuestion(entry, 'aborted', 'system');
     setToolSpanFailure(entry.span, 'cancelled', message);
     const response = createErrorResponse(entry.request, message, undefined, 'not_started');
     if (refusalReason) response.refusalReason = refusalReason;
@@ -524,9 +527,13 @@ export class CoreToolScheduler {
       tool,
       invocation,
       response,
-      durationMs: Math.round(performance.now() - entry.startedAt),
+      durationMs: entry.durationMs,
       outcome: entry.outcome,
     });
+    // An answered one has ended already.
+    this.endQuestion(entry, 'aborted', 'system');
+    // Other calls of the batch may work for a long time yet.
+    this.spans.endToolSpan(entry.span);
   }
 
   private endQuestion(entry: CallEntry, decision: string, source = 'user'): void {

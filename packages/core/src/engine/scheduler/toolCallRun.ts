@@ -340,14 +340,17 @@ async function askGuard(
 
 async function withExecutionSpan(
   spans: ToolSpans,
-  { span: toolSpan, request }: CallEntry,
+  entry: CallEntry,
   invocation: ToolInvocation,
   execute: () => Promise<Execution>,
 ): Promise<Execution> {
+  const { span: toolSpan, request } = entry;
   const args = getRunningArguments(invocation);
   const span = spans.startToolExecutionSpan(toolSpan, { tool_name: request.name, args });
+  const startedAt = performance.now();
   // It never fails: what a tool throws is part of the execution.
   const execution = await spans.runInToolSpanContext(span, execute);
+  entry.durationMs = Math.round(performance.now() - startedAt);
   const result = 'result' in execution ? execution.result : undefined;
   const success = execution.status === 'completed' && !result?.error;
   spans.endToolExecutionSpan(span, toolSpan, { success, result: result?.llmContent });

@@ -2,7 +2,17 @@
 import { type MetricOptions, ValueType } from '@opentelemetry/api';
 
 const COUNT = { valueType: ValueType.INT } as const;
-const MILLISECONDS = { unit: 'ms', valueType: ValueType.INT } as const;
+/** The library itself tells nothing apart that takes longer than 10 seconds, as most slow tools do. */
+const MILLISECONDS = {
+  unit: 'ms',
+  valueType: ValueType.INT,
+  advice: {
+    explicitBucketBoundaries: [
+      10, 25, 50, 100, 250, 500, 1_000, 2_500, 5_000, 10_000, 30_000, 60_000, 120_000, 300_000,
+      600_000, 1_800_000,
+    ],
+  },
+};
 
 export const COUNTER_DEFINITIONS = {
   'tarn-code.tool.call.count': { description: 'Tool calls.', ...COUNT },

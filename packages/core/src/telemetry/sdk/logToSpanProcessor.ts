@@ -190,7 +190,7 @@ function toSpan(record: SdkLogRecord, includeSensitive: boolean): ReadableSpan {
 
 const NO_TIME: HrTime = [0, 0];
 
-/** These hold words of users, models and tools. */
+/** These hold words of users, models, tools and hooks. */
 const SENSITIVE = new Set([
   'prompt',
   'function_args',
@@ -199,6 +199,11 @@ const SENSITIVE = new Set([
   'error_message',
   'request_text',
   'response_text',
+  'result',
+  'hook_input',
+  'hook_output',
+  'stdout',
+  'stderr',
 ]);
 
 function toSpanAttributes(

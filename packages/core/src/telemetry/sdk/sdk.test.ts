@@ -9,6 +9,7 @@ import {
   setSessionIdOnContext,
 } from '../tracing/sessionContext.ts';
 import { parseOtlpEndpoint, resolveHttpOtlpUrl, validateUrl } from './endpoints.ts';
+import { toLogAttributes } from './logAttributes.ts';
 import { deriveSpanStatus, formatExportError, LogToSpanProcessor } from './logToSpanProcessor.ts';
 import {
   coerceStringResourceAttributes,
@@ -99,7 +100,7 @@ test('records become spans: the newest ones when there are too many, in one expo
   );
   const logger = new LoggerProvider({ processors: [processor] }).getLogger('test');
   for (const name of ['first', 'second', 'third', 'fourth']) {
-    logger.emit({ body: name, attributes: { 'event.name': name, prompt: 'secret' } });
+    logger.emit({ body: name, attributes: { 'event.name': name, prompt: 'secret', stderr: 'a' } });
   }
   const flush = processor.flush();
   expect(processor.flush()).toBe(flush);
@@ -114,6 +115,20 @@ test('records become spans: the newest ones when there are too many, in one expo
     '[LogToSpan] export failed: code=1 error="refused"',
     '[LogToSpan] buffer exceeded max size (2); dropped 1 oldest span(s) since last warning, 2 total',
   ]);
+});
+
+test('a record keeps a structure in which an object stands twice', () => {
+  const emitted: unknown[] = [];
+  const processor = {
+    onEmit: ({ attributes }: { attributes: object }) => void emitted.push(attributes),
+    forceFlush: async () => {},
+    shutdown: async () => {},
+  };
+  const todo = { text: 'a', done: undefined };
+  const attributes = toLogAttributes({ hook_input: { args: [todo], result: todo }, success: true });
+  new LoggerProvider({ processors: [processor] }).getLogger('test').emit({ attributes });
+  const expected = { text: 'a' };
+  expect(emitted).toEqual([{ hook_input: { args: [expected], result: expected }, success: true }]);
 });
 
 test('a session has the same trace id everywhere, and its id goes along with the work', () => {

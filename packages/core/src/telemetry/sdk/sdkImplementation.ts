@@ -1,4 +1,5 @@
 /** Puts the telemetry library together. Only this file and what it loads know it: off, none is read. */
+import { randomUUID } from 'node:crypto';
 import { context, DiagLogLevel, diag, metrics, trace } from '@opentelemetry/api';
 import { logs } from '@opentelemetry/api-logs';
 import { globalErrorHandler, setGlobalErrorHandler } from '@opentelemetry/core';
@@ -9,6 +10,7 @@ import { BatchSpanProcessor, NodeTracerProvider } from '@opentelemetry/sdk-trace
 import { resolvePath } from '../../config/storage/homeFolder.ts';
 import { setTraceContextReader } from '../../log/debugLogger.ts';
 import { setShellTracePropagation } from '../../runtime/childTraceContext.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { contentCapture } from '../genAi/contentCapture.ts';
 import { exchangeReporters } from '../genAi/genAiExchange.ts';
 import { setGenAiReporters } from '../genAi/reporters.ts';
@@ -40,6 +42,7 @@ import {
 } from './endpoints.ts';
 import { type ExporterSet, METRIC_INTERVAL_MS } from './exporterSet.ts';
 import type { TelemetryHost } from './initializeTelemetry.ts';
+import { toLogAttributes } from './logAttributes.ts';
 import { noticeMissingCollector } from './missingCollector.ts';
 import {
   coerceStringResourceAttributes,
@@ -68,6 +71,7 @@ export async function startTelemetrySdk(
     config.warnings.push(describeMissingPlace(config.getTelemetrySettings()));
     return undefined;
   }
+  rememberCollectorKeys();
   const stopProviders = startProviders(config, exporters);
   installBorders(config);
   const endReports = startPeriodicReport();
@@ -83,6 +87,14 @@ export async function startTelemetrySdk(
       await stopProviders();
     },
   };
+}
+
+/** The exporters send these to the collector. Tools that print them must not send them to a model. */
+function rememberCollectorKeys(): void {
+  for (const signal of ['', 'TRACES_', 'METRICS_', 'LOGS_']) {
+    const headers = process.env[`OTEL_EXPORTER_OTLP_${signal}HEADERS`]?.split(',') ?? [];
+    rememberUsedKeys(...headers.map(header => header.slice(header.indexOf('=') + 1).trim()));
+  }
 }
 
 type Settings = ReturnType<TelemetryHost['getTelemetrySettings']>;
@@ -184,6 +196,8 @@ function startProviders(config: TelemetryHost, exporters: ExporterSet): () => Pr
 function collectResourceAttributes(config: TelemetryHost): Record<string, string> {
   const warnings: string[] = [];
   const attributes = {
+    // Else the figures of two processes would be taken for those of one.
+    'service.instance.id': randomUUID(),
     ...parseOtelResourceAttributes(process.env['OTEL_RESOURCE_ATTRIBUTES'], warnings),
     ...coerceStringResourceAttributes(config.getTelemetrySettings().resourceAttributes, warnings),
     'service.name': SERVICE_NAME,
@@ -209,7 +223,7 @@ function installBorders(config: TelemetryHost): void {
   });
   setTelemetryExport({
     emit: (body, attributes) =>
-      logs.getLogger(SERVICE_NAME).emit({ body, attributes: attributes as Record<string, string> }),
+      logs.getLogger(SERVICE_NAME).emit({ body, attributes: toLogAttributes(attributes) }),
     commonAttributes: getCommonAttributes,
     ...initializeMetrics(getCommonAttributes),
   });

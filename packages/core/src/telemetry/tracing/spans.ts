@@ -12,7 +12,11 @@ import type { SubagentOutcome, ToolSpan, ToolSpans } from '../../engine/schedule
 import { modelAttemptContext } from '../../runtime/asyncContexts.ts';
 import { getErrorType } from '../../utils/errors/errors.ts';
 import { readMember } from '../../utils/json/members.ts';
-import { addToolArgumentsAttributes, addToolCallResultAttributes } from '../genAi/agentMessages.ts';
+import {
+  addToolArgumentsAttributes,
+  addToolCallResultAttributes,
+  normalizeAgentFinishReason,
+} from '../genAi/agentMessages.ts';
 import { contentCapture } from '../genAi/contentCapture.ts';
 import { createGenAiExchange } from '../genAi/genAiExchange.ts';
 import type { ModelCallDetails, ModelCallOutcome, ModelCallSpan } from '../genAi/reporters.ts';
@@ -214,7 +218,9 @@ function finishModelCall(span: Span, outcome: ModelCallOutcome): void {
   const figures: Record<string, unknown> = {
     'gen_ai.response.id': outcome.responseId,
     'gen_ai.response.model': outcome.responseModel,
-    'gen_ai.response.finish_reasons': outcome.finishReasons && [...outcome.finishReasons],
+    'gen_ai.response.finish_reasons': outcome.finishReasons?.flatMap(
+      reason => normalizeAgentFinishReason(reason) ?? [],
+    ),
     'gen_ai.usage.input_tokens': usage['inputTokens'],
     'gen_ai.usage.output_tokens': usage['outputTokens'],
     'gen_ai.usage.cache_read.input_tokens': usage['cachedInputTokens'],

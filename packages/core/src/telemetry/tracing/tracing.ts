@@ -4,7 +4,7 @@ import type { TelemetryConfig } from '../telemetryConfig.ts';
 
 export interface InteractionOptions {
   promptId: string;
-  /** "userQuery", or what has opened a turn by itself. */
+  /** "userQuery", "acp_prompt" of an editor, or what has opened a turn by itself. */
   messageType: string;
   model: string;
   /** Only exported when the user wants that. */

@@ -130,7 +130,7 @@ test.each([
   ['cancelled', { success: 0, error_type: 'cancelled', error_message: undefined }],
 ])('tells of a sign-in with status %s', (status, properties) => {
   const event = new AuthEvent('openai', 'manual', status, 'no key');
-  expect(USAGE_EVENTS.logAuthEvent(event).properties).toMatchObject(properties);
+  expect(USAGE_EVENTS.logAuthEvent(event, true).properties).toMatchObject(properties);
 });
 
 test('tells the texts of errors only while prompt logging is on', () => {
@@ -144,11 +144,13 @@ test('tells the texts of errors only while prompt logging is on', () => {
     errorType: 'E',
     errorMessage: 'text',
   });
+  const signIn = new AuthEvent('openai', 'manual', 'error', 'text');
   const tell = (mayLogPrompts: boolean) => [
+    USAGE_EVENTS.logAuthEvent(signIn, mayLogPrompts).properties?.['error_message'],
     USAGE_EVENTS.logApiErrorEvent(refusal, mayLogPrompts).message,
     USAGE_EVENTS.logHookCallEvent(hook, mayLogPrompts).properties?.['error'],
     USAGE_EVENTS.logToolCallEvent(call, mayLogPrompts).properties?.['error_message'],
   ];
-  expect(tell(false)).toEqual([undefined, undefined, undefined]);
-  expect(tell(true)).toEqual(['text', 'text', 'text']);
+  expect(tell(false).filter(Boolean)).toEqual([]);
+  expect(tell(true)).toEqual(['text', 'text', 'text', 'text']);
 });

@@ -244,13 +244,13 @@ export const USAGE_EVENTS = {
     createActionEvent('extension', 'extension_disable', {
       properties: pick(event, 'extension_name', 'setting_scope'),
     }),
-  logAuthEvent: (event: ui.AuthEvent) =>
+  logAuthEvent: (event: ui.AuthEvent, mayLogPrompts: boolean) =>
     createActionEvent('auth', 'auth', {
       properties: {
         ...pick(event, 'auth_type', 'action_type'),
         success: event.status === 'success' ? 1 : 0,
         error_type: event.status === 'success' ? undefined : event.status,
-        error_message: event.status === 'error' ? event.error_message : undefined,
+        error_message: mayLogPrompts && event.status === 'error' ? event.error_message : undefined,
       },
     }),
   logHookCallEvent: (event: ui.HookCallEvent, mayLogPrompts: boolean) =>
