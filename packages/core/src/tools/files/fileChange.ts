@@ -218,6 +218,7 @@ export function describeChange(
     display: {
       fileDiff: formatPatch(patch),
       fileName,
+      filePath,
       originalContent,
       newContent,
       diffStat: countChangedLines(patch),

@@ -92,9 +92,9 @@ function substitute(content: string, edit: SedEditInfo): string {
   }
 }
 
-export function makeSedEditDisplay(edit: PreparedSedEdit): FileDiffDisplay & { filePath: string } {
+export function makeSedEditDisplay(edit: PreparedSedEdit): FileDiffDisplay {
   const { filePath, originalContent, newContent } = edit;
-  return { ...describeChange(filePath, originalContent, newContent).display, filePath };
+  return describeChange(filePath, originalContent, newContent).display;
 }
 
 const MAX_SIMULATION_MS = 500;
