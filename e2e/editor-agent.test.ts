@@ -241,13 +241,22 @@ test('an editor that knows forms shows one for what the agent wants to know', as
   expect(server.requests.at(-1)?.lastMessage).toBe('Which drink? Milk');
 });
 
-test('without a key the client learns how to sign in', async () => {
-  const keyless = Object.fromEntries(Object.keys(server.env).map(name => [name, '']));
-  const client = await connect({ env: keyless });
+test('without a key the client learns how to sign in, and a key counts once it is written', async () => {
+  for (const name of Object.keys(server.env)) delete home.env[name];
+  const client = await connect();
   await expect(client.newSession(home.project)).rejects.toMatchObject({
     code: -32000,
     data: { authMethods: expect.arrayContaining([expect.objectContaining({ id: 'openai' })]) },
   });
+  const signIn = () => client.request('authenticate', { methodId: 'openai' });
+  await expect(signIn()).rejects.toThrow(/OPENAI_API_KEY/);
+  const lines = Object.entries(server.env).map(([name, value]) => `${name}=${value}\n`);
+  home.write(join(home.tarnHome, '.env'), lines.join(''));
+  await signIn();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps(DONE);
+  await client.prompt(sessionId, 'Hello');
+  expect(client.text()).toBe('Done.');
 });
 
 test('when the editor dies, nothing of the agent is left', async () => {

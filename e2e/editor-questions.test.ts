@@ -66,6 +66,6 @@ test('a command that is too long for a title can be read to its end', async () =
   const command = `npm test ${'a'.repeat(200)}\r\ntouch made`;
   server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: { command } }] }, DONE);
   await client.prompt(sessionId, 'Run it');
-  const text = command.replace('\r', '\\r');
+  const text = `\`\`\`\n${command.replace('\r', '\\r')}\n\`\`\``;
   expect(questions).toMatchObject([{ toolCall: { content: [{ content: { text } }] } }]);
 });

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import {
@@ -115,6 +116,29 @@ test.skipIf(!hasNamespaces)('status and signals go through the container', async
   await model.waitForRequest(1);
   run.process.kill('SIGINT');
   expect((await run.ended).code).toBe(130);
+});
+
+test.skipIf(!hasNamespaces)('an editor talks to the agent in the container', async () => {
+  const home = createTestHome();
+  home.trustProject();
+  const model = await startModelServer([
+    {
+      toolCalls: [{ name: 'run_shell_command', arguments: { command: 'echo $SANDBOX > inside' } }],
+    },
+    { text: 'Done.' },
+  ]);
+  home.write(join(home.tarnHome, 'settings.json'), { tools: { sandbox: addContainerTool(home) } });
+  const client = await AcpTestClient.start({ home, env: model.env });
+  onTestFinished(async () => {
+    await client.close();
+    await model.close();
+    home.remove();
+  });
+  const { sessionId } = await client.newSession(home.project);
+  expect(await client.prompt(sessionId, 'Look')).toMatchObject({ stopReason: 'end_turn' });
+  expect(home.read('inside')).toMatch(/^node-22-/);
+  // Of the two processes that could say who they are, one does.
+  expect(client.frames.filter(({ result }) => result?.agentInfo)).toHaveLength(1);
 });
 
 test.each<[name: string, behaviour: FakeBehaviour | undefined, reason: string]>([

@@ -18,6 +18,7 @@ test('pages of a stored session tell what its client has seen', async () => {
   const { server, home } = scene;
   home.write(join(home.tarnHome, 'settings.json'), { tools: { recordArtifact: true } });
   const client = await scene.connect({
+    isDaemon: true,
     env: { TARN_CODE_TOOL_RESULT_DIAGNOSTICS: '1' },
     answer: ({ toolCall }) =>
       JSON.stringify(toolCall).includes('rm -rf') ? 'cancel' : 'proceed_once',

@@ -11,6 +11,7 @@ import { CLIENT_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { keepLines } from './updates/keepLines.ts';
 import { markMessageBounds } from './updates/messageBounds.ts';
 
 /** What the client is told besides what happens in the conversation. */
@@ -24,8 +25,8 @@ export class AcpClient {
   capabilities: ClientCapabilities = {};
   /** Methods beside those of the protocol that the agent may call. */
   private offered: ReadonlySet<string> = new Set();
-  /** A daemon keeps messages apart by what it knows of them. */
-  private needsBreaks = true;
+  /** A daemon knows by itself how each message is to be shown. */
+  private isEditor = true;
   private readonly connection: AgentContext;
 
   constructor(connection: AgentContext) {
@@ -36,7 +37,7 @@ export class AcpClient {
   readOffers(meta: unknown, isTrusted: boolean): void {
     const given = readMember(meta, CLIENT_META_KEYS.offers);
     const methods = Array.isArray(given) ? given.map(String) : [];
-    this.needsBreaks = !isTrusted;
+    this.isEditor = !isTrusted;
     this.offered = new Set(methods.filter(method => isTrusted || OFFERED_BY_ANY.has(method)));
   }
 
@@ -48,10 +49,10 @@ export class AcpClient {
   sendUpdate(sessionId: string, update: SessionUpdate | SessionStateUpdate): Promise<void> {
     // Updates may say more than the protocol's own types know.
     const method: string = 'session/update';
-    const { needsBreaks } = this;
+    const { isEditor } = this;
     return this.connection.notify(method, {
       sessionId,
-      update: markMessageBounds(update, { needsBreaks }),
+      update: markMessageBounds(isEditor ? keepLines(update) : update, { needsBreaks: isEditor }),
     });
   }
 

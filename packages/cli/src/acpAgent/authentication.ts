@@ -18,6 +18,7 @@ import {
 } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { requireAuthType } from '../config/credentialCheck.ts';
+import { reloadEnvironment } from '../config/environment/environmentFiles.ts';
 import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
 import { AUTH_METHODS } from './agentDescription.ts';
@@ -47,6 +48,7 @@ export async function authenticate(
   }
   try {
     await clearCachedCredentialFile();
+    readAgain({ config, settings });
     await refreshAuthWithPersistedReasoning({ config, settings }, methodId);
     settings.setValue(SettingScope.User, 'security.auth.selectedType', methodId);
   } catch (error) {
@@ -55,6 +57,13 @@ export async function authenticate(
     tarnOAuth2Events.off('auth-uri', showAddress);
     signal.removeEventListener('abort', giveUp);
   }
+}
+
+/** The user may have written the key into a file only after the agent has asked for it. */
+function readAgain({ config, settings }: Signing): void {
+  settings.reloadScopesFromDiskAtomically([SettingScope.User, SettingScope.Workspace]);
+  reloadEnvironment(settings.merged, config.getTargetDir());
+  settings.refreshReferences();
 }
 
 /** Signs a new session in with what is stored. Asks nobody. */

@@ -9,6 +9,12 @@ let answeredId: unknown;
 
 /** Whatever else comes first is left for the agent, as is a client that takes its time. */
 export async function answerEarly(): Promise<void> {
+  const answered = process.env[ANSWERED_ENV];
+  if (answered !== undefined) {
+    delete process.env[ANSWERED_ENV];
+    answeredId = JSON.parse(answered);
+    return;
+  }
   // A daemon has to prove itself first.
   if (process.env[PARENT_CAPABILITY_ENV]) return;
   const line = await readFirstLine();
@@ -23,6 +29,13 @@ export async function answerEarly(): Promise<void> {
   await writer.write(Buffer.from(`${JSON.stringify(answer)}\n`)).catch(() => {});
   writer.releaseLock();
 }
+
+/** For the agent that serves the client in place of this process, out of a sandbox. */
+export function handOverEarlyAnswer(): void {
+  if (answeredId !== undefined) process.env[ANSWERED_ENV] = JSON.stringify(answeredId);
+}
+
+const ANSWERED_ENV = 'TARN_ACP_ANSWERED_REQUEST';
 
 /** Keeps back the agent's own answer to what was answered early. */
 export function withoutSecondAnswer({ readable, writable }: Stream): Stream {

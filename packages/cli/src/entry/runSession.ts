@@ -96,6 +96,10 @@ async function runSandboxed(
   ]);
   stopEarlyInputCapture();
   if (process.stdin.isRaw) process.stdin.setRawMode(false);
+  if (given.acp) {
+    const { handOverEarlyAnswer } = await import('../acpAgent/earlyAnswer.ts');
+    handOverEarlyAnswer();
+  }
   return runInSandbox(settings, given, argv);
 }
 

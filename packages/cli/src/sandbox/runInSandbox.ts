@@ -61,12 +61,15 @@ export async function runInSandbox(
 
   const entry = fileURLToPath(new URL('../index.js', import.meta.url));
   const program = [`--max-old-space-size=${getHeapTargetMb()}`, entry, ...programArguments];
+  // Of what a client has sent, this process has read the beginning already.
+  const isInputTaken = args.acp === true;
   if (config.command === MACOS_SANDBOX) {
     return await guardProject(project, undefined, () => {
       const mounts = collectMounts(project, dirname(entry));
       const profile = buildMacosProfile(mounts, dirname(dirname(process.execPath)));
       const command = ['-p', profile, process.execPath, ...program];
-      return run(MACOS_SANDBOX, command, { ...process.env, SANDBOX: MACOS_SANDBOX });
+      const env = { ...process.env, SANDBOX: MACOS_SANDBOX };
+      return run(MACOS_SANDBOX, command, env, isInputTaken);
     });
   }
   if (!(await ensureSandboxImageIsPresent(config.command, config.image))) {
@@ -82,6 +85,7 @@ export async function runInSandbox(
       config.command,
       ['run', ...options, '--workdir', project, config.image, 'node', ...program],
       process.env,
+      isInputTaken,
     );
     return explainStatus(status, config);
   });
@@ -186,10 +190,20 @@ function getNetworkArguments({ merged }: LoadedSettings, argv: CliArgs): string[
   return ['--network', 'host'];
 }
 
-function run(command: string, args: readonly string[], env: NodeJS.ProcessEnv): Promise<number> {
+function run(
+  command: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+  isInputTaken: boolean,
+): Promise<number> {
   // What a terminal sends reaches the whole group. Without one, every signal is passed on here.
   const hasTerminal = Boolean(process.stdin.isTTY);
-  const child = spawn(command, args, { stdio: 'inherit', env, detached: !hasTerminal });
+  const child = spawn(command, args, {
+    stdio: [isInputTaken ? 'pipe' : 'inherit', 'inherit', 'inherit'],
+    env,
+    detached: !hasTerminal,
+  });
+  if (child.stdin) process.stdin.pipe(child.stdin).on('error', () => {});
   const unregister = registerSignalHandler(signal => {
     if (signal !== 'SIGINT' || !hasTerminal) child.kill(signal);
     return true;

@@ -127,8 +127,8 @@ export class CallApprovals {
       // The turn is over, or somebody else has answered.
       if (signal.aborted) return;
       logger.warn(`No approval for ${call.request.name}:`, error);
-      const cancelMessage = `The call was not approved: ${getErrorMessage(error)}`;
-      await onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage });
+      const cancelMessage = `The call was not approved, so nothing was run or changed: ${getErrorMessage(error)}`;
+      await onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage, isUnanswered: true });
     }
   }
 
@@ -174,7 +174,11 @@ export class CallApprovals {
       status: 'pending',
       ...metadata,
       title,
-      content: buildPermissionRequestContent(details, title),
+      content: buildPermissionRequestContent(details, {
+        title,
+        args,
+        folder: config.getTargetDir(),
+      }),
       rawInput: args,
       _meta: { toolName: request.name },
     };

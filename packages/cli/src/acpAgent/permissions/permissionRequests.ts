@@ -1,27 +1,43 @@
+import { resolve } from 'node:path';
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { toDiffEntry, toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
-import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import type {
+  ExecConfirmationDetails,
+  ToolCallConfirmationDetails,
+} from '@tarn-code/core/tools/base/toolTypes';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
+
+export interface AskedCall {
+  title: string;
+  args: Readonly<Record<string, unknown>>;
+  /** Of the session. */
+  folder: string;
+}
 
 /** What the user reads before the answer, below the title. As much as in a terminal. */
 export function buildPermissionRequestContent(
   details: ToolCallConfirmationDetails,
-  title: string,
+  call: AskedCall,
 ): ToolCallContent[] {
   const { autoModeFallback, warnings = [] } = details;
   return [
     ...(autoModeFallback ? [toTextEntry(autoModeFallback.message)] : []),
     ...warnings.map(text => toTextEntry(makeVisibleLine(text))),
-    ...describeCall(details, title),
+    ...describeCall(details, call),
   ];
 }
 
-function describeCall(details: ToolCallConfirmationDetails, title: string): ToolCallContent[] {
+function describeCall(
+  details: ToolCallConfirmationDetails,
+  { title, args, folder }: AskedCall,
+): ToolCallContent[] {
+  const isInTitle = title.length <= TITLE_ROOM && !MARKDOWN_SIGN.test(title);
   switch (details.type) {
     case 'edit':
       return [
@@ -35,24 +51,46 @@ function describeCall(details: ToolCallConfirmationDetails, title: string): Tool
     case 'plan':
       return [toTextEntry(makeVisible(details.plan))];
     case 'info': {
-      const prompt = makeVisibleLine(details.prompt);
+      const isSaid = isInTitle && title.includes(makeVisibleLine(details.prompt));
       return [
-        ...(title.includes(prompt) ? [] : [toTextEntry(prompt)]),
+        ...(isSaid ? [] : [toLiteralEntry(makeVisible(details.prompt))]),
         // The arguments may name no more than the file in which it stands.
-        ...(details.script ? [toTextEntry(makeVisible(details.script))] : []),
+        ...(details.script ? [toLiteralEntry(makeVisible(details.script))] : []),
       ];
     }
     case 'exec':
-      return title.length > TITLE_ROOM ? [toTextEntry(makeCommandVisible(details.command))] : [];
+      return isInTitle ? [] : describeCommand(details, folder);
     case 'mcp':
-      return title.length > TITLE_ROOM ? [toTextEntry(title)] : [];
+      return isInTitle ? [] : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
     default:
       return [];
   }
 }
 
+/** Where it runs stands behind it in the title, and is the first that gets lost there. */
+function describeCommand(
+  { command, directory, isBackground }: ExecConfirmationDetails,
+  folder: string,
+): ToolCallContent[] {
+  const isElsewhere = directory !== undefined && resolve(directory) !== resolve(folder);
+  const place = [
+    ...(isElsewhere ? [`in ${makeVisibleLine(directory)}`] : []),
+    ...(isBackground ? ['in the background'] : []),
+  ].join(', ');
+  return [
+    toLiteralEntry(makeCommandVisible(command)),
+    ...(place ? [toTextEntry(`This runs ${place}.`)] : []),
+  ];
+}
+
+/** Clients take texts for Markdown, which can hide a part of what is to be approved. */
+function toLiteralEntry(text: string): ToolCallContent {
+  return toTextEntry(fenceText(text));
+}
+
 /** Editors give a title one row, and cut away what may be the dangerous end of it. */
 const TITLE_ROOM = 80;
+const MARKDOWN_SIGN = /[<&*_~`[\\]/;
 
 /**
  * Puts one question after the other to the user of a client, whichever session asks. A question that

@@ -103,6 +103,7 @@ async function askByPermission(
     outcome: ToolConfirmationOutcome.Cancel,
     payload: {
       cancelMessage: "The user's program can't answer such questions. Ask in plain text instead.",
+      isUnanswered: true,
     },
   };
 }

@@ -172,6 +172,7 @@ export class Session {
         runWithInvocationContext(invocation, async () => {
           await this.gates.waitForNews(controller.signal);
           this.promptCalls.noteStart(controller);
+          this.updates.beginMessage();
           this.continuation.begin();
           return runPromptTurn(this, request, controller.signal, invocation);
         }),

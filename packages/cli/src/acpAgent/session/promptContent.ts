@@ -4,6 +4,7 @@ import type { ContentBlock } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { extractTurnPromptText } from '@tarn-code/core/sessions/recording/turnResult';
+import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { describeImages } from '../../mentions/describeImages.ts';
 import { handleAtCommand } from '../../mentions/handleAtCommand.ts';
 import { findMentions, formatMention } from '../../mentions/mentionSyntax.ts';
@@ -26,7 +27,7 @@ export async function buildPromptContent(
   signal: AbortSignal,
 ): Promise<PromptContent> {
   const displayText = extractTurnPromptText(blocks);
-  const query = blocks.flatMap(block => readTextOf(block, config) ?? []).join('');
+  const query = joinTexts(blocks, config);
   const resources = blocks.flatMap(readResource);
   const media = await readMedia(blocks, config, signal);
   const mentioned = await resolveMentions(query, config, signal);
@@ -46,6 +47,22 @@ export async function buildPromptContent(
   };
 }
 
+/** Editors put references where they like, and each has to remain a word of its own. */
+function joinTexts(blocks: readonly ContentBlock[], config: Config): string {
+  let joined = '';
+  let isBehindText = false;
+  for (const block of blocks) {
+    const text = readTextOf(block, config);
+    if (!text) continue;
+    const isText = block.type === 'text';
+    const isApart = /(^|[\s([{<])$/.test(joined) || /^[\s.,;:!?)\]}>]/.test(text);
+    if (!isApart) joined += isText && isBehindText ? '\n' : ' ';
+    joined += text;
+    isBehindText = isText;
+  }
+  return joined;
+}
+
 /** Links to files are mentions, as if their names had been typed. */
 function readTextOf(block: ContentBlock, config: Config): string | undefined {
   switch (block.type) {
@@ -54,7 +71,7 @@ function readTextOf(block: ContentBlock, config: Config): string | undefined {
     case 'resource_link': {
       const path = toPath(block.uri);
       if (path === undefined) return hideMentions(`[${block.name}](${block.uri})`);
-      const fromHere = relative(config.getTargetDir(), path);
+      const fromHere = relative(config.getTargetDir(), path) || '.';
       return formatMention(fromHere.startsWith('..') || isAbsolute(fromHere) ? path : fromHere);
     }
     case 'resource':
@@ -74,20 +91,16 @@ function readResource(block: ContentBlock): Part[] {
   if (block.type !== 'resource') return [];
   const { resource } = block;
   if (!('text' in resource)) return [{ text: `\n[${resource.uri} is no text and was left out]\n` }];
-  const fence = '`'.repeat(Math.max(3, longestFence(resource.text) + 1));
-  return [{ text: `\n${resource.uri}\n${fence}\n${resource.text}\n${fence}\n` }];
+  return [{ text: `\n${resource.uri}\n${fenceText(resource.text)}\n` }];
 }
 
 function toPath(uri: string): string | undefined {
   try {
-    return fileURLToPath(uri.replace(/#.*$/s, ''));
+    // Some editors write names as they are, and a "%" may be a part of one.
+    return fileURLToPath(uri.replace(/#.*$/s, '').replace(/%(?![\da-f]{2})/gi, '%25'));
   } catch {
     return undefined;
   }
-}
-
-function longestFence(text: string): number {
-  return Math.max(0, ...Array.from(text.matchAll(/`+/g), ([marks]) => marks.length));
 }
 
 interface Mentioned {

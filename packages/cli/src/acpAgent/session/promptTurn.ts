@@ -81,7 +81,9 @@ async function answer(
   const command = readCommand(prompt);
   const result = command === undefined ? undefined : await runCommand(session, command, signal);
   if (result) await session.choices.tellOwnChanges();
-  if (result?.kind === 'answer') return { stopReason: 'end_turn', finalText: result.text };
+  if (result?.kind === 'answer') {
+    return signal.aborted ? CANCELLED : { stopReason: 'end_turn', finalText: result.text };
+  }
   if (result && result.content !== command) {
     const { content, turnKind, modelOverride, onAccepted, onComplete } = result;
     try {

@@ -26,6 +26,11 @@ export class UpdateQueue {
     this.deliver = deliver;
   }
 
+  /** The user has spoken in between, of which the client is told nothing. */
+  beginMessage(): void {
+    this.segments.breakOff();
+  }
+
   /** Completes when the update has been handed over, and fails when that does. */
   send(given: SessionUpdate): Promise<void> {
     const update = this.segments.mark(given);
@@ -63,5 +68,9 @@ function joinChunks(first: SessionUpdate, second: SessionUpdate): SessionUpdate 
   const texts = [first, second].map(update => readText(readMember(update, 'content'), 'text'));
   const [before, after] = texts;
   if (before === undefined || after === undefined) return undefined;
+  if (before.length + after.length > MAX_JOINED_LENGTH) return undefined;
   return { ...first, content: { type: 'text', text: before + after } } as SessionUpdate;
 }
+
+/** A message that is longer than the client takes ends the connection. */
+const MAX_JOINED_LENGTH = 1024 * 1024;

@@ -1,8 +1,9 @@
 /** How calls of tools look on the screen, and what their end means for the turn. */
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { describeInvocation } from '@tarn-code/core/tools/base/describeInvocation';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { describeArguments, describeInvocation } from '../history/describeArguments.ts';
+import { describeArguments } from '../history/describeArguments.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,

@@ -13,8 +13,3 @@ export function toText(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
-
-/** As it stands behind the name of the tool, which has said already that something is written. */
-export function describeInvocation(invocation: { getDescription(): string }): string {
-  return invocation.getDescription().replace(/^Writing to /, '');
-}

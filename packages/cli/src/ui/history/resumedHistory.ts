@@ -19,12 +19,13 @@ import {
   closeToolCall,
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
+import { describeInvocation } from '@tarn-code/core/tools/base/describeInvocation';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
 import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
-import { describeArguments, describeInvocation } from './describeArguments.ts';
+import { describeArguments } from './describeArguments.ts';
 import { describeGoalChange } from './goalStatus.ts';
 import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';
 import { isHistoryItemVisibleAfterRestore, restoreHistoryItem } from './restoreHistoryItem.ts';

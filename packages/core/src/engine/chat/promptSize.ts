@@ -2,10 +2,14 @@ import type { ChatEvent } from '../client/turnEvents.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { shortenResults } from '../compression/resultShortening.ts';
 import { computeThresholds } from '../compression/thresholds.ts';
-import { CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR } from '../content/tokenEstimates.ts';
+import type { Part } from '../content/contentTypes.ts';
+import {
+  CONSERVATIVE_NEW_CONTENT_SAFETY_FACTOR,
+  estimateContentTokens,
+} from '../content/tokenEstimates.ts';
 import type { CompressionOutcome, CompressionTrigger } from './chatTypes.ts';
 import type { LlmChat } from './llmChat.ts';
-import type { ModelRoute } from './modelRoute.ts';
+import { findModelRoute, type ModelRoute } from './modelRoute.ts';
 import { getContextLengthExceededInfo, getHardRescueFailureMessage } from './streamFailures.ts';
 
 /** Keeps the prompt of one exchange within what the model takes, by making the history shorter. */
@@ -17,6 +21,20 @@ export class PromptSize {
   constructor(chat: LlmChat, signal: AbortSignal | undefined) {
     this.chat = chat;
     this.signal = signal;
+  }
+
+  /**
+   * Fails for what the user has typed when it is too much by itself. No summary can make it shorter, so in
+   * the history it would spoil every later request.
+   */
+  async assertFits(typed: Part[], model: string): Promise<void> {
+    const tokens = estimateContentTokens([{ role: 'user', parts: typed }]);
+    if (!this.chat.compressor || tokens < SMALL_WINDOW) return;
+    const { contextWindow } = await findModelRoute(this.chat.config, model);
+    if (tokens <= contextWindow) return;
+    throw new Error(
+      `This message is too long for ${model}: about ${tokens} tokens, where ${contextWindow} are possible. Put it into a file and name that file.`,
+    );
   }
 
   async *reduceNearLimit(route: ModelRoute): AsyncGenerator<ChatEvent, void, void> {
@@ -91,3 +109,6 @@ export class PromptSize {
     return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
   }
 }
+
+/** Models with less are not used for work like this. */
+const SMALL_WINDOW = 4_000;

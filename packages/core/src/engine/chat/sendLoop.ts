@@ -110,6 +110,7 @@ class Exchange {
   }
 
   async *run(model: string): AsyncGenerator<ChatEvent, void, void> {
+    if (this.request.promptRecord) await this.promptSize.assertFits(this.message, model);
     this.chat.pushUserContent(this.message, this.request);
     let route: ModelRoute | undefined;
     try {

@@ -64,8 +64,10 @@ export async function handleConfirmationResponse(
     await tellTool(question, { outcome, payload }, context.config);
     const message = payload?.cancelMessage;
     // An approval can come too late, and is then none.
-    if (given.outcome !== outcome || payload?.isSkipped) return { kind: 'cancel', message };
-    return { kind: 'cancel', message: describeRefusal(question, message), reason: message };
+    const { isSkipped, isUnanswered } = given.payload ?? {};
+    if (given.outcome !== outcome || isSkipped) return { kind: 'cancel', message };
+    const words = isUnanswered ? message : describeRefusal(question, message);
+    return { kind: 'cancel', message: words, reason: message };
   }
   if (outcome === ToolConfirmationOutcome.ModifyWithEditor) {
     return editProposal(call, question, context);

@@ -490,8 +490,8 @@ export class CoreToolScheduler {
     const details = entry.question?.details;
     if (details?.type === 'edit') {
       // The user sees what was not done.
-      const { fileDiff, fileName, originalContent = null, newContent } = details;
-      response.resultDisplay = { fileDiff, fileName, originalContent, newContent };
+      const { fileDiff, fileName, filePath, originalContent = null, newContent } = details;
+      response.resultDisplay = { fileDiff, fileName, filePath, originalContent, newContent };
     }
     this.finish(entry, 'cancelled', response);
   }

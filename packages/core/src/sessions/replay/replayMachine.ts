@@ -113,8 +113,12 @@ export class DefaultTranscriptReplayMachine {
       update,
     });
     const meta: MetaOptions = { timestamp, sourceRecordIds: [uuid] };
-    const say = (role: 'user' | 'assistant', text: string | undefined) =>
-      text?.trim() ? [emit(createTranscriptMessageUpdate({ role, text, ...meta }))] : [];
+    const say = (
+      role: 'user' | 'assistant',
+      text: string | undefined,
+      extra?: { source: string },
+    ) =>
+      text?.trim() ? [emit(createTranscriptMessageUpdate({ role, text, ...meta, extra }))] : [];
 
     const gap = this.gapByChild.get(uuid);
     if (gap) yield* say('assistant', this.formatGap(gap));
@@ -134,7 +138,7 @@ export class DefaultTranscriptReplayMachine {
       const isTold = this.hasToldGoalCommand && typed.startsWith('/goal');
       this.hasToldGoalCommand = false;
       if (!isTold) yield* say('user', typed);
-      yield* say('assistant', output);
+      yield* say('assistant', output, { source: 'slash_command' });
     } else if (subtype === 'goal_state') {
       const command = this.takeGoalState(systemPayload);
       this.hasToldGoalCommand = command !== undefined;

@@ -36,6 +36,11 @@ export class SegmentCounter {
     this.prefix = prefix;
   }
 
+  /** What comes next goes on with nothing, even if it looks like more of the same. */
+  breakOff(): void {
+    this.last = undefined;
+  }
+
   mark(update: SessionUpdate): SessionUpdate {
     const lane = transcriptSegmentLane(update);
     const transcript = readMember(update._meta, 'tarnTranscript');

@@ -1,4 +1,5 @@
 import type { BoundaryArtifact } from '../../engine/content/resultBoundaryDiagnostics.ts';
+import { describeInvocation } from '../../tools/base/describeInvocation.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { Kind } from '../../tools/base/toolTypes.ts';
 import { readText } from '../../utils/json/members.ts';
@@ -161,7 +162,7 @@ export class ToolCallEmitter extends BaseEmitter {
     try {
       const invocation = tool.build(args);
       return {
-        title: `${title}: ${invocation.getDescription()}`,
+        title: `${title}: ${describeInvocation(invocation)}`,
         kind,
         locations: invocation
           .toolLocations()

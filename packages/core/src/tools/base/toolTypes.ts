@@ -44,7 +44,7 @@ export type ToolResultDisplay = string | FileDiffDisplay | StructuredDisplay;
 export interface FileDiffDisplay {
   fileDiff: string;
   fileName: string;
-  /** All of the path, by which an editor finds the file. */
+  /** Where it lies, for editors. Sessions of earlier versions lack it. */
   filePath?: string;
   /** Null for a file that did not exist. */
   originalContent: string | null;
@@ -113,6 +113,8 @@ export interface ToolConfirmationPayload {
   cancelMessage?: string;
   /** Nobody was asked about the call, because the user had refused one before it. */
   isSkipped?: boolean;
+  /** No answer came from the user. The words are the program's, and the model goes on with them. */
+  isUnanswered?: boolean;
 }
 
 export type ToolConfirmationHandler = (

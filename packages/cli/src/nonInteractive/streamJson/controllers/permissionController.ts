@@ -105,8 +105,8 @@ export class PermissionController extends BaseController {
     const { callId, name } = request;
     // A hook may have changed what the model asked for.
     const args = getRunningArguments(invocation);
-    const refuse = (cancelMessage: string) =>
-      details.onConfirm(ToolConfirmationOutcome.Cancel, { cancelMessage });
+    const refuse = (payload: ToolConfirmationPayload) =>
+      details.onConfirm(ToolConfirmationOutcome.Cancel, payload);
     try {
       const response = await this.requests.sendRequest({
         timeoutMs: this.context.sdkCanUseToolTimeoutMs,
@@ -127,11 +127,14 @@ export class PermissionController extends BaseController {
         await details.onConfirm(ToolConfirmationOutcome.ProceedOnce, payload);
       } else {
         const reason = typeof message === 'string' && message;
-        await refuse(reason || `The user does not allow this call of ${name}.`);
+        await refuse({ cancelMessage: reason || `The user does not allow this call of ${name}.` });
       }
     } catch (error) {
       log.debug(`No approval for ${name}:`, error);
-      await refuse(`The call was not approved: ${getErrorMessage(error)}`);
+      await refuse({
+        cancelMessage: `The call was not approved: ${getErrorMessage(error)}`,
+        isUnanswered: true,
+      });
     }
   }
 }
